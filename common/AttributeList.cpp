@@ -1,0 +1,158 @@
+#include "common/AttributeList.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/Bytes.h"
+
+static constexpr size_t ENTRY_HEAD = 4;
+
+// Room for one more entry whose value has the given length; writes its head and counts it. Null when it does not fit.
+static char* appendEntry(uint32_t* count, char* position, uint16_t tag, size_t length, uint16_t* used,
+                         uint16_t bufferSize)
+{
+    if (length > UINT16_MAX || *used + ENTRY_HEAD + length > bufferSize)
+        return nullptr;
+    storeLe(position, tag);
+    storeLe(position + 2, uint16_t(length));
+    *used += uint16_t(ENTRY_HEAD + length);
+    storeLe(count, loadLe<uint32_t>(count) + 1);
+    return position + ENTRY_HEAD;
+}
+
+static char* appendBytes(uint32_t* count, char* position, uint16_t tag, const void* value, size_t length, size_t padded,
+                         uint16_t* used, uint16_t bufferSize)
+{
+    char* to = appendEntry(count, position, tag, padded, used, bufferSize);
+    if (!to)
+        return nullptr;
+    if (length)
+        memcpy(to, value, length);
+    memset(to + length, 0, padded - length);
+    return to + padded;
+}
+
+static size_t paddedTextLength(size_t length)
+{
+    return (length + 4) & ~size_t(3);
+}
+
+char* appendBinaryCharAttribute(uint32_t* count, char* position, uint16_t tag, const void* value, uint16_t length,
+                                uint16_t* used, uint16_t bufferSize)
+{
+    return appendBytes(count, position, tag, value, length, length, used, bufferSize);
+}
+
+char* appendInt16Attribute(uint32_t* count, char* position, uint16_t tag, uint16_t value, uint16_t* used,
+                           uint16_t bufferSize)
+{
+    return appendBytes(count, position, tag, &value, sizeof value, sizeof value, used, bufferSize);
+}
+
+char* appendInt32Attribute(uint32_t* count, char* position, uint16_t tag, uint32_t value, uint16_t* used,
+                           uint16_t bufferSize)
+{
+    return appendBytes(count, position, tag, &value, sizeof value, sizeof value, used, bufferSize);
+}
+
+char* appendInt64Attribute(uint32_t* count, char* position, uint16_t tag, uint64_t value, uint16_t* used,
+                           uint16_t bufferSize)
+{
+    return appendBytes(count, position, tag, &value, sizeof value, sizeof value, used, bufferSize);
+}
+
+char* appendStringAttribute(uint32_t* count, char* position, uint16_t tag, const char* text, uint16_t* used,
+                            uint16_t bufferSize)
+{
+    const size_t length = strlen(text);
+    return appendBytes(count, position, tag, text, length, paddedTextLength(length), used, bufferSize);
+}
+
+char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length)
+{
+    *tag = loadLe<uint16_t>(entry);
+    *length = loadLe<uint16_t>(entry + 2);
+    *value = entry + ENTRY_HEAD;
+    return *value + *length;
+}
+
+AttributeWriter::AttributeWriter(void* buffer, uint32_t size)
+    : m_count(static_cast<uint32_t*>(buffer)),
+      m_position(nullptr),
+      m_size(uint16_t(std::min<uint32_t>(size, UINT16_MAX)))
+{
+    if (m_size < m_used)
+        return;
+    storeLe(m_count, 0u);
+    m_position = static_cast<char*>(buffer) + m_used;
+}
+
+bool AttributeWriter::advance(char* next)
+{
+    m_position = next;
+    return next != nullptr;
+}
+
+bool AttributeWriter::binary(uint16_t tag, const void* value, size_t length)
+{
+    return ok() && advance(appendBytes(m_count, m_position, tag, value, length, length, &m_used, m_size));
+}
+
+bool AttributeWriter::number16(uint16_t tag, uint16_t value)
+{
+    return binary(tag, &value, sizeof value);
+}
+
+bool AttributeWriter::number32(uint16_t tag, uint32_t value)
+{
+    return binary(tag, &value, sizeof value);
+}
+
+bool AttributeWriter::number64(uint16_t tag, uint64_t value)
+{
+    return binary(tag, &value, sizeof value);
+}
+
+bool AttributeWriter::text(uint16_t tag, std::string_view value)
+{
+    return ok() && advance(appendBytes(m_count, m_position, tag, value.data(), value.size(),
+                                       paddedTextLength(value.size()), &m_used, m_size));
+}
+
+AttributeReader::AttributeReader(const void* list, size_t size)
+    : m_list(static_cast<const uint8_t*>(list)), m_size(size), m_left(size < 4 ? 0 : loadLe<uint32_t>(list))
+{
+}
+
+bool AttributeReader::next(Attribute& entry)
+{
+    if (m_left == 0 || m_size - m_position < ENTRY_HEAD)
+        return false;
+    const uint8_t* from = m_list + m_position;
+    const uint16_t length = loadLe<uint16_t>(from + 2);
+    if (m_size - m_position - ENTRY_HEAD < length)
+        return false;
+    entry = {loadLe<uint16_t>(from), length, from + ENTRY_HEAD};
+    m_position += ENTRY_HEAD + length;
+    --m_left;
+    return true;
+}
+
+bool AttributeReader::find(uint16_t tag, Attribute& entry) const
+{
+    AttributeReader walk(m_list, m_size);
+    while (walk.next(entry))
+        if (entry.tag == tag)
+            return true;
+    return false;
+}
+
+uint32_t wholeAttributes(const void* list, size_t size)
+{
+    AttributeReader walk(list, size);
+    Attribute entry;
+    uint32_t count = 0;
+    while (walk.next(entry))
+        ++count;
+    return count;
+}

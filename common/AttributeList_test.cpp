@@ -1,0 +1,60 @@
+#include "common/AttributeList.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <vector>
+
+#include "common/Bytes.h"
+
+TEST(AttributeList, HoldsEntriesInTheirLayout)
+{
+    alignas(4) uint8_t buffer[64];
+    memset(buffer, 0xEE, sizeof buffer);
+    AttributeWriter list(buffer, sizeof buffer);
+    list.binary(1, "\1\2\3\4\5\6", 6);
+    list.number32(2, 0x11223344);
+    list.text(3, "abcd");
+    list.text(4, "abc");
+    list.text(5, "");
+
+    const uint8_t expected[] = {5, 0, 0, 0,                                      //
+                                1, 0, 6, 0, 1,    2,    3,    4,    5, 6,        //
+                                2, 0, 4, 0, 0x44, 0x33, 0x22, 0x11,              //
+                                3, 0, 8, 0, 'a',  'b',  'c',  'd',  0, 0, 0, 0,  //
+                                4, 0, 4, 0, 'a',  'b',  'c',  0,                 //
+                                5, 0, 4, 0, 0,    0,    0,    0};
+    ASSERT_EQ(list.used(), sizeof expected);
+    EXPECT_EQ(memcmp(buffer, expected, sizeof expected), 0);
+    EXPECT_EQ(buffer[sizeof expected], 0xEE);
+}
+
+TEST(AttributeList, StaysValidWhenFull)
+{
+    alignas(4) char buffer[12];
+    uint32_t count = 0;
+    uint16_t used = 4;
+    char* end = appendInt32Attribute(&count, buffer + 4, 7, 1, &used, sizeof buffer);
+    ASSERT_EQ(end, buffer + 12);
+    EXPECT_EQ(appendInt32Attribute(&count, end, 8, 1, &used, sizeof buffer), nullptr);
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(used, 12);
+}
+
+TEST(AttributeList, ReaderHandsOutOnlyWholeEntries)
+{
+    alignas(4) uint8_t buffer[64];
+    AttributeWriter list(buffer, sizeof buffer);
+    list.number64(10, 5);
+    list.text(11, "port");
+    storeLe(buffer, 1000u);  // a count that claims too much
+
+    for (uint32_t size = 0; size <= list.used(); ++size) {
+        std::vector<uint8_t> cut(buffer, buffer + size);  // the address sanitizer sees any read beyond
+        EXPECT_EQ(wholeAttributes(cut.data(), cut.size()), (size >= 16) + (size >= 28)) << size;
+    }
+    Attribute entry;
+    ASSERT_TRUE(AttributeReader(buffer, list.used()).find(11, entry));
+    EXPECT_EQ(entry.length, 8);
+    EXPECT_FALSE(AttributeReader(buffer, list.used()).find(12, entry));
+}

@@ -1,0 +1,211 @@
+// Numbers and texts in bytes that come from outside (adapters, files, sockets, other hosts) or go there.
+//
+// A ByteReader knows where its bytes end. A read beyond the end gives zero or an empty text and makes the reader
+// bad for good, so a record is read field by field and ok() is asked once:
+//
+//     ByteReader in(reply, received);
+//     uint32_t count = in.u32be();
+//     HBA_NAME name = in.raw<HBA_NAME>();
+//     if (!in.ok()) return RM_STATUS_ERROR_BAD_DATA;
+//
+// A ByteWriter does the same for a buffer that is filled. The load* and store* functions below them check nothing
+// and are for places whose bounds were checked before.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+template <typename T>
+constexpr T byteSwap(T value)
+{
+    static_assert(std::is_unsigned_v<T>);
+    if constexpr (sizeof(T) == 2)
+        return __builtin_bswap16(value);
+    else if constexpr (sizeof(T) == 4)
+        return __builtin_bswap32(value);
+    else if constexpr (sizeof(T) == 8)
+        return __builtin_bswap64(value);
+    else
+        return value;
+}
+
+static_assert(std::endian::native == std::endian::little, "the conversions below assume it");
+
+template <typename T>
+T loadLe(const void* from)
+{
+    T value;
+    memcpy(&value, from, sizeof value);
+    return value;
+}
+
+template <typename T>
+T loadBe(const void* from)
+{
+    return byteSwap(loadLe<T>(from));
+}
+
+template <typename T>
+void storeLe(void* to, T value)
+{
+    memcpy(to, &value, sizeof value);
+}
+
+template <typename T>
+void storeBe(void* to, T value)
+{
+    storeLe(to, byteSwap(value));
+}
+
+class ByteReader {
+public:
+    ByteReader(const void* data, size_t size) : m_data(static_cast<const uint8_t*>(data)), m_size(size) {}
+
+    bool ok() const { return m_ok; }
+    size_t position() const { return m_position; }
+    size_t left() const { return m_size - m_position; }
+
+    // Goes to an absolute position; one beyond the end makes the reader bad.
+    void seek(size_t position)
+    {
+        if (position > m_size)
+            m_ok = false;
+        else
+            m_position = position;
+    }
+    void skip(size_t count) { take(count); }
+
+    uint8_t u8() { return number<uint8_t>(); }
+    uint16_t u16le() { return number<uint16_t>(); }
+    uint32_t u32le() { return number<uint32_t>(); }
+    uint64_t u64le() { return number<uint64_t>(); }
+    uint16_t u16be() { return byteSwap(number<uint16_t>()); }
+    uint32_t u32be() { return byteSwap(number<uint32_t>()); }
+    uint64_t u64be() { return byteSwap(number<uint64_t>()); }
+
+    // A record that is the same in memory and outside (names, byte arrays).
+    template <typename T>
+    T raw()
+    {
+        static_assert(std::is_trivially_copyable_v<T>);
+        T value{};
+        if (const uint8_t* from = take(sizeof(T)))
+            memcpy(&value, from, sizeof(T));
+        return value;
+    }
+
+    // A text in a field of the given width; it ends at its NUL or with the field.
+    std::string text(size_t width)
+    {
+        const uint8_t* from = take(width);
+        return from ? std::string(reinterpret_cast<const char*>(from),
+                                  strnlen(reinterpret_cast<const char*>(from), width))
+                    : std::string();
+    }
+
+    // The next count bytes in place, or null when fewer are left.
+    const uint8_t* take(size_t count)
+    {
+        if (!m_ok || count > left()) {
+            m_ok = false;
+            return nullptr;
+        }
+        const uint8_t* from = m_data + m_position;
+        m_position += count;
+        return from;
+    }
+
+private:
+    template <typename T>
+    T number()
+    {
+        const uint8_t* from = take(sizeof(T));
+        return from ? loadLe<T>(from) : T{};
+    }
+
+    const uint8_t* m_data;
+    size_t m_size;
+    size_t m_position = 0;
+    bool m_ok = true;
+};
+
+class ByteWriter {
+public:
+    ByteWriter(void* data, size_t size) : m_data(static_cast<uint8_t*>(data)), m_size(size) {}
+
+    bool ok() const { return m_ok; }
+    size_t position() const { return m_position; }
+    size_t left() const { return m_size - m_position; }
+
+    void seek(size_t position)
+    {
+        if (position > m_size)
+            m_ok = false;
+        else
+            m_position = position;
+    }
+
+    void u8(uint8_t value) { raw(value); }
+    void u16le(uint16_t value) { raw(value); }
+    void u32le(uint32_t value) { raw(value); }
+    void u64le(uint64_t value) { raw(value); }
+    void u16be(uint16_t value) { raw(byteSwap(value)); }
+    void u32be(uint32_t value) { raw(byteSwap(value)); }
+    void u64be(uint64_t value) { raw(byteSwap(value)); }
+
+    template <typename T>
+    void raw(const T& value)
+    {
+        static_assert(std::is_trivially_copyable_v<T>);
+        bytes(&value, sizeof value);
+    }
+    void bytes(const void* from, size_t count)
+    {
+        if (uint8_t* to = take(count); to && count)
+            memcpy(to, from, count);
+    }
+    void zeros(size_t count)
+    {
+        if (uint8_t* to = take(count); to && count)
+            memset(to, 0, count);
+    }
+    // A text in a field of the given width: cut so that a NUL always fits, the rest zero.
+    void text(std::string_view value, size_t width)
+    {
+        if (uint8_t* to = take(width); to && width) {
+            memset(to, 0, width);
+            memcpy(to, value.data(), value.size() < width ? value.size() : width - 1);
+        }
+    }
+
+private:
+    uint8_t* take(size_t count)
+    {
+        if (!m_ok || count > left()) {
+            m_ok = false;
+            return nullptr;
+        }
+        uint8_t* to = m_data + m_position;
+        m_position += count;
+        return to;
+    }
+
+    uint8_t* m_data;
+    size_t m_size;
+    size_t m_position = 0;
+    bool m_ok = true;
+};
+
+// Copies a text into a fixed field: cut when too long, always terminated, the rest zero.
+template <size_t N>
+void copyText(char (&to)[N], std::string_view from)
+{
+    const size_t length = from.size() < N ? from.size() : N - 1;
+    memcpy(to, from.data(), length);
+    memset(to + length, 0, N - length);
+}

@@ -1,0 +1,65 @@
+// Changing files that others read and write at the same time, and running programs without a shell.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+// A descriptor that is closed when it goes.
+class Descriptor {
+public:
+    explicit Descriptor(int fd = -1) : m_fd(fd) {}
+    Descriptor(Descriptor&& other) noexcept : m_fd(other.release()) {}
+    Descriptor& operator=(Descriptor&& other) noexcept
+    {
+        if (this != &other)
+            reset(other.release());
+        return *this;
+    }
+    ~Descriptor() { reset(); }
+
+    explicit operator bool() const { return m_fd >= 0; }
+    int get() const { return m_fd; }
+    int release()
+    {
+        int fd = m_fd;
+        m_fd = -1;
+        return fd;
+    }
+    void reset(int fd = -1);
+
+private:
+    int m_fd;
+};
+
+// The whole file, or false with errno.
+bool readWholeFile(const char* path, std::string& content, size_t limit = 16 << 20);
+
+// Replaces a file's content so that readers see the old text or the new one, never a part, and a failure (a full
+// disk too) leaves the old file: writes a temporary file beside it, gives it the old one's owner, mode and access
+// list, checks write and close, renames. Follows a symbolic link to the file behind it. Who may write the file but
+// not its directory rewrites it in place. A file that is not there yet gets the given mode. False with errno.
+bool replaceFile(const char* path, std::string_view content, unsigned mode = 0660);
+
+// Serialises changes of one file between threads and processes, from reading it to having replaced it. Has nothing
+// to do with the named locks of Semaphores.h, which callers may already hold.
+class FileChangeLock {
+public:
+    explicit FileChangeLock(const char* path);
+    ~FileChangeLock();
+    FileChangeLock(const FileChangeLock&) = delete;
+    FileChangeLock& operator=(const FileChangeLock&) = delete;
+
+private:
+    Descriptor m_descriptor;
+};
+
+// Runs a program directly (arguments[0] is its path) and waits for it. Its output goes to the descriptor, or
+// nowhere. Returns the exit status, -1 when it could not be run or was killed.
+int runProgram(const std::vector<std::string>& arguments, int output = -1);
+
+// The same for scripts that root runs: only when the opened file belongs to root and nobody else can write it, and
+// neither its directory; what was checked is what runs. Members of the management groups may write the install
+// directory itself, so for a script that lies right in there only the file counts. -1 when it was not run.
+int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);

@@ -1,0 +1,7 @@
+// Access of the management groups to the installed files, through access-control lists.
+#pragma once
+
+#include "RmTypes.h"
+
+RM_API RM_STATUS AddGroupPrivileges(void);     // 0, or 701 when the host has no management group
+RM_API RM_STATUS RemoveGroupPrivileges(void);  // the same

@@ -1,0 +1,130 @@
+// Threads, a pool of workers, and the lock that the tables of the libraries are guarded with.
+//
+// A thread is asked to end (Terminate) and ends by itself: its procedure tests Terminated() after each wake-up.
+// A class derived from CRizThread ends the thread in its own destructor, before its members go.
+#pragma once
+
+#include <pthread.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+class CRizThreadLock {
+public:
+    CRizThreadLock();
+    ~CRizThreadLock();
+    CRizThreadLock(const CRizThreadLock&) = delete;
+    CRizThreadLock& operator=(const CRizThreadLock&) = delete;
+
+    int GetLock();
+    int ReleaseLock();
+
+    // For std::lock_guard and its kin.
+    void lock() { GetLock(); }
+    void unlock() { ReleaseLock(); }
+
+private:
+    pthread_mutex_t m_mutex;
+};
+
+using ThreadProcedure = void* (*)(void*);
+
+class CRizThread {
+public:
+    CRizThread();
+    virtual ~CRizThread();
+    CRizThread(const CRizThread&) = delete;
+    CRizThread& operator=(const CRizThread&) = delete;
+
+    // Starts the thread. Returns its id, or 0 when one exists already or none could be created.
+    pthread_t Create(ThreadProcedure procedure, void* userData, int unused = 0, int direct = 0);
+    void* RunThread();
+
+    void Signal();
+    void UnSignal();
+    // 0 when signalled (the signal is then used up), -1 after that many milliseconds; negative: no limit.
+    int WaitForSignal(int milliseconds);
+
+    void Terminate();           // asks the thread to end and joins it
+    void TerminateImmediate();  // asks only
+    bool Terminated() const;
+    int WaitForTermination(int milliseconds = -1);  // joins, without a limit; 1
+    void Resume();
+    void Suspend();
+    void CleanUp();  // ends a thread that is still there
+
+private:
+    pthread_t m_handle = 0;
+    pthread_t m_id = 0;
+    std::atomic<bool> m_terminate{false};
+    std::atomic<bool> m_signal{false};
+    std::mutex m_mutex;
+    std::condition_variable m_wake;
+    ThreadProcedure m_procedure = nullptr;
+    void* m_userData = nullptr;
+};
+
+// A worker of a pool: busy from Enable() until its function calls SetIdle().
+class CRizTpThread : public CRizThread {
+public:
+    ~CRizTpThread() override;
+
+    void Enable();
+    void Disable();
+    bool IsEnabled() const;
+    void SetIdle();
+    bool IsIdle() const;
+
+private:
+    std::atomic<bool> m_enabled{false};
+    std::atomic<bool> m_busy{false};
+};
+
+// Joins and deletes the threads that are handed to it, on a thread of its own.
+class CThreadTerminator : public CRizThread {
+public:
+    CThreadTerminator();
+    ~CThreadTerminator() override;  // after everything handed over has been joined
+
+    void TerminateThread(CRizThread* thread);
+    void WaitUntilDone();  // until nothing handed over is left
+
+private:
+    static void* Run(void* self);
+    void Loop();
+
+    std::mutex m_listMutex;
+    std::condition_variable m_listChanged;
+    std::vector<CRizThread*> m_threads;
+    size_t m_joining = 0;
+};
+
+using WorkerFunction = void (*)(CRizTpThread* worker, void* userData);
+
+// At most 15 workers that run one function. A worker must not call operations of its own pool.
+class CRizThreadPool {
+public:
+    static constexpr unsigned MAX_THREADS = 15;
+
+    CRizThreadPool();
+    virtual ~CRizThreadPool();  // waits until all workers have ended: end endless work first
+    CRizThreadPool(const CRizThreadPool&) = delete;
+    CRizThreadPool& operator=(const CRizThreadPool&) = delete;
+
+    void AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct = 0);
+    void EnableThreads();
+    void DisableThreads();
+    bool AllThreadsIdle();
+    void TerminateThreads();           // joins them
+    void TerminateThreadsImmediate();  // leaves the joining to the terminator
+    void WaitUntilTerminated();        // until the threads of all earlier TerminateThreadsImmediate calls are gone
+
+private:
+    CRizThreadLock m_lock;
+    std::vector<CRizTpThread*> m_workers;
+    std::unique_ptr<CThreadTerminator> m_terminator;
+};

@@ -1,0 +1,41 @@
+// Failures that a test (or the simhost tool) injects into single answers of a simulated host.
+//
+//     sim::inject({.board = 2, .call = "IssueMbox", .command = 0x17, .skip = 1, .times = 1,
+//                  .result = 1, .status = 0xFA});
+//
+// makes the second mailbox command 0x17 of board 2 fail once. Handlers need not know of faults: the driver library
+// and the HBA API ask before they hand a call on. Every call is also counted, failed or not, so that a test can tell
+// what a piece of code asked of an adapter.
+#pragma once
+
+#include <cstdint>
+
+namespace sim {
+
+struct Fault {
+    int board = -1;         // -1: any
+    const char* call = "";  // name of the driver-library or HBA API call; "" = any
+    int command = -1;       // mailbox command, or subsystem << 8 | opcode of a configuration command; -1 = any
+    uint32_t skip = 0;      // let so many pass first
+    uint32_t times = 1;     // then answer so many; 0 = all
+    int32_t result = 0;     // of the call
+    uint32_t status = 0;    // mailbox status, or errno of a call that reports by it
+    uint32_t response = 0;  // status and additional status in the answer of a configuration command
+    uint32_t additional = 0;
+    uint32_t delayMs = 0;
+    bool execute = false;  // the command takes effect all the same; with result and status 0 only the delay counts
+};
+
+// Returns a number by which the fault can be taken back. The text must fit 47 characters.
+int inject(const Fault& fault);
+void withdraw(int number);
+void withdrawAll();
+
+// Asked by the libraries before a call is carried out: true when a fault answers it. Waits out the delay.
+bool faultFor(int board, const char* call, int command, Fault& fault);
+
+// Calls since the last reset that match; "" and -1 match all.
+uint32_t callCount(int board, const char* call = "", int command = -1);
+void resetCallCounts();
+
+}  // namespace sim

@@ -1,0 +1,56 @@
+// How the simulated driver library answers: one handler for each mailbox command and each SLI configuration command,
+// registered in the file of its subject.
+//
+//     // Mailbox command 0x17: memory and configuration regions.
+//     static uint16_t dumpMemory(sim::Port& port, sim::Mailbox& mailbox) { ... return 0; }
+//     static const sim::MailboxHandler dump(0x17, dumpMemory);
+//
+// A handler runs with the port locked and returns the mailbox status.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/adapters/Store.h"
+
+namespace sim {
+
+// A mailbox as the caller passed it: words in host order, as the driver hands them over. A handler reads what the
+// caller sent (inSize) and fills at most what the caller takes back (outSize); data() reaches all of the larger one.
+struct Mailbox {
+    uint8_t* bytes;  // at least 256, or what an extended command carries
+    size_t size;
+    size_t outSize;            // bytes that go back to the caller
+    uint8_t* extra = nullptr;  // separate data buffer of the calls that have one
+    size_t extraSize = 0;
+
+    uint8_t& u8(size_t offset) { return bytes[offset]; }
+    uint16_t u16(size_t offset) const;
+    uint32_t u32(size_t offset) const;
+    void put16(size_t offset, uint16_t value);
+    void put32(size_t offset, uint32_t value);
+};
+
+using MailboxFunction = uint16_t (*)(Port& port, Mailbox& mailbox);
+struct MailboxHandler {
+    MailboxHandler(uint8_t command, MailboxFunction function);
+};
+
+// An SLI configuration command (mailbox 0x9B): the request's payload in, the answer's payload out.
+struct ConfigCommand {
+    const uint8_t* request;
+    size_t requestSize;
+    uint8_t* answer;  // zeroed
+    size_t answerRoom;
+    size_t answerSize = 0;  // set by the handler
+    uint8_t version = 0;
+    uint8_t additional = 0;    // additional status
+    uint8_t* extra = nullptr;  // separate data buffer of the calls that have one
+    size_t extraSize = 0;
+};
+
+using ConfigFunction = uint8_t (*)(Port& port, ConfigCommand& command);  // returns the response status
+struct ConfigHandler {
+    ConfigHandler(uint8_t subsystem, uint8_t opcode, ConfigFunction function);
+};
+
+}  // namespace sim

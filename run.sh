@@ -1,0 +1,9 @@
+#!/usr/bin/env bash
+# Builds the system into build/release (libraries in lib, programs in bin) and shows it at work on a simulated host.
+set -u
+cd "$(dirname "$0")" || exit 1
+. cmake/build.sh
+
+install_packages "${packages[@]}"
+build release -DCMAKE_BUILD_TYPE=Release
+as_root build/release/bin/simhost -- build/release/bin/listadapters || fail "the demonstration failed"
