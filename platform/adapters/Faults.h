@@ -20,7 +20,7 @@ struct Fault {
     uint32_t times = 1;     // then answer so many; 0 = all
     int32_t result = 0;     // of the call
     uint32_t status = 0;    // mailbox status, or errno of a call that reports by it
-    uint32_t response = 0;  // status and additional status in the answer of a configuration command
+    uint32_t response = 0;  // status, additional status (bits 8-15: a second one) of a configuration command
     uint32_t additional = 0;
     uint32_t delayMs = 0;
     bool execute = false;  // the command takes effect all the same; with result and status 0 only the delay counts

@@ -35,16 +35,25 @@ struct MailboxHandler {
     MailboxHandler(uint8_t command, MailboxFunction function);
 };
 
-// An SLI configuration command (mailbox 0x9B): the request's payload in, the answer's payload out.
+// An SLI configuration command (mailbox 0x9B): the request's payload in, the answer's payload out. Both follow a header
+// of 16 bytes, which stands at buffer byte 24 when bit 0 of byte 4 says "embedded", else at byte 256.
+//
+// When a handler returns a response status other than 0, the call ends with result 2 and mailbox status 1.
 struct ConfigCommand {
-    const uint8_t* request;
+    const uint8_t* request;  // reaches to the end of what the caller handed over, whatever the lengths in it say
     size_t requestSize;
+    size_t requestLength = 0;   // what the request's header claims (bytes 8-11)
+    uint8_t version = 0;        // byte 12
+    uint8_t function = 0;       // byte 3
+    uint8_t selectors[2] = {};  // bytes 14 and 15
+
     uint8_t* answer;  // zeroed
     size_t answerRoom;
-    size_t answerSize = 0;  // set by the handler
-    uint8_t version = 0;
-    uint8_t additional = 0;    // additional status
-    uint8_t* extra = nullptr;  // separate data buffer of the calls that have one
+    size_t answerSize = 0;    // set by the handler: so many bytes go back (response length, bytes 8-11)
+    size_t wholeSize = 0;     // what a caller with more room gets (actual response length); 0 = answerSize
+    uint16_t additional = 0;  // additional status, byte 5; in the upper byte the second one, byte 6
+
+    uint8_t* extra = nullptr;  // data area of an embedded command: the caller's buffer from byte 256
     size_t extraSize = 0;
 };
 
