@@ -1,0 +1,568 @@
+/* libkdl: the driver-interface library, through which management software reaches the adapters of this host.
+ *
+ * Every call names its adapter port by the board number, the position in the list of InitDiagEnv, and returns 0 on
+ * success unless its comment says otherwise. A call that a port or its driver does not offer returns
+ * KDL_NOT_SUPPORTED. Only root sees boards.
+ *
+ * Buffers belong to the caller. The library cannot know how large they are: it reads and writes as much as the sizes
+ * say that come with the call, or the record that the prototype names. Numbers are in host byte order, world-wide
+ * names most significant byte first. Where a length is a pointer, it holds the room on entry and what was delivered, or
+ * is needed, afterwards. */
+#ifndef KDL_H
+#define KDL_H
+
+#include "RmTypes.h"
+
+#define KDL_MAX_BOARDS 256
+
+/* Results that several calls share. */
+enum {
+    KDL_OK = 0,
+    KDL_FAILED = 1,
+    KDL_NOT_SUPPORTED = 2,
+    KDL_MORE_DATA = 7,
+};
+
+/* ---- Boards and driver ---------------------------------------------------------------------------------------- */
+
+/* Bits of KdlAdapter.flags. */
+#define KDL_HOST_X86 0x200u        /* the host keeps numbers least significant byte first */
+#define KDL_HOST_BIG_ENDIAN 0x100u /* ... most significant byte first */
+#define KDL_BOARD_VARIANT 0x20000u /* a variant of the board that its PCI ids do not tell */
+
+typedef struct KdlAdapter {
+    uint8_t reserved0[28];
+    uint32_t pciId; /* device id << 16 | vendor id */
+    uint32_t pciBus;
+    uint32_t pciSlot; /* bits 0-4 device, bits 5-7 function */
+    uint8_t reserved1[3];
+    uint8_t driverInstance; /* N of frfcN in the driver's configuration file */
+    uint32_t flags;
+    uint8_t reserved2[52];
+} KdlAdapter;
+static_assert(sizeof(KdlAdapter) == 100, "size");
+static_assert(offsetof(KdlAdapter, pciId) == 28, "offset");
+static_assert(offsetof(KdlAdapter, pciBus) == 32, "offset");
+static_assert(offsetof(KdlAdapter, pciSlot) == 36, "offset");
+static_assert(offsetof(KdlAdapter, driverInstance) == 43, "offset");
+static_assert(offsetof(KdlAdapter, flags) == 44, "offset");
+
+/* Fills the table, which has KDL_MAX_BOARDS entries, and returns the number of boards. */
+RM_API int InitDiagEnv(KdlAdapter* table);
+
+typedef struct KdlBoardInfo {
+    uint8_t reserved0[32];
+    uint32_t pciBus;
+    uint32_t pciDevice;
+    uint8_t pciFunction;
+    uint8_t reserved1[67];
+} KdlBoardInfo;
+static_assert(sizeof(KdlBoardInfo) == 108, "size");
+static_assert(offsetof(KdlBoardInfo, pciBus) == 32, "offset");
+static_assert(offsetof(KdlBoardInfo, pciDevice) == 36, "offset");
+static_assert(offsetof(KdlBoardInfo, pciFunction) == 40, "offset");
+
+/* Fills at most capacity records, in the order of InitDiagEnv, and returns the number of boards. */
+RM_API int KDL_InitDiagEnv(KdlBoardInfo* boards, uint32_t capacity);
+
+/* Bits of KdlDrvInfo.features. */
+#define KDL_FEATURE_DIAGNOSTICS 0x1ull
+#define KDL_FEATURE_RESET 0x20ull
+#define KDL_FEATURE_VOLATILE_NAMES 0x40ull
+#define KDL_FEATURE_PERSIST_LINK_DOWN 0x400ull
+#define KDL_FEATURE_EXTENDED_MAILBOX 0x1000ull
+#define KDL_FEATURE_OAS 0x2000ull
+#define KDL_FEATURE_FRAME_PRIORITY 0x4000ull
+#define KDL_FEATURE_NVME 0x8000ull
+#define KDL_FEATURE_BEACON_DURATION 0x10000ull
+#define KDL_FEATURE_PCI_BUS_RESET 0x20000ull
+#define KDL_FEATURE_CONGESTION 0x40000ull
+#define KDL_FEATURE_PERSIST_TOPOLOGY 0x80000ull
+#define KDL_FEATURE_LOOP_TOPOLOGY 0x100000ull
+
+typedef struct KdlDrvInfo {
+    uint8_t version; /* set by the caller: 4, or 2 for drivers that refuse it */
+    uint8_t driverType;
+    uint8_t reserved0[6];
+    char driverVersion[16];
+    char driverName[60];
+    HBA_NAME wwpn;
+    HBA_NAME wwnn;
+    uint8_t reserved1[36];
+    uint32_t sliMode; /* this and the features: version 4 only */
+    uint8_t reserved2[4];
+    uint64_t features;
+} KdlDrvInfo;
+static_assert(sizeof(KdlDrvInfo) == 152, "size");
+static_assert(offsetof(KdlDrvInfo, driverVersion) == 8, "offset");
+static_assert(offsetof(KdlDrvInfo, driverName) == 24, "offset");
+static_assert(offsetof(KdlDrvInfo, wwpn) == 84, "offset");
+static_assert(offsetof(KdlDrvInfo, wwnn) == 92, "offset");
+static_assert(offsetof(KdlDrvInfo, sliMode) == 136, "offset");
+static_assert(offsetof(KdlDrvInfo, features) == 144, "offset");
+
+RM_API int KDL_GetDrvInfo(int board, KdlDrvInfo* info);
+
+/* Writes the library's version as a text, at most 256 bytes with its end. */
+RM_API int KDL_GetLibVer(char* text);
+
+/* One parameter of the driver. */
+#define KDL_MAX_PARAMETERS 160
+#define KDL_PARAMETER_SHOWN 0x1    /* offered to users */
+#define KDL_PARAMETER_EXCLUDED 0x2 /* not on this board */
+#define KDL_PARAMETER_PER_PORT 0x4 /* applies to one port */
+#define KDL_PARAMETER_GLOBAL 0x8   /* common to all boards */
+
+typedef struct KdlParameter {
+    char name[32];
+    uint32_t low;
+    uint32_t high;
+    uint32_t defaultValue;
+    uint32_t current;
+    uint16_t flags;
+    uint16_t activation; /* class 0 to 3; 1 and 3 can change while the driver runs */
+    char help[80];
+} KdlParameter;
+static_assert(sizeof(KdlParameter) == 132, "size");
+static_assert(offsetof(KdlParameter, current) == 44, "offset");
+static_assert(offsetof(KdlParameter, flags) == 48, "offset");
+static_assert(offsetof(KdlParameter, help) == 52, "offset");
+
+/* Fills the records (room for KDL_MAX_PARAMETERS) and returns their count; 0 is failure. */
+RM_API int GetCfgParam(int board, KdlParameter* parameters);
+/* Sets the parameter at this position of the list. */
+RM_API int SetCfgParam(int board, uint32_t index, uint32_t value);
+
+/* ---- Mailbox commands ----------------------------------------------------------------------------------------- */
+
+/* Common results of the KDL_ mailbox calls: 0, KDL_MAILBOX_FAILED with the reason in the mailbox status (16 bits at
+ * byte 2), KDL_OVERHEATED, or the mailbox status itself when it is 250 or 252 to 255. */
+enum { KDL_MAILBOX_FAILED = 2, KDL_OVERHEATED = 3 };
+
+/* Runs the command in the mailbox. Sizes in bytes. */
+RM_API int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize);
+/* The same with sizes in 32-bit words; while the adapter is busy the command is tried again, delay in ms. */
+RM_API int KDL_IssueMboxWithRetry(int board, void* mailbox, uint32_t inWords, uint32_t outWords, uint32_t retries,
+                                  uint32_t delay);
+/* Extended mailbox of SLI-4: one length in 32-bit words for both ways. */
+RM_API int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay);
+/* 256-byte mailbox whose data travel in a buffer of their own (mode 5): inWords are sent, at most outWords come back,
+ * and the word at mailbox byte 16 holds how many bytes did. */
+RM_API int KDL_IssueMboxWithRetryEx(int board, void* mailbox, void* data, uint8_t mode, uint32_t inWords,
+                                    uint32_t outWords, uint32_t retries, uint32_t delay);
+
+enum { KDL_DUMP_REGION = 2, KDL_DUMP_TRANSCEIVER = 3 };
+/* Reads a configuration region from a byte offset, or a page of the transceiver of a port. Results beyond the common
+ * ones: 2 unsupported, 3, 5 and 6 not readable, 4 never written. */
+RM_API int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t port, uint32_t region, uint32_t offset, void* buffer,
+                             uint32_t* length);
+enum { KDL_REGION_CREATE = 1, KDL_REGION_WRITE = 2, KDL_REGION_CLEAN_UP = 3, KDL_REGION_ERASE = 4 };
+/* Creates, writes or erases a configuration region; result receives the adapter's result word. */
+RM_API int KDL_IssueUpdateCfgMBox(int board, uint32_t request, uint32_t region, const void* data, uint32_t length,
+                                  uint32_t* result);
+
+/* ---- Registers, memory, state --------------------------------------------------------------------------------- */
+
+/* Control registers by byte offset. */
+#define KDL_HOST_STATUS 8u
+#define KDL_HOST_STATUS_MAILBOX_READY 0x400000u
+#define KDL_HOST_STATUS_FIRMWARE_READY 0x800000u
+
+RM_API int ReadCtlReg(int board, uint32_t* value, uint32_t offset);
+RM_API int WriteCtlReg(int board, uint32_t value, uint32_t offset);
+RM_API int ReadMem(int board, void* buffer, uint32_t offset, uint32_t length);
+RM_API int ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length);
+RM_API int KDL_ReadPciCfg(int board, void* buffer, uint32_t offset, uint32_t length);
+
+enum { KDL_BOARD_ONLINE = 1, KDL_BOARD_EXCLUSIVE = 2 };
+/* KDL_BOARD_EXCLUSIVE before exclusive access or a restart, KDL_BOARD_ONLINE afterwards. */
+RM_API int SetBrdEnv(int board, uint32_t mode);
+
+enum { KDL_ENV_QUERY = 0, KDL_ENV_ONLINE = 1, KDL_ENV_OFFLINE = 2, KDL_ENV_WARM_START = 3, KDL_ENV_FIRMWARE_DUMP = 4 };
+/* Moves the adapter into a state and returns the state that it reached. */
+RM_API int KDL_SetDumpEnv(int board, uint32_t mode);
+
+enum { KDL_RESET_PORT = 1, KDL_RESET_ALL_FIRMWARE = 3, KDL_RESET_PCI = 4 };
+RM_API int KDL_ResetAdapter(int board, uint32_t kind);
+
+/* Driver structures for a dump, regions 0 to 7. Too small a length gives 3 and the length that is needed. */
+RM_API int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* length);
+
+/* ---- Names, VPD, link ----------------------------------------------------------------------------------------- */
+
+typedef struct KdlVpdInfo {
+    uint32_t version; /* 1, set by the caller */
+    uint8_t reserved[256];
+    char model[80]; /* empty: the adapter has no VPD */
+    char programTypes[256];
+    char port[20];
+} KdlVpdInfo;
+static_assert(sizeof(KdlVpdInfo) == 616, "size");
+static_assert(offsetof(KdlVpdInfo, model) == 260, "offset");
+static_assert(offsetof(KdlVpdInfo, programTypes) == 340, "offset");
+static_assert(offsetof(KdlVpdInfo, port) == 596, "offset");
+
+RM_API int GetVPDInfo(int board, KdlVpdInfo* info);
+
+typedef struct KdlLinkEvents {
+    uint32_t transitions; /* link changes since the driver started */
+    uint32_t reserved[15];
+} KdlLinkEvents;
+
+RM_API int GetLinkInfo(int board, KdlLinkEvents* events);
+
+typedef struct KdlLinkInfo {
+    uint8_t reserved0[16];
+    uint32_t portId; /* own address; its low byte is the AL_PA */
+    uint8_t reserved1;
+    uint8_t linkState; /* 0 unknown; 7: held down persistently and without a signal */
+    uint8_t reserved2[2];
+    uint8_t loopMap[128]; /* count, then as many AL_PAs */
+    uint8_t reserved3[16];
+} KdlLinkInfo;
+static_assert(sizeof(KdlLinkInfo) == 168, "size");
+static_assert(offsetof(KdlLinkInfo, portId) == 16, "offset");
+static_assert(offsetof(KdlLinkInfo, linkState) == 21, "offset");
+static_assert(offsetof(KdlLinkInfo, loopMap) == 24, "offset");
+
+RM_API int KDL_GetLinkInfo(int board, KdlLinkInfo* info);
+
+/* 1: the link stays down, also after a restart. */
+RM_API int KDL_GetPersistLinkDown(int board, uint16_t* down);
+RM_API int KDL_SetPersistLinkDown(int board, uint16_t down);
+
+/* Only the first 12 bytes are filled. */
+typedef struct KdlTrunkInfo {
+    uint8_t reserved0;
+    uint8_t links; /* bits 4-7: links 0 to 3 of the port's trunk; bits 0-3: those that are configured */
+    uint8_t reserved1[4];
+    uint16_t speed; /* code of the trunk's speed */
+    uint8_t reserved2[40];
+} KdlTrunkInfo;
+static_assert(sizeof(KdlTrunkInfo) == 48, "size");
+static_assert(offsetof(KdlTrunkInfo, speed) == 6, "offset");
+
+RM_API int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);
+
+/* mode 0 reads. 7: too small, length tells the size needed. */
+RM_API int KDL_GetCongestionBuffer(int board, void* buffer, uint32_t* length, uint8_t mode);
+
+/* ---- Events --------------------------------------------------------------------------------------------------- */
+
+enum { KDL_EVENT_RSCN = 2, KDL_EVENT_DUMP = 16, KDL_EVENT_TEMPERATURE = 32 };
+enum { KDL_TEMPERATURE_CRITICAL = 1, KDL_TEMPERATURE_WARNING = 2, KDL_TEMPERATURE_NORMAL = 3 };
+
+typedef void (*KdlDataHandler)(uint32_t board, void* data, uint32_t size);              /* RSCN, dump */
+typedef void (*KdlTemperatureHandler)(uint32_t board, uint32_t kind, uint32_t celsius); /* temperature */
+typedef void (*KdlHandler)(void);                                                       /* one of them, cast */
+
+/* Calls the handler for each event of one kind, on a thread of the library. payloadSize is the most that it takes
+ * (RSCN). The two other arguments are 0. Returns the number of the registration, 0 when it is refused. */
+RM_API uint32_t KDL_RegisterForEvent(int board, uint32_t mask, uint32_t reserved, uint32_t payloadSize,
+                                     KdlHandler handler, uint32_t reserved2);
+/* Afterwards the handler is not called any more. A second time gives 1. */
+RM_API int KDL_unRegisterForEvent(int board, uint32_t id);
+
+/* ---- SCSI, bindings, optimised access storage ------------------------------------------------------------------ */
+
+typedef struct KdlBinding {
+    uint32_t kind; /* 1 node name, 2 port name, 3 address, 4 the driver's own */
+    uint32_t target;
+    uint32_t portId;
+    HBA_NAME wwnn;
+    HBA_NAME wwpn;
+    uint32_t flags;
+} KdlBinding;
+static_assert(sizeof(KdlBinding) == 32, "size");
+
+typedef struct KdlBindingList {
+    uint32_t count; /* room; then the number of entries, or the number needed after a failure */
+    KdlBinding entries[];
+} KdlBindingList;
+static_assert(sizeof(KdlBindingList) == 4, "entries begin at byte 4");
+
+RM_API int GetFcpBindList(int board, KdlBindingList* list);
+/* kind: 'N' node name, 'P' port name (8 bytes each), 'D' address (32 bits), 'A' the driver's own. A failure leaves
+ * EBUSY, ENOENT, EIO or EINVAL in errno. */
+RM_API int AddBind(int board, char kind, const void* identifier, uint32_t target);
+
+/* Sends a 32-byte FCP command. The response begins like an FCP_RSP: SCSI status at byte 11, sense length at 16, sense
+ * data from 32. */
+RM_API int SendFcpCmd(int board, const HBA_NAME* target, const void* command, uint32_t commandLength, void* data,
+                      uint32_t* dataLength, void* response, uint32_t* responseLength);
+/* SCSI commands through a virtual port. 0 and 18 are success, 3 is too small a buffer. */
+RM_API int KDL_SendScsiInquiryByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t fcpLun,
+                                    uint8_t evpd, uint8_t page, void* data, uint32_t* dataLength, void* sense,
+                                    uint32_t* senseLength);
+RM_API int KDL_SendReadCapacityByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun,
+                                     void* data, uint32_t* dataLength, void* sense, uint32_t* senseLength);
+RM_API int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, void* data,
+                                   uint32_t* dataLength, void* sense, uint32_t* senseLength);
+
+enum { KDL_OAS_CURRENT = 0, KDL_OAS_CONFIGURED = 1 };
+
+typedef struct OASDriverEntry {
+    uint8_t fcpLun[8];
+    uint64_t lun;
+    uint8_t driverByte;
+    uint8_t state;
+    uint8_t priority;
+    uint8_t reserved[21];
+} OASDriverEntry;
+static_assert(sizeof(OASDriverEntry) == 40, "size");
+
+typedef struct OASDriverList {
+    uint32_t count; /* room; then the number of entries, with 7 the number needed */
+    uint32_t reserved;
+    OASDriverEntry entries[];
+} OASDriverList;
+static_assert(sizeof(OASDriverList) == 8, "entries begin at byte 8");
+
+typedef struct OASSetRecord {
+    uint8_t version; /* 1 */
+    uint8_t state;
+    uint8_t priority;
+    uint8_t reserved[5];
+    uint64_t lun;
+} OASSetRecord;
+static_assert(sizeof(OASSetRecord) == 16, "size");
+
+RM_API int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector,
+                             OASDriverList* list);
+RM_API int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun, uint32_t selector,
+                         uint8_t state);
+RM_API int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector,
+                           const OASSetRecord* record);
+
+/* ---- Virtual ports -------------------------------------------------------------------------------------------- */
+
+typedef struct KdlVport {
+    uint8_t version; /* 3, set by the caller */
+    uint8_t passed0[2];
+    uint8_t passed1;
+    HBA_NAME wwpn;
+    HBA_NAME wwnn;
+    char name[256];
+    uint32_t reserved0;
+    uint32_t value;
+    uint8_t state;
+    uint8_t passed2;
+    uint8_t passed3;
+    uint8_t passed4;
+    uint64_t passed5;
+    uint64_t passed6;
+    uint32_t readiness; /* KDL_NPIV_* */
+    uint8_t reserved1[32];
+} KdlVport;
+static_assert(sizeof(KdlVport) == 344, "size");
+static_assert(offsetof(KdlVport, name) == 20, "offset");
+static_assert(offsetof(KdlVport, state) == 284, "offset");
+static_assert(offsetof(KdlVport, passed5) == 288, "offset");
+static_assert(offsetof(KdlVport, readiness) == 304, "offset");
+
+/* Bits of the readiness mask: what a new virtual port needs. */
+enum {
+    KDL_NPIV_ENABLED = 0x1,
+    KDL_NPIV_SLI3 = 0x2,
+    KDL_NPIV_SUPPORTED = 0x4,
+    KDL_NPIV_ADAPTER_RESOURCES = 0x8,
+    KDL_NPIV_LINK_UP = 0x10,
+    KDL_NPIV_FABRIC = 0x20,
+    KDL_NPIV_FABRIC_SUPPORTS = 0x40,
+    KDL_NPIV_FABRIC_RESOURCES = 0x80,
+};
+
+typedef struct KdlVportEntry {
+    HBA_NAME wwpn;
+    HBA_NAME wwnn;
+    uint32_t value;
+} KdlVportEntry;
+static_assert(sizeof(KdlVportEntry) == 20, "size");
+
+typedef struct KdlVportList {
+    uint32_t count; /* room; then the number of ports, with 7 the number needed */
+    KdlVportEntry entries[];
+} KdlVportList;
+static_assert(sizeof(KdlVportList) == 4, "entries begin at byte 4");
+
+typedef struct KdlNode {
+    uint32_t reserved0;
+    char osDeviceName[256];
+    uint32_t scsiBus;
+    uint32_t scsiTarget;
+    uint32_t scsiLun;
+    uint32_t portId;
+    HBA_NAME wwnn;
+    HBA_NAME wwpn;
+    uint32_t reserved1;
+    uint64_t fcpLun;
+    uint32_t flags; /* 0x8: not a target */
+    uint32_t reserved2;
+} KdlNode;
+static_assert(sizeof(KdlNode) == 312, "size");
+static_assert(offsetof(KdlNode, portId) == 272, "offset");
+static_assert(offsetof(KdlNode, fcpLun) == 296, "offset");
+static_assert(offsetof(KdlNode, flags) == 304, "offset");
+
+typedef struct KdlNodeList {
+    uint32_t count; /* room; then the number of nodes, with 7 the number needed */
+    uint32_t reserved;
+    KdlNode entries[];
+} KdlNodeList;
+static_assert(sizeof(KdlNodeList) == 8, "entries begin at byte 8");
+
+RM_API int KDL_VPCreate(int board, const char* name, KdlVport* port);
+/* The two last arguments are 2 and 0. */
+RM_API int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t mode, uint32_t reserved);
+RM_API int KDL_VPGetList(int board, KdlVportList* list);
+RM_API int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* port);
+RM_API int KDL_NPIVReadyTest(int board, uint32_t* readiness);
+/* The targets that a virtual port sees. */
+RM_API int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list);
+
+/* ---- Diagnostics ---------------------------------------------------------------------------------------------- */
+
+typedef struct KdlLoopbackRequest {
+    uint32_t length;
+    uint32_t reserved;
+    const void* transmit;
+    void* receive;
+} KdlLoopbackRequest;
+static_assert(sizeof(KdlLoopbackRequest) == 24, "size");
+
+enum { KDL_LOOPBACK_OFF = 0, KDL_LOOPBACK_INTERNAL = 1, KDL_LOOPBACK_EXTERNAL = 2 };
+/* Enter and leave loopback; timeout in seconds. 1 and 2 may be tried again. */
+RM_API int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t timeout);
+RM_API int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t timeout);
+RM_API int KDL_EndLoopback(int board);
+/* One cycle. 1 not ready, 2 link down, 9 busy; 3, 4, 5, 7 and 8 are errors of the cycle. */
+RM_API int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request);
+
+typedef struct KdlElsDestination {
+    uint32_t kind; /* 0: by name */
+    uint32_t reserved;
+    HBA_NAME wwpn;
+} KdlElsDestination;
+static_assert(sizeof(KdlElsDestination) == 16, "size");
+
+/* 2 link down, 3 the destination cannot be reached. */
+RM_API int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* payload, uint32_t length,
+                          void* reply, uint32_t* replyLength);
+/* CT requests into the fabric, and answers to those that came from it (tag from the request). */
+RM_API int SendCTPassThru(int board, const void* request, uint32_t length, void* reply, uint32_t* replyLength);
+RM_API int SendMgmtResponse(int board, const void* response, uint32_t length, uint32_t tag);
+
+typedef struct KdlFwLogConfig {
+    uint8_t reserved;
+    uint8_t action;      /* 0 query, 1 stop, 2 start */
+    uint8_t capturing;   /* out */
+    uint8_t level;       /* 0 to 4 */
+    uint32_t bufferSize; /* out */
+} KdlFwLogConfig;
+static_assert(sizeof(KdlFwLogConfig) == 8, "size");
+
+typedef struct KdlFwLogRead {
+    uint32_t reserved0;
+    uint32_t offset;
+    uint32_t size; /* bytes asked for, then delivered; 0 asks for the two next fields */
+    uint32_t writeOffset;
+    uint32_t wrapCount;
+    uint32_t reserved1;
+    void* data;
+} KdlFwLogRead;
+static_assert(sizeof(KdlFwLogRead) == 32, "size");
+static_assert(offsetof(KdlFwLogRead, data) == 24, "offset");
+
+RM_API int KDL_FwLogConfig(int board, KdlFwLogConfig* config);
+RM_API int KDL_GetFwLog(int board, KdlFwLogRead* read);
+
+/* ---- Authentication ------------------------------------------------------------------------------------------- */
+
+struct _RM_DHCHAP_SECRETS_V2;
+struct _RM_DHCHAP_STATE;
+
+typedef struct KdlAuthConfig {
+    uint32_t version; /* 1 */
+    uint32_t count;   /* entries; _RM_DHCHAP_CONFIG_V2 (48 bytes each) follow this record */
+    uint32_t reserved;
+} KdlAuthConfig;
+static_assert(sizeof(KdlAuthConfig) == 12, "entries begin at byte 12");
+
+/* Results beyond the common ones are 0x8001 to 0x8040. A key of 0xFF bytes asks for all entries. */
+RM_API int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t flag);
+RM_API int KDL_SetAuthConfigV2(int board, KdlAuthConfig* config);
+/* flag 1 without a configuration: all entries. */
+RM_API int KDL_DeleteAuthConfigV2(int board, KdlAuthConfig* config, uint8_t flag);
+RM_API int KDL_PersistAuthConfig(int board);
+RM_API int KDL_DeleteAuthConfigObject(int board);
+RM_API int KDL_InitiateAuthentication(int board, HBA_NAME port, HBA_NAME entity);
+RM_API int KDL_GetAuthPasswordV2(int board, struct _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag);
+RM_API int KDL_SetAuthPasswordV2(int board, const struct _RM_DHCHAP_SECRETS_V2* secrets);
+RM_API int KDL_GetAuthStatus(int board, struct _RM_DHCHAP_STATE* state);
+
+/* ---- Converged adapters --------------------------------------------------------------------------------------- */
+
+typedef struct KdlFipParams {
+    uint8_t version; /* 1 */
+    uint8_t reserved[3];
+    uint8_t fcMap[3];
+    uint8_t vlanValid;
+    uint16_t vlan;
+} KdlFipParams;
+static_assert(sizeof(KdlFipParams) == 10, "size");
+
+typedef struct KdlFcfConnectList {
+    uint8_t version; /* 1 */
+    uint8_t reserved0;
+    uint8_t count;
+    uint8_t capacity;
+    uint16_t flags; /* 0x08 fabric name valid, 0x10 switch name valid */
+    uint16_t vlan;
+    HBA_NAME fabric;
+    HBA_NAME switchName;
+    uint16_t reserved1;
+} KdlFcfConnectList;
+static_assert(sizeof(KdlFcfConnectList) == 26, "size");
+
+typedef struct KdlFcf {
+    HBA_NAME fabric;
+    HBA_NAME switchName;
+    uint8_t mac[6];
+    uint16_t state;
+    uint8_t data[512];
+    uint8_t fcMap[3];
+    uint8_t reserved0;
+    uint32_t keepAlive;
+    uint32_t reserved1;
+    uint32_t priority;
+} KdlFcf;
+static_assert(sizeof(KdlFcf) == 552, "size");
+static_assert(offsetof(KdlFcf, fcMap) == 536, "offset");
+static_assert(offsetof(KdlFcf, priority) == 548, "offset");
+
+typedef struct KdlFcfList {
+    uint8_t version; /* 1 */
+    uint8_t reserved[3];
+    uint16_t count; /* room; then the number of entries, or needed after a failure */
+    uint16_t active;
+    KdlFcf entries[];
+} KdlFcfList;
+static_assert(sizeof(KdlFcfList) == 8, "entries begin at byte 8");
+
+typedef struct KdlQosLinkSpeed {
+    uint16_t speed; /* in 10 Mbit/s; 0xFFFF no limit */
+    uint16_t reserved[7];
+} KdlQosLinkSpeed;
+
+RM_API int KDL_FCoEGetParams(int board, KdlFipParams* params);
+RM_API int KDL_FCoESetParams(int board, const KdlFipParams* params);
+RM_API int KDL_FCoEGetFCFConnectList(int board, KdlFcfConnectList* list);
+RM_API int KDL_FCoESetFCFConnectList(int board, const KdlFcfConnectList* list);
+RM_API int KDL_FCoEGetFCFList(int board, KdlFcfList* list);
+RM_API int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed);
+
+/* One command of the converged FCoE chip; lengths in bytes. */
+RM_API int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void* response,
+                                 uint32_t* responseLength);
+
+#endif
