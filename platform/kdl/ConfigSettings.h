@@ -1,0 +1,51 @@
+// What configuration commands set on an SLI-4 port, for the other commands that report it: mailbox 0x0B (fabric names,
+// topology, forced speed), 0x95 (error correction, trunks), 0x2A (beacon).
+#pragma once
+
+#include "platform/adapters/Store.h"
+
+namespace sim {
+
+// What the SLI-4 families offer beyond the commands that all of them answer.
+struct Abilities {
+    bool fibreChannel;  // error correction, D_Port, fabric-assigned names, topology, forced speed
+    bool objects;       // flash objects
+    bool nvmeBoot;
+    bool trunks;  // and registers of the error correction
+};
+const Abilities& abilitiesOf(const Port& port);
+
+inline constexpr uint16_t SPEED_AUTO = 0xFFFF;
+
+struct PortSettings {
+    uint8_t filled;       // the values of the scenario are in
+    uint8_t bootEnabled;  // boot BIOS
+    uint8_t fec;          // forward error correction
+    uint8_t fabricWwpn;   // port name assigned by the fabric
+    uint8_t fabricBoot;   // boot target assigned by the fabric
+    uint8_t topology;     // as byte 10 of mailbox 0x0B: 0x80 valid, 0x40 try the other one too, bits 4-5 which
+    uint8_t dynamicDPort;
+    uint8_t linkDiagnostics;  // in the link diagnostic state
+    uint16_t forcedSpeed;     // 0 not offered, SPEED_AUTO, or a speed code
+};
+PortSettings& settingsOf(const Port& port);
+
+// The adapter of a port, as its first port. What all ports of an adapter share is kept there, under that port's lock;
+// so a port's lock may be held while the first one's is taken, never the other way round.
+Port& adapterOf(const Port& port);
+
+// Trunks: links of an adapter that work as one. A mode is 0 none, 1 trunks of two links, 2 one of four; a new one comes
+// into force when the adapter restarts.
+struct Trunks {
+    uint8_t links;       // of the adapter, 2 or 4
+    uint8_t configured;  // mode
+    uint8_t active;
+    uint8_t mask;  // links 0 to 3 that this port's trunk has now
+};
+Trunks trunksOf(const Port& port);
+
+// The beacon shines on one port of an adapter at a time: false when another one has it. Seconds 0: until switched off.
+bool setBeacon(const Port& port, bool on, uint32_t seconds = 0);
+bool beaconOn(const Port& port);
+
+}  // namespace sim
