@@ -30,6 +30,8 @@ namespace sim {
 inline constexpr char STORE_DIR[] = "/run/adapters";
 inline constexpr int MAX_PORTS = 300;
 
+struct StoreFiles;  // what a process has mapped of the store
+
 class Port {
 public:
     int index() const { return m_index; }  // position in the scenario
@@ -64,6 +66,7 @@ private:
 
     int m_index = -1;
     PortState* m_state = nullptr;
+    StoreFiles* m_files = nullptr;
     std::string m_directory;
 };
 
@@ -87,9 +90,8 @@ public:
     uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
 
 private:
-    struct Impl;
-    explicit Store(Impl* impl) : m_impl(impl) {}
-    Impl* m_impl;
+    explicit Store(StoreFiles* files) : m_files(files) {}
+    StoreFiles* m_files;
 };
 
 }  // namespace sim

@@ -1,0 +1,31 @@
+// A scenario file: which adapters a simulated host has. Its form is told at the top of platform/scenarios/kinds.scn.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/adapters/PortState.h"
+
+namespace sim {
+
+// Settings are lines "key=value\n"; ports that were written once and repeated share theirs.
+struct ScenarioPort {
+    PortState state;
+    size_t settings;  // index in Scenario::settings
+};
+
+struct Scenario {
+    std::vector<ScenarioPort> ports;
+    std::vector<std::string> settings;  // the first is the host's
+};
+
+// False with "FILE:LINE: what is wrong" in error.
+bool readScenario(const std::string& file, Scenario& scenario, std::string& error);
+
+// The value of a key in lines of settings; null when it is not there.
+const char* findSetting(const char* lines, size_t size, const char* key, size_t& length);
+
+// Decimal or 0x; false when the text is anything else.
+bool readNumber(const std::string& text, uint64_t& value);
+
+}  // namespace sim
