@@ -1,0 +1,35 @@
+/* Results of diagnostic tests. */
+#ifndef RM_DIAG_H
+#define RM_DIAG_H
+
+#include "RmTypes.h"
+
+/* D_Port test. */
+typedef struct RM_DPortPhase {
+    uint8_t PhaseResult;
+    uint8_t Phase;
+    uint8_t flags; /* bit 0: error counters follow in place of the latency */
+    uint8_t reserved;
+    uint32_t PhaseLatency; /* or LocDetErrs */
+    uint32_t RemDetErrs;
+} RM_DPortPhase;
+
+#define DPORT_MAX_PHASES 37
+
+typedef struct _RM_DIAG_RESULTS_DPORT {
+    uint8_t results[48]; /* laid out as rm_diag_results */
+    uint8_t OverallTestResult;
+    uint8_t NumPhases;
+    uint8_t reserved[2];
+    uint32_t RoundTripLatency;
+    uint32_t LinkDistance;
+    uint16_t FrameSize;
+    uint16_t BuffersRequired;
+    RM_DPortPhase phases[DPORT_MAX_PHASES];
+    uint8_t reserved2[4];
+} _RM_DIAG_RESULTS_DPORT;
+
+static_assert(sizeof(_RM_DIAG_RESULTS_DPORT) == 512, "travels between hosts");
+static_assert(offsetof(_RM_DIAG_RESULTS_DPORT, phases) == 64, "travels between hosts");
+
+#endif

@@ -1,0 +1,71 @@
+/* Parameters of drivers and firmware, and what a port reports of its trunk. */
+#ifndef RM_PARAMS_H
+#define RM_PARAMS_H
+
+#include "RmTypes.h"
+
+/* A firmware parameter. */
+typedef struct RM_FwParam {
+    char name[24];
+    int32_t minimum;
+    int32_t maximum;
+    int32_t defaultValue;
+    int32_t value;
+    uint32_t activation;
+    int32_t status; /* of reading this parameter */
+    char text[80];
+} RM_FwParam;
+
+static_assert(sizeof(RM_FwParam) == 128, "travels between hosts");
+
+/* A driver parameter. */
+typedef struct RM_DriverParam {
+    char name[32];
+    uint32_t low;
+    uint32_t high;
+    uint32_t defaultValue;
+    uint32_t current;
+    uint16_t flags;
+    uint16_t activation; /* what makes a change take effect; see RM_ParamActivation */
+    char help[80];
+} RM_DriverParam;
+
+static_assert(sizeof(RM_DriverParam) == 132, "travels between hosts");
+
+enum RM_ParamFlag {
+    PARAM_OFFERED = 0x1,
+    PARAM_EXCLUDED = 0x2,
+    PARAM_PER_PORT = 0x4,
+    PARAM_GLOBAL = 0x8,
+};
+
+enum RM_SetParamFlag {
+    SET_PARAM_PERMANENT = 0x1, /* into the driver's configuration file too */
+    SET_PARAM_GLOBAL = 0x2,    /* for all adapters */
+};
+
+#define MAX_DRIVER_PARAMS 160
+
+/* The trunk of an adapter's ports. */
+typedef struct RM_TrunkEntry {
+    uint8_t links;
+    uint8_t reserved;
+    uint16_t speed;
+} RM_TrunkEntry;
+
+typedef struct RM_TRUNK_INFO {
+    uint32_t version; /* in: 2 asks for the link map */
+    uint32_t portCount;
+    uint32_t linkCount;
+    uint32_t trunkMode;
+    uint32_t configuredTrunkMode;
+    uint32_t inSync;
+    uint32_t trunkCount;
+    RM_TrunkEntry trunks[4];
+    uint8_t linkMap[4][4];
+    uint8_t reserved[16];
+} RM_TRUNK_INFO;
+
+static_assert(sizeof(RM_TRUNK_INFO) == 76, "travels between hosts");
+
+#endif

@@ -1,0 +1,71 @@
+// What the adapter inventory (rmapi/config/Inventory.h) and the model of converged adapters know of a port, as flat
+// functions. A port is named by its WWPN; a converged function by its address, for some calls also by its current
+// MAC. None of them takes an adapter semaphore.
+#pragma once
+
+#include "RmAttributes.h"
+#include "rmapi/cna/CnaRecords.h"
+
+// 0 with the value of a capability (FEATURE_* in RmAttributes.h), 1, 4, 186 or 190.
+RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
+RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values);
+// True when the query succeeds with the value 1.
+bool hasFeature(const HBA_NAME& port, uint32_t tag);
+
+RM_STATUS RizInitCNAMgmt(uint8_t recreate);
+RM_STATUS RizClearCNAMgmt();
+int RizIsSli4(int board);
+int RizIsRunningInVM();
+RM_STATUS RizUpdateDriverType(int board, uint32_t type);
+
+// Values of the inventory's port object, by attribute tag: 4 without output, 190 for an unknown port, 2 for a tag that
+// it does not answer, 1 and 251 for a value that is missing.
+RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value);
+RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value);
+RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value);
+RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* value);
+RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
+RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
+RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
+int RizGetPortNumber(int board);
+RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
+                       uint8_t* revision, uint8_t* singleFunction);
+int RizIsFCoEMapped(int board);
+RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
+RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);
+uint32_t RizGetAsicNumber(HBA_NAME port);
+int RizIsBC2(HBA_NAME function);
+
+// The model of converged adapters.
+RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
+RM_STATUS RizGetCNABoardCount(uint32_t* count);  // only the count counts
+RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);
+RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function);
+RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index);
+RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port);
+RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port);
+RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log);
+RM_STATUS RizClearCNAEventLog(HBA_NAME function);
+RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group);
+RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size);
+RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value);
+RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value);
+RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length);
+// id: PortSpeedText, MaxBandwidthText or MinBandwidthText; the text has at least 255 bytes.
+RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused);
+RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state);
+RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,
+                         char* data, rm_diag_results* results);
+RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results);
+RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr);
+RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count);
+RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info);
+RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME function, const char* personality);
+RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value);
+RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value);
+RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state);
+RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info);
+RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag);
+RM_STATUS RizCNAEraseConfig(HBA_NAME function, uint32_t kind);
+RM_STATUS RizSetDizaDebugLevel(uint32_t level);
+int RizIsDizaRunning();

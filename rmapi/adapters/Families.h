@@ -1,0 +1,120 @@
+// What kind of adapter is at hand: PCI ids, family codes and the predicates that the rest of the library tests.
+//
+// A family code is the PCI device id that names a generation; for some it stands for a blade, a dual-channel or a
+// multi-function board. 0 means unknown. Predicates answer 1 or 0, 0 when the ids cannot be read.
+#pragma once
+
+#include "RmTypes.h"
+
+struct PciIds {
+    uint16_t device;
+    uint16_t vendor;
+    uint16_t subsystem;
+    uint16_t subsystemVendor;
+    uint8_t revision;
+    uint8_t singleFunction;
+};
+
+uint32_t GetAdapterFamily(int board);  // classifies; AdapterFamily (BoardMap.h) remembers
+uint16_t ReadJedecID(int board);
+int GetMaxSramSize(int board, uint32_t* size, uint32_t* second);
+int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
+                  uint8_t* revision, uint8_t* singleFunction);
+int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
+              uint8_t* revision, uint8_t* singleFunction);
+// The same for callers inside the library.
+bool getPciIds(int board, PciIds& ids);
+
+// Selected parts of an adapter's configuration space, as diagnostics hand them out.
+struct PcieConfigRecord {
+    uint8_t bytes[316];
+};
+int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config, uint32_t length);
+int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus);
+
+int HasExpansionRom(uint32_t family);  // 0: it has one; -1: it has none
+int GetDomainNumber(HBA_NAME port);
+int GetDomainNumUsingLibSysFS(HBA_NAME port);
+int GetDomainNumUsingSysDir(HBA_NAME port);
+int GetAdapterType(uint32_t family, char* name);
+
+// By family code or device id.
+int isDraxilBoard(uint32_t family);
+int isOskeltBoard(uint32_t family);
+int isKettirBoard(uint32_t family);
+int isOmbrelBoard(uint32_t family);
+int isCaskelBoard(uint32_t family);
+int isPellixBoard(uint32_t family);
+int isSilvarBoard(uint32_t family);
+int isDrusselFCoEBoard(uint32_t family);
+int isDrusseliSCSIBoard(uint32_t family);
+int isDrusselNICBoard(uint32_t family);
+int isDrusselBoard(uint32_t family);
+int isDrusselBoardPhase1(uint32_t family);
+int isBrondelFCoEBoard(uint32_t family);
+int isBrondeliSCSIBoard(uint32_t family);
+int isBrondelNICBoard(uint32_t family);
+int isBrondelBoard(uint32_t family);
+int isMorvaneFCoEBoard(uint32_t family);
+int isMorvaneiSCSIBoard(uint32_t family);
+int isMorvaneNICBoard(uint32_t family);
+int isMorvaneBoard(uint32_t family);
+int isBandcoreFCoEBoard(uint32_t family);
+int isBandcoreiSCSIBoard(uint32_t family);
+int isBandcoreNICBoard(uint32_t family);
+int isBandcoreBoard(uint32_t family);
+int isDirezovFCoEBoard(uint32_t family);
+int isDirezoviSCSIBoard(uint32_t family);
+int isDirezovNICBoard(uint32_t family);
+int isDirezovCNABoard(uint32_t family);
+int isDirezovG5Board(uint32_t family);
+int isDirezovG6Board(uint32_t family);
+int isDirezovFCBoard(uint32_t family);
+int isDirezovBoard(uint32_t family);
+int isZevudePlusBoard(uint32_t family);
+int isZevudeBoard(uint32_t family);
+int isZevudeFCBladeBoard(uint32_t family);
+
+// By all PCI ids.
+int isPellixBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezovFCBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezov8GbFCBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezov16GbFCBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezov32GbFCBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezovFCoEBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezovNICBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezovCNABladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isBeaconableBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isPellixGastrelBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isKettirBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isOmbrelBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isCaskelBladeBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDualDualChannelPellix(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDualDualChannelCaskel(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem);
+int isDrusselZJxAVBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+int isDirezovFCNICBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+
+// By board number.
+int isFCorFCoEAdapterByBoardNum(int board);
+int IsDrusselUsingBoardNum(int board);
+int IsDrusselUsingHbaName(HBA_NAME port);
+int isPellixBlade(int board);
+int isDirezovFCBlade(int board);
+int isBeaconableBlade(int board);
+int isGastrelBlade(int board);
+int isQuostin(int board);
+int isQuenor(int board);
+int IsTamrel(int board);
+int IsPellixEnterprise(int board);
+int IsSilvar(int board, uint32_t* family);
+int isDrussel(int board);
+int isBrondel(int board);
+int isMorvane(int board);
+int isDirezovG6(int board);
+int isDirezovFC(int board);
+int isDirezov(int board);
+int isZevude(int board);
+int isZevudePlus(int board);
+int isDirezovCnaUsingBoardNum(int board);
+int isDirezovFCoEUsingBoardNum(int board);

@@ -1,0 +1,118 @@
+// Mailbox commands to an adapter's firmware. The caller holds the port's semaphore around any sequence of them.
+//
+// Words are host-order 32-bit numbers: word n stands at byte 4n. A failed command leaves its code and status in
+// gErrorData and returns a driver or mailbox status, 231 for an overheated adapter, or one of the MBX_* results.
+#pragma once
+
+#include "RmTypes.h"
+#include "common/Bytes.h"
+
+struct SliMailbox {
+    uint8_t bytes[256];
+
+    uint8_t& command() { return bytes[1]; }
+    uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
+    uint32_t word(size_t n) const { return loadLe<uint32_t>(bytes + 4 * n); }
+    void setWord(size_t n, uint32_t value) { storeLe(bytes + 4 * n, value); }
+};
+
+struct Sli4Mailbox {
+    uint8_t bytes[384];
+
+    uint8_t& command() { return bytes[1]; }
+    uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
+    uint32_t word(size_t n) const { return loadLe<uint32_t>(bytes + 4 * n); }
+    void setWord(size_t n, uint32_t value) { storeLe(bytes + 4 * n, value); }
+};
+
+// Length of a Sli4Mailbox as the driver library wants it, in words.
+constexpr int SLI4_MAILBOX_WORDS = 64;
+
+enum MailboxCommand : uint8_t {
+    MBX_LOAD_FLASH = 0x01,
+    MBX_READ_NV = 0x02,
+    MBX_WRITE_NV = 0x03,
+    MBX_INIT_LINK = 0x05,
+    MBX_DOWN_LINK = 0x06,
+    MBX_CONFIG_LINK = 0x07,
+    MBX_PART_SLIM = 0x08,
+    MBX_CONFIG_RING = 0x09,
+    MBX_RESET_RING = 0x0A,
+    MBX_READ_CONFIG = 0x0B,
+    MBX_READ_RCONFIG = 0x0C,
+    MBX_READ_STATUS = 0x0E,
+    MBX_READ_XRI = 0x10,
+    MBX_READ_REV = 0x11,
+    MBX_READ_LINK_STATUS = 0x12,
+    MBX_DUMP_MEMORY = 0x17,
+    MBX_RESTART = 0x1A,
+    MBX_UPDATE_CONFIG = 0x1B,
+    MBX_DELETE_LOAD_ENTRY = 0x1D,
+    MBX_WRITE_VOLATILE = 0x32,
+    MBX_READ_TOPOLOGY = 0x95,
+    MBX_LOCAL_ADDRESS = 0x98,
+    MBX_SLI_CONFIG = 0x9B,
+    MBX_EXPANSION_ROM = 0x9C,
+};
+
+enum MailboxStatus : uint16_t {
+    MAILBOX_STATUS_OVERHEAT = 0xFA,
+    MAILBOX_STATUS_HARD_FAILURE = 0xFC,
+    MAILBOX_STATUS_BUSY_RETRY = 0xFD,
+    MAILBOX_STATUS_TIMEOUT = 0xFE,
+    MAILBOX_STATUS_DRIVER_BUSY = 0xFF,
+};
+
+// Results that are no status.
+constexpr int MBX_READ_FAILED = int(0xFFFF0000);
+constexpr int MBX_REGISTER_READ_FAILED = int(0xFFFE0000);
+constexpr int MBX_REGISTER_WRITE_FAILED = int(0xFFFD0000);
+constexpr int MBX_MEMORY_READ_FAILED = int(0xFFFC0000);
+constexpr int MBX_SELF_TEST_FAILED = int(0xFFF40000);  // the error number is added
+
+// The last failed command of the process.
+struct ErrorData {
+    uint16_t command;
+    uint16_t status;
+};
+extern ErrorData gErrorData;
+
+// 1: big-endian adapter data, 0: little-endian host. Set when the adapters are enumerated.
+extern uint32_t gHostEndian;
+
+int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
+
+int ReadNvparms(int board, uint32_t* out);
+int InitLink(int board, const uint8_t* record);
+int DownLink(int board, const void* unused);
+int ConfigLink(int board, const uint32_t* record);
+int PartSlim(int board, uint8_t out[40]);
+int ConfigRing(int board, const uint8_t* record);
+int ResetRing(int board, const void* unused);
+int ReadConfig(int board, uint8_t out[44]);
+int ReadRconfig(int board, uint8_t out[48]);
+int ReadStatus(int board, uint8_t out[48], int clear);
+int ReadXri(int board, uint8_t out[32]);
+int ReadRev(int board, SliMailbox* mailbox, int sli3Form);
+int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
+int ReadLinkStatus(int board, uint8_t out[92]);
+int DumpMemory(int board, void* out, uint32_t address, uint32_t words);  // at most 58 words
+int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total);
+int DeleteLoadEntry(int board, const uint8_t programId[8]);
+int ReadUla(int board, uint32_t out[2]);
+int WriteUla(int board, const uint32_t in[2]);
+int ReadForcedLinkSpeed(int board, uint8_t out[252]);
+int ReadConfig4(int board, uint8_t out[252]);
+int ReadTopology(int board, uint8_t out[52]);
+
+int ResetPortStatistics(int board);
+int Restart(int board, int unused = 0, int unused2 = 0);
+int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
+int InitializeDraxil(int board);
+int SetPolledMode(int board);
+int GetAdapterState(int board);  // 2: up and ready
+int CheckPostStatus(int board);
+uint32_t MapVirtualToPhysical(uint32_t address);
+
+RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4]);
+RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4]);

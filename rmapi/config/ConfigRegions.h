@@ -1,0 +1,69 @@
+// Configuration regions of an adapter for booting from the SAN, whatever its generation.
+#pragma once
+
+#include "RmTypes.h"
+
+// Region 0. The names are in the order of the adapter: below SLI-4 each 4-byte half is reversed.
+struct NvParams {
+    uint8_t wwpn[8];
+    uint8_t wwnn[8];
+    uint8_t alPa;
+    uint8_t dId[3];
+};
+static_assert(sizeof(NvParams) == 20);
+
+enum ConfigRegion : uint16_t {
+    REGION_NV_PARAMS = 0,
+    REGION_WAKEUP = 4,
+    REGION_BOOT = 8,
+    REGION_BOOT_DEVICES = 9,
+    REGION_EFI = 10,
+    REGION_VPD = 14,
+    REGION_FACTORY_ADDRESS = 16,
+    REGION_FACTORY_ADDRESS_SLI4 = 32,
+};
+
+enum ConfigRegionSize : uint32_t {
+    REGION_SIZE_NV_PARAMS = 20,
+    REGION_SIZE_WAKEUP = 60,
+    REGION_SIZE_BOOT_X86 = 60,
+    REGION_SIZE_BOOT_OB = 40,
+    REGION_SIZE_BOOT_DEVICES = 88,
+    REGION_SIZE_EFI = 256,
+};
+
+extern const char gSigRegion8_X86[5];
+extern const char gSigRegion8_OB[5];
+extern const char gSigRegion9[5];
+
+int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
+int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords, int retries,
+                             int delay);
+int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length);
+RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, void* data, uint32_t length, uint32_t* out);
+
+RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
+RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length, void* buffer);
+RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer);
+RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
+RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
+RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
+RM_STATUS BFS_ReadConfigRegion9(int board, void* image);
+RM_STATUS BFS_ReadConfigRegion10(int board, void* image);
+RM_STATUS BFS_ReadWakeupParams(int board, void* image);
+RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image);
+RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image);
+RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image);
+RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image);
+RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image);
+RM_STATUS BFS_WriteConfigRegion9(int board, const void* image);
+RM_STATUS BFS_WriteConfigRegion10(int board, const void* image);
+RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length);
+RM_STATUS BFS_ReadNvParms(int board, NvParams* image);
+RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);
+void BFS_InitConfigRegion0Data(int board, NvParams* image);
+RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
+RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image);
+RM_STATUS BFS_UpdateWakeupParams(int board, int enable);
+void BFS_PrintConfigRegion8_X86(const void* image);
+void BFS_PrintConfigRegion10(const void* image);

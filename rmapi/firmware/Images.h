@@ -1,0 +1,113 @@
+// Firmware image files and the ids of the programs in them.
+//
+// Files hold big-endian words; headers are kept in host order. Results are 0 or an internal code that the download
+// maps to a status.
+#pragma once
+
+#include <cstdio>
+
+#include "RmTypes.h"
+
+constexpr uint32_t IMAGE_CHECKSUM_READ = 0xFFF90000;
+constexpr uint32_t IMAGE_FILE_ERROR = 0xFFF90001;
+constexpr uint32_t IMAGE_END_OF_FILE = 0xFFF90002;
+constexpr uint32_t IMAGE_CHECKSUM = 0xFFF80000;
+
+constexpr uint32_t NOP_IMAGE_TYPE = 0xE1A00000;
+enum AifKind : uint32_t {
+    FILE_TYPE_AWC = 0xE1A01001,
+    FILE_TYPE_DWC = 0xE1A02002,
+    FILE_TYPE_BWC = 0xE1A03003,
+    FILE_TYPE_FWC = 0xE1A04004,
+};
+
+struct Aif_header {
+    uint32_t compress_br;
+    uint32_t reloc_br;
+    uint32_t zinit_br;
+    uint32_t entry_br;
+    uint32_t exit_swi;
+    uint32_t rosize;
+    uint32_t rwsize;
+    uint32_t dbgsize;
+    uint32_t zinitsize;
+    uint32_t dbgtype;
+    uint32_t imagebase;
+    uint32_t Area_Size;
+    uint32_t address_mode;
+    uint32_t data_base;
+    uint32_t AVersion;
+    uint32_t reserved[17];
+};
+static_assert(sizeof(Aif_header) == 128);
+
+enum ProgramType : uint8_t {
+    PROGRAM_TEST = 0,
+    PROGRAM_UTILITY = 1,
+    PROGRAM_FIRMWARE = 2,
+    PROGRAM_BOOT_BIOS = 3,
+    PROGRAM_CONFIGURATION = 4,
+    PROGRAM_SEQUENCER = 5,
+    PROGRAM_SLI1 = 6,
+    PROGRAM_SLI2 = 7,
+    PROGRAM_GASKET = 8,
+    PROGRAM_HARDWARE = 9,
+    PROGRAM_SLI3 = 11,
+    PROGRAM_UNUSED = 12,
+};
+
+struct ProgramId {
+    uint32_t words[2];
+
+    uint8_t type() const { return uint8_t(words[0] >> 24); }
+};
+
+struct Image_header {
+    uint32_t length;  // 0xFFFFFFFF: erased space
+    ProgramId id;
+    uint32_t flags;
+    uint32_t reserved[3];
+    uint32_t linkAddress;
+    uint32_t signedDataEnd;
+    uint32_t reserved2[2];
+    uint32_t checksum;
+};
+static_assert(sizeof(Image_header) == 48);
+
+// A program in an adapter's flash or RAM.
+struct LoadListEntry {
+    uint32_t words[4];  // next node, -, address, length
+    ProgramId id;
+    char description[24];
+};
+static_assert(sizeof(LoadListEntry) == 48);
+
+uint32_t GetImageType(FILE* file);
+uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
+int GetFileChecksumType(const char* name);
+uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
+uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
+uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
+int GetProgramTypeString(const uint32_t* id, char* out);
+int GetVersionString(const uint8_t* revision, char* out);
+void ShowEncodedRevHelper(const uint32_t* id, char* out);
+void ShowEncodedRev(const uint32_t* id, char* out, int board);
+void show_encoded_rev1(const uint8_t* id, char* out);
+int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry);
+void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
+void setOnline(int board);
+
+// Walks relative programs that lie back to back in a file, each as long as its first word says. The walk ends quietly
+// at erased space, at the end of the file and at a length that cannot be a program's.
+class ProgramWalker {
+public:
+    ProgramWalker(FILE* file, uint64_t start);
+    bool next(Image_header& header);
+    uint64_t offset() const { return m_offset; }  // of the program that next() returned
+
+private:
+    FILE* m_file;
+    uint64_t m_offset = 0;
+    uint64_t m_next;
+    uint64_t m_end;
+};

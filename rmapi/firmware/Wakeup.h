@@ -1,0 +1,55 @@
+// Which programs an older adapter starts with, its boot BIOS, and its configuration regions.
+#pragma once
+
+#include "rmapi/firmware/Images.h"
+
+// Configuration region 4.
+struct RM_WAKEUP_PARAMS {
+    ProgramId initial;
+    uint32_t reserved;
+    ProgramId bootBios;  // first word 0: disabled
+    ProgramId sli1;
+    ProgramId sli2;
+    ProgramId sli3;
+    ProgramId sli4;
+    ProgramId expansionRom;
+};
+static_assert(sizeof(RM_WAKEUP_PARAMS) == 60);
+
+struct BootBiosImage {
+    ProgramId id;
+    uint8_t enabled;
+    uint8_t reserved[3];
+};
+
+struct BootBiosState {
+    uint32_t enabledCount;
+    uint32_t disabledCount;
+    BootBiosImage images[20];
+};
+
+constexpr uint32_t WAKEUP_NO_SLOT = 0xFFF10000;
+constexpr uint32_t EXPANSION_ROM_STUCK = 0xFFEC0000;
+
+uint32_t ReadWakeupParms(int board, RM_WAKEUP_PARAMS* record);
+uint32_t IsWakeupImage(int board, const ProgramId* id);  // 1 yes, 0 no, or an error: only 1 counts
+uint32_t UpdateWakeupParms(int board, const ProgramId* id);
+uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, RM_WAKEUP_PARAMS* record);
+uint32_t UpdateAbsWakeupParms(int board, const RM_WAKEUP_PARAMS* record);
+uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_PARAMS* record);
+uint32_t processLoadExpRom(int board, RM_WAKEUP_PARAMS* record, int noUpdate);
+uint32_t DisableBootBios(int board);
+int IsBootBiosEnabled(int board, BootBiosState* state);  // 1, 0, 2 none or unknown
+int IsBootBiosEnabled2Mb(int board, BootBiosState* state);
+RM_STATUS IsSecureFwEnabled(int board, uint32_t* state);
+
+// offset in bytes, count in words; at most 4 bytes for each word come back.
+uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
+                               uint32_t* returned);
+uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
+                                uint32_t* returned);
+uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
+uint32_t ReadNvramParams(int board, void* mailbox);
+uint32_t ReadNvramParamsSLI4(int board, void* buffer);
+uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);
+uint32_t CleanupRegionConfig(int board);
