@@ -1,0 +1,117 @@
+#include <fcntl.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <vector>
+
+#include "platform/simhost/Setup.h"
+
+namespace fs = std::filesystem;
+
+namespace sim {
+
+// Empty at first, in memory.
+static constexpr struct {
+    const char* path;
+    mode_t mode;
+} OWN[] = {
+    {"/run", 0755}, {"/tmp", 01777}, {"/dev/shm", 01777}, {"/sys/class", 0755}, {"/sys/bus/pci/drivers", 0755},
+};
+
+// As on the machine at first; changes stay in the host's memory.
+static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/var/opt"};
+
+// Where a host keeps the machine's own directories of that kind: a host started inside this one begins with them, too.
+// Overlays cannot be stacked deeper than two.
+static const fs::path MACHINE = "/run/simhost/machine";
+
+static std::string descriptorPath(int fd)
+{
+    return "/proc/self/fd/" + std::to_string(fd);
+}
+
+static int openPlace(const fs::path& path)
+{
+    int fd = open(path.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (fd < 0)
+        fail("opening " + path.string());
+    return fd;
+}
+
+static void makeDirectory(const fs::path& path)
+{
+    std::error_code error;
+    fs::create_directories(path, error);
+    if (error)
+        fail("making " + path.string() + ": " + error.message());
+}
+
+static void mountMemory(const char* path, mode_t mode)
+{
+    if (mount("simhost", path, "tmpfs", MS_NOSUID | MS_NODEV, nullptr) || chmod(path, mode))
+        fail(std::string("mounting memory on ") + path);
+}
+
+static void bind(int place, const fs::path& target, unsigned long flags = 0)
+{
+    makeDirectory(target);
+    if (mount(descriptorPath(place).c_str(), target.c_str(), nullptr, MS_BIND | flags, nullptr))
+        fail("binding " + target.string());
+}
+
+static void mountChangeable(const char* path, int original)
+{
+    fs::path name = fs::path(path).relative_path();
+    fs::path lower = MACHINE / name;
+    fs::path upper = "/run/simhost/changes" / name;
+    fs::path work = "/run/simhost/work" / name;
+    bind(original, lower);
+    makeDirectory(upper);
+    makeDirectory(work);
+    std::string options = "lowerdir=" + lower.string() + ",upperdir=" + upper.string() + ",workdir=" + work.string();
+    if (mount("simhost", path, "overlay", 0, options.c_str()))
+        fail(std::string("mounting an overlay on ") + path);
+}
+
+static bool isBelow(const fs::path& path, const fs::path& directory)
+{
+    return std::mismatch(directory.begin(), directory.end(), path.begin(), path.end()).first == directory.end();
+}
+
+static bool isHidden(const fs::path& path)
+{
+    for (const auto& own : OWN)
+        if (isBelow(path, own.path))
+            return true;
+    for (const char* changeable : CHANGEABLE)
+        if (isBelow(path, changeable))
+            return true;
+    return false;
+}
+
+void makeDirectories(const fs::path& project)
+{
+    if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
+        fail("making the mounts private");
+
+    int projectPlace = openPlace(project);
+    std::vector<int> originals;
+    for (const char* path : CHANGEABLE) {
+        fs::path kept = MACHINE / fs::path(path).relative_path();
+        originals.push_back(openPlace(fs::exists(kept) ? kept : fs::path(path)));
+    }
+
+    for (const auto& own : OWN)
+        mountMemory(own.path, own.mode);
+    for (size_t i = 0; i < originals.size(); ++i)
+        mountChangeable(CHANGEABLE[i], originals[i]);
+    if (isHidden(project))
+        bind(projectPlace, project, MS_REC);
+
+    close(projectPlace);
+    for (int original : originals)
+        close(original);
+}
+
+}  // namespace sim

@@ -1,0 +1,10 @@
+// The places of a simulated host that a real one does not have. Tests read them.
+#pragma once
+
+namespace sim {
+
+// Scripts that the management software starts are stand-ins on a simulated host. Each run adds a line here: the
+// script's name and its arguments, apart by blanks.
+inline constexpr char STARTED_SCRIPTS[] = "/run/simhost/started";
+
+}  // namespace sim

@@ -1,0 +1,51 @@
+// run: simhost
+#include "platform/simhost/Host.h"
+
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <sstream>
+
+#include "common/Settings.h"
+
+namespace fs = std::filesystem;
+
+static std::string contentOf(const std::string& path)
+{
+    std::stringstream text;
+    text << std::ifstream(path).rdbuf();
+    return text.str();
+}
+
+TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
+{
+    EXPECT_NE(contentOf(MAIN_SETTINGS_FILE).find("InstallDir:/opt/dovove/vorevuzad/\n"), std::string::npos);
+    struct stat keys;
+    ASSERT_EQ(stat(SECRET_SETTINGS_FILE, &keys), 0);
+    EXPECT_EQ(keys.st_mode & 0777, 0600u);
+    for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
+        EXPECT_TRUE(getgrnam(group)) << group;
+
+    ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -w 'a b'"), 0);
+    ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_vorevuzad.sh"), 0);
+    EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS), "stop_vorevuzad.sh -w a b\nstart_vorevuzad.sh\n");
+}
+
+TEST(SimulatedHost, AdoptsOrphans)
+{
+    ASSERT_EQ(system("sh -c 'sleep 0.2 & echo $! >/tmp/orphan'"), 0);
+    const std::string orphan = "/proc/" + std::to_string(std::stoi(contentOf("/tmp/orphan")));
+    int pid;
+    char name[32], state;
+    int parent = 0;
+    ASSERT_EQ(sscanf(contentOf(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
+    EXPECT_EQ(parent, 1);
+    for (int i = 0; i < 100 && fs::exists(orphan); ++i)
+        usleep(20000);
+    EXPECT_FALSE(fs::exists(orphan)) << "not reaped";
+}

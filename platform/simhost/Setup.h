@@ -1,0 +1,32 @@
+// How a simulated host is put together. All of this runs in its process 1 and ends it with a message on failure.
+#pragma once
+
+#include <sys/types.h>
+
+#include <filesystem>
+#include <string>
+#include <string_view>
+
+namespace sim {
+
+// Statuses beside the command's own, as shells and container tools use them.
+inline constexpr int STATUS_FAILED = 125;
+inline constexpr int STATUS_NOT_RUNNABLE = 126;
+inline constexpr int STATUS_NOT_FOUND = 127;
+
+// Prints "simhost: WHAT" with the text of errno, when there is one, and ends the process.
+[[noreturn]] void fail(const std::string& what);
+
+// The project that this program was built from: above its own place, wherever the build lies.
+std::filesystem::path projectFolder();
+std::filesystem::path buildFolder();
+
+// Gives the mount namespace its own directories. The project's folder stays reachable.
+void makeDirectories(const std::filesystem::path& project);
+
+// Settings, installed files, groups and services, as on a host with the management software.
+void installSoftware(const std::filesystem::path& libraries);
+
+void writeFile(const std::filesystem::path& path, std::string_view content, mode_t mode);
+
+}  // namespace sim

@@ -1,0 +1,112 @@
+#include <fcntl.h>
+#include <grp.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "common/Secrets.h"
+#include "common/Settings.h"
+#include "platform/simhost/Host.h"
+#include "platform/simhost/Setup.h"
+
+namespace fs = std::filesystem;
+
+namespace sim {
+
+#define INSTALL_DIR "/opt/dovove/vorevuzad/"
+#define OPT_DIR "/var/opt/dovove/vorevuzad"
+#define REPOSITORY_DIR INSTALL_DIR "repository"
+
+static constexpr const char* DIRECTORIES[] = {
+    SETTINGS_DIR,      INSTALL_DIR "bin",  INSTALL_DIR "config",
+    INSTALL_DIR "jre", INSTALL_DIR "misc", INSTALL_DIR "scripts/frfc",
+    REPOSITORY_DIR,    OPT_DIR "/Dump",    OPT_DIR "/logs",
+    "/run/lock",
+};
+
+// The keys are the same on every host, or hosts could not read each other's secured requests.
+static constexpr struct {
+    const char* path;
+    mode_t mode;
+    const char* content;
+} FILES[] = {
+    {MAIN_SETTINGS_FILE, 0660,
+     "InstallDir:" INSTALL_DIR "\n"
+     "OptDir:" OPT_DIR "\n"
+     "RepositoryDir:" REPOSITORY_DIR "\n"},
+    {DISC_SETTINGS_FILE, 0660, ""},
+    {PREF_SETTINGS_FILE, 0660, ""},
+    {OPTIONS_SETTINGS_FILE, 0660, ""},
+    {SECRET_SETTINGS_FILE, 0600,
+     ANTI_REPLAY_KEY ":3b5ac1270e94d86f7d1248e3a9065cbf81f02e6b94c73d5a\n" THIRD_CIPHER_KEY
+                     ":1f3e5d7c9bba98f70123456789abcdef7a6b5c4d3e2f1081\n" CREDENTIALS_CIPHER_KEY
+                     ":c4e96a10735bd28f5e07f1a34c98b62d90ab3f7761d4082c\n" CHAP_CIPHER_KEY
+                     ":68d21f9be5704ac337ae5c0896f1b34d0d83e4592b7cf61a\n"},
+    {SETTINGS_DIR "rm.conf", 0660, ""},
+    {"/etc/os-release", 0644, "NAME=\"Simulated Linux\"\nVERSION_ID=\"12.0\"\n"},
+    // Logins with the accounts of this host; a wrong password is refused at once.
+    {"/etc/pam.d/passwd", 0644,
+     "auth required pam_unix.so nodelay\n"
+     "account required pam_unix.so\n"
+     "password required pam_unix.so\n"
+     "session required pam_permit.so\n"},
+};
+
+// What the management software starts.
+static constexpr const char* SCRIPTS[] = {
+    "get_udev_name",
+    "get_udev_name.pl",
+    "vorevuzad",
+    "bin/zoziro",
+    "scripts/convert_conf_file.sh",
+    "scripts/start_tvxdiscovery.sh",
+    "scripts/start_vorevuzad.sh",
+    "scripts/stop_vorevuzad.sh",
+    "scripts/frfc/frfc-install.sh",
+};
+
+static constexpr const char* GROUPS[] = {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"};
+
+void writeFile(const fs::path& path, std::string_view content, mode_t mode)
+{
+    unlink(path.c_str());  // a link may lead out of the host's own directories
+    int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, mode);
+    if (fd < 0 || fchmod(fd, mode) || write(fd, content.data(), content.size()) != ssize_t(content.size()))
+        fail("writing " + path.string());
+    close(fd);
+}
+
+static void addGroups()
+{
+    std::ofstream groups("/etc/group", std::ios::app);
+    std::ofstream shadow("/etc/gshadow", std::ios::app);
+    gid_t id = 5001;
+    for (const char* name : GROUPS) {
+        while (getgrgid(id))
+            ++id;
+        groups << name << ":x:" << id++ << ":\n";
+        shadow << name << ":!::\n";
+    }
+    if (!groups.flush() || !shadow.flush())
+        fail("adding groups");
+}
+
+void installSoftware(const fs::path& libraries)
+{
+    for (const char* path : DIRECTORIES)
+        fs::create_directories(path);
+    for (const auto& file : FILES)
+        writeFile(file.path, file.content, file.mode);
+    writeFile("/etc/hba.conf", "simulated " + (libraries / "libsimhba.so").string() + "\n", 0644);
+
+    writeFile(STARTED_SCRIPTS, "", 0666);
+    for (const char* script : SCRIPTS) {
+        std::string name = fs::path(script).filename();
+        writeFile(fs::path(INSTALL_DIR) / script,
+                  "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS + "\n", 0755);
+    }
+    addGroups();
+}
+
+}  // namespace sim
