@@ -1,0 +1,191 @@
+#include "common/Files.h"
+
+#include <acl/libacl.h>
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <cstdlib>
+
+void Descriptor::reset(int fd)
+{
+    if (m_fd >= 0)
+        close(m_fd);
+    m_fd = fd;
+}
+
+static bool readAll(int fd, std::string& content, size_t limit)
+{
+    struct stat status {};
+    if (fstat(fd, &status) != 0)
+        return false;
+    // One byte more than the file holds, so that a single read fills it. The kernel's own files tell no size.
+    content.resize(std::min(limit, std::max<size_t>(status.st_size, 4095)) + 1);
+    size_t filled = 0;
+    ssize_t got;
+    do {
+        if (filled == content.size())
+            content.resize(std::min(limit, filled * 2) + 1);
+        got = read(fd, content.data() + filled, content.size() - filled);
+        filled += got > 0 ? got : 0;
+    } while ((got > 0 && filled <= limit) || (got < 0 && errno == EINTR));
+
+    content.resize(filled);
+    if (filled > limit)
+        errno = EFBIG;
+    return got == 0;
+}
+
+bool readWholeFile(const char* path, std::string& content, size_t limit)
+{
+    content.clear();
+    const Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    return file && readAll(file.get(), content, limit);
+}
+
+static bool writeAll(int fd, std::string_view content)
+{
+    while (!content.empty()) {
+        const ssize_t written = write(fd, content.data(), content.size());
+        if (written < 0 && errno != EINTR)
+            return false;
+        content.remove_prefix(written > 0 ? written : 0);
+    }
+    return true;
+}
+
+// The path behind a chain of symbolic links, whether a file is there or not; empty with errno. Like the kernel in
+// shared directories, it does not follow a link that some other user has put there.
+static std::string fileBehind(std::string path)
+{
+    for (int links = 0; links < 40; ++links) {
+        struct stat status {};
+        if (lstat(path.c_str(), &status) != 0 || !S_ISLNK(status.st_mode))
+            return path;
+        if (status.st_uid != 0 && status.st_uid != geteuid()) {
+            errno = EACCES;
+            return {};
+        }
+        char target[PATH_MAX];
+        const ssize_t length = readlink(path.c_str(), target, sizeof target);
+        if (length < 0)
+            return {};
+        const size_t folder = target[0] == '/' ? 0 : path.rfind('/') + 1;
+        path.replace(folder, std::string::npos, target, length);
+    }
+    errno = ELOOP;
+    return {};
+}
+
+// Gives the new file the owner, mode and access list of the old one.
+static bool copyAccess(const std::string& path, int from, const std::string& newPath, int to)
+{
+    struct stat old {
+    }, fresh{};
+    if (fstat(from, &old) != 0 || fstat(to, &fresh) != 0)
+        return false;
+    const bool sameOwner = old.st_uid == fresh.st_uid && old.st_gid == fresh.st_gid;
+    return (sameOwner || fchown(to, old.st_uid, old.st_gid) == 0) &&
+           perm_copy_fd(path.c_str(), from, newPath.c_str(), to, nullptr) == 0;
+}
+
+static bool replaceByRename(const std::string& path, int old, std::string_view content, unsigned mode)
+{
+    std::string temporary = path + ".%XXXXXX";
+    Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));
+    if (!file)
+        return false;
+    const bool written = (old >= 0 ? copyAccess(path, old, temporary, file.get()) : fchmod(file.get(), mode) == 0) &&
+                         writeAll(file.get(), content) && fsync(file.get()) == 0 && close(file.release()) == 0;
+    if (written && rename(temporary.c_str(), path.c_str()) == 0)
+        return true;
+    const int error = errno;
+    unlink(temporary.c_str());
+    errno = error;
+    return false;
+}
+
+// Readers may be under way: the text is written in one piece and over the whole old one, so that they never see what
+// is left of an old line.
+static bool overwrite(int fd, std::string_view content, size_t oldSize)
+{
+    std::string padded(content);
+    padded.resize(std::max(content.size(), oldSize), '\n');
+    return lseek(fd, 0, SEEK_SET) == 0 && writeAll(fd, padded) && ftruncate(fd, content.size()) == 0 && fsync(fd) == 0;
+}
+
+static bool rewriteInPlace(const std::string& path, std::string_view content)
+{
+    const Descriptor file(open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+    std::string old;
+    if (!file || !readAll(file.get(), old, SIZE_MAX - 1))
+        return false;
+    if (overwrite(file.get(), content, old.size()))
+        return true;
+    const int error = errno;
+    overwrite(file.get(), old, 0);
+    errno = error;
+    return false;
+}
+
+// The file may be changed, but not exchanged: the directory or the owner belong to others, or the file is a mount.
+static bool exchangeRefused(int error)
+{
+    return error == EACCES || error == EPERM || error == EBUSY || error == EROFS;
+}
+
+bool replaceFile(const char* path, std::string_view content, unsigned mode)
+{
+    const std::string target = fileBehind(path);
+    if (target.empty())
+        return false;
+    // Opening for writing asks whether the caller may change the file at all.
+    const Descriptor old(open(target.c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC));
+    if (!old && errno != ENOENT)
+        return false;
+    return replaceByRename(target, old.get(), content, mode) ||
+           (old && exchangeRefused(errno) && rewriteInPlace(target, content));
+}
+
+static std::string directoryOf(const std::string& path)
+{
+    const size_t slash = path.rfind('/');
+    return slash == std::string::npos ? "." : path.substr(0, slash + 1);
+}
+
+static bool isBehind(const char* path, int fd)
+{
+    struct stat named {
+    }, opened{};
+    return stat(path, &named) == 0 && fstat(fd, &opened) == 0 && named.st_dev == opened.st_dev &&
+           named.st_ino == opened.st_ino;
+}
+
+// The file itself is locked, so only who may read it can keep others waiting. Each change may put a new file behind
+// the path: the lock counts only when it is still the one behind it. While there is no file, its directory stands in.
+FileChangeLock::FileChangeLock(const char* path)
+{
+    for (;;) {
+        m_descriptor.reset(open(path, O_RDONLY | O_CLOEXEC));
+        const bool missing = !m_descriptor && errno == ENOENT;
+        if (missing)
+            m_descriptor.reset(open(directoryOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!m_descriptor)
+            return;
+        while (flock(m_descriptor.get(), LOCK_EX) != 0 && errno == EINTR) {
+        }
+        if (missing ? access(path, F_OK) != 0 : isBehind(path, m_descriptor.get()))
+            return;
+    }
+}
+
+FileChangeLock::~FileChangeLock()
+{
+    // A child that was forked meanwhile shares the lock and must not keep it.
+    if (m_descriptor)
+        flock(m_descriptor.get(), LOCK_UN);
+}

@@ -1,0 +1,127 @@
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <csignal>
+
+#include "common/Files.h"
+#include "common/Settings.h"
+
+// The one descriptor beyond the standard ones that a program may be given.
+static constexpr int KEPT = 3;
+
+// What the child does between fork and exec: standard streams, and nothing else of ours but the kept descriptor. The
+// descriptors are copied above the range first, as a process without standard streams may have them in it.
+class SpawnFiles {
+public:
+    SpawnFiles(int output, int kept) : m_output(aboveStandard(output)), m_kept(aboveStandard(kept))
+    {
+        posix_spawn_file_actions_init(&m_actions);
+        posix_spawn_file_actions_addopen(&m_actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+        posix_spawn_file_actions_addopen(&m_actions, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
+        posix_spawn_file_actions_addopen(&m_actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
+        if (m_output)
+            posix_spawn_file_actions_adddup2(&m_actions, m_output.get(), STDOUT_FILENO);
+        if (m_kept)
+            posix_spawn_file_actions_adddup2(&m_actions, m_kept.get(), KEPT);
+        posix_spawn_file_actions_addclosefrom_np(&m_actions, m_kept ? KEPT + 1 : KEPT);
+    }
+    ~SpawnFiles() { posix_spawn_file_actions_destroy(&m_actions); }
+    SpawnFiles(const SpawnFiles&) = delete;
+    SpawnFiles& operator=(const SpawnFiles&) = delete;
+
+    const posix_spawn_file_actions_t* get() const { return &m_actions; }
+
+private:
+    static Descriptor aboveStandard(int fd) { return Descriptor(fd < 0 ? -1 : fcntl(fd, F_DUPFD_CLOEXEC, KEPT + 1)); }
+
+    Descriptor m_output, m_kept;
+    posix_spawn_file_actions_t m_actions;
+};
+
+// Our threads block signals and ignore some; a program starts with none of that.
+class SpawnAttributes {
+public:
+    SpawnAttributes()
+    {
+        sigset_t none, all;
+        sigemptyset(&none);
+        sigfillset(&all);
+        posix_spawnattr_init(&m_attributes);
+        posix_spawnattr_setsigmask(&m_attributes, &none);
+        posix_spawnattr_setsigdefault(&m_attributes, &all);
+        posix_spawnattr_setflags(&m_attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    }
+    ~SpawnAttributes() { posix_spawnattr_destroy(&m_attributes); }
+    SpawnAttributes(const SpawnAttributes&) = delete;
+    SpawnAttributes& operator=(const SpawnAttributes&) = delete;
+
+    const posix_spawnattr_t* get() const { return &m_attributes; }
+
+private:
+    posix_spawnattr_t m_attributes;
+};
+
+static int run(const char* program, const std::vector<std::string>& arguments, int output, int kept)
+{
+    std::vector<char*> texts;
+    for (const std::string& argument : arguments)
+        texts.push_back(const_cast<char*>(argument.c_str()));
+    texts.push_back(nullptr);
+
+    const SpawnFiles files(output, kept);
+    const SpawnAttributes attributes;
+    pid_t child;
+    if (posix_spawn(&child, program, files.get(), attributes.get(), texts.data(), environ) != 0)
+        return -1;
+    int status;
+    while (waitpid(child, &status, 0) < 0)
+        if (errno != EINTR)
+            return -1;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+int runProgram(const std::vector<std::string>& arguments, int output)
+{
+    return run(arguments[0].c_str(), arguments, output, -1);
+}
+
+// The group's permission bits also bound what an access list can grant, so they answer for it too.
+static bool onlyRootWrites(const struct stat& status)
+{
+    return status.st_uid == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
+}
+
+static bool isInstallDirectory(const struct stat& directory)
+{
+    struct stat install {};
+    return stat(DIREZE_INSTALL_DIR, &install) == 0 && install.st_dev == directory.st_dev &&
+           install.st_ino == directory.st_ino;
+}
+
+int runTrustedScript(const std::vector<std::string>& arguments, int output)
+{
+    const std::string& path = arguments[0];
+    const size_t nameAt = path.rfind('/') + 1;
+    const std::string name = path.substr(nameAt);
+
+    // Neither open waits for anything, whatever lies there.
+    struct stat directory {
+    }, file{};
+    const Descriptor in(open(nameAt ? path.substr(0, nameAt).c_str() : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
+    if (!in || fstat(in.get(), &directory) != 0)
+        return -1;
+    const Descriptor script(openat(in.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!script || fstat(script.get(), &file) != 0 || !S_ISREG(file.st_mode) || !onlyRootWrites(file))
+        return -1;
+
+    // The path could lead elsewhere by now, but not what was opened. A script whose directory is safe as well is
+    // started through it and so keeps its name.
+    const std::string kept = "/proc/self/fd/" + std::to_string(KEPT);
+    if (onlyRootWrites(directory))
+        return run((kept + "/" + name).c_str(), arguments, output, in.get());
+    return isInstallDirectory(directory) ? run(kept.c_str(), arguments, output, script.get()) : -1;
+}

@@ -1,0 +1,355 @@
+#include "common/Settings.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "common/Log.h"
+
+// Lines are read in pieces of this many characters, line end included; a longer line counts as several.
+static constexpr size_t LONGEST_LINE = 254;
+static constexpr mode_t SETTINGS_MODE = 0660;
+static constexpr mode_t APPENDED_MODE = 0644;
+
+// The next line, or piece of an overlong one, with its line end. Empty at the end of the file.
+static std::string_view takeLine(std::string_view& content, size_t longest = LONGEST_LINE)
+{
+    const std::string_view line = content.substr(0, std::min(content.find('\n'), longest - 1) + 1);
+    content.remove_prefix(line.size());
+    return line;
+}
+
+static std::string_view withoutLineEnd(std::string_view line)
+{
+    return line.substr(0, line.find('\n'));
+}
+
+// A line answers when its key is the asked one or the beginning of it.
+static bool answers(std::string_view line, std::string_view key)
+{
+    const size_t colon = line.find(':');
+    return colon != std::string_view::npos && key.starts_with(line.substr(0, colon));
+}
+
+static std::optional<std::string_view> findValue(std::string_view content, std::string_view key)
+{
+    while (!content.empty()) {
+        const std::string_view line = takeLine(content);
+        if (answers(line, key))
+            return withoutLineEnd(line.substr(line.find(':') + 1));
+    }
+    return std::nullopt;
+}
+
+static std::string withLine(std::string content, std::string_view line)
+{
+    if (!content.empty() && !content.ends_with('\n'))
+        content += '\n';
+    return content.append(line);
+}
+
+// The content with every answering line replaced, or with the line at its end when there is none.
+static std::string withValue(std::string_view content, std::string_view key, std::string_view newLine)
+{
+    std::string result;
+    bool replaced = false;
+    while (!content.empty()) {
+        std::string_view line = takeLine(content);
+        if (!answers(line, key)) {
+            result += line;
+            continue;
+        }
+        result += newLine;
+        replaced = true;
+        while (!line.ends_with('\n') && !content.empty())  // the rest of an overlong value goes with its beginning
+            line = takeLine(content);
+    }
+    return replaced ? result : withLine(std::move(result), newLine);
+}
+
+RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
+{
+    if (!value || size <= 0)
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    *value = 0;
+    std::string content;
+    if (!readWholeFile(path, content))
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    const auto found = findValue(content, key);
+    if (!found)
+        return RM_STATUS_ERROR_READING_RESOURCE;
+    value[found->copy(value, size - 1)] = 0;
+    return RM_STATUS_OK;
+}
+
+// Changes the line of a key: edit(content, line) returns the new content. A line that would not be read back as it
+// was written (a line end in it, too long) is refused.
+template <typename Edit>
+static RM_STATUS changeKey(const char* path, const char* key, const char* value, mode_t newFileMode, Edit edit)
+{
+    const std::string line = std::string(key) + ':' + value + '\n';
+    std::string_view rest = line;
+    takeLine(rest);
+    if (!rest.empty())
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+
+    const FileChangeLock lock(path);
+    std::string content;
+    if (!readWholeFile(path, content) && errno != ENOENT)
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    return replaceFile(path, edit(content, line), newFileMode) ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
+}
+
+RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
+{
+    return changeKey(path, key, value, APPENDED_MODE, withLine);
+}
+
+RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
+{
+    return changeKey(path, key, value, SETTINGS_MODE, [&](const std::string& content, const std::string& line) {
+        return withValue(content, key, line);
+    });
+}
+
+// ---- The main settings file
+
+// A key with the messages of its getter and setter. A getter writes the default where it finds no value.
+struct Setting {
+    const char* key;
+    const char* fallback;
+    const char* readFailed;
+    const char* writeFailed;
+};
+
+static RM_STATUS failed(const char* message)
+{
+    rm_printf("%s", message);
+    return RM_STATUS_ERROR_OPENING_RESOURCE;
+}
+
+static void createMainSettings()
+{
+    if (access(MAIN_SETTINGS_FILE, F_OK) == 0)
+        return;
+    const FileChangeLock lock(MAIN_SETTINGS_FILE);
+    if (access(MAIN_SETTINGS_FILE, F_OK) != 0)
+        replaceFile(MAIN_SETTINGS_FILE, "", SETTINGS_MODE);
+}
+
+// Reads a value of 256 bytes; an absent one is empty. False when the file cannot be read.
+static bool readMain(const char* key, char* value)
+{
+    createMainSettings();
+    return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
+}
+
+// A value that another process has written in the meantime stays.
+static RM_STATUS writeDefault(const char* key, const char* value)
+{
+    return changeKey(MAIN_SETTINGS_FILE, key, value, SETTINGS_MODE,
+                     [&](const std::string& content, const std::string& line) {
+                         return findValue(content, key).value_or("").empty() ? withValue(content, key, line) : content;
+                     });
+}
+
+static RM_STATUS readOrDefault(const Setting& setting, char* value)
+{
+    if (!readMain(setting.key, value))
+        return failed(setting.readFailed);
+    if (*value)
+        return RM_STATUS_OK;
+    if (writeDefault(setting.key, setting.fallback) != RM_STATUS_OK)
+        return failed(setting.writeFailed);
+    snprintf(value, 256, "%s", setting.fallback);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS getInstallDirPath(char* path)
+{
+    return readOrDefault(
+        {"InstallDir", "/opt/dovove/vorevuzad/", "getInstallDirPath: call to getKeyValue INSTALL_DIR_KEY failed\n",
+         "getInstallDirPath: call to setKeyValue INSTALL_DIR_KEY failed\n"},
+        path);
+}
+
+RM_STATUS getOptDirPath(char* path)
+{
+    return readOrDefault(
+        {"OptDir", "/var/opt/dovove/vorevuzad", "getOptDirPath: call to getKeyValue OPT_DIR_KEY failed\n",
+         "getOptDirPath: call to setKeyValue OPT_DIR_KEY failed\n"},
+        path);
+}
+
+RM_STATUS getLogFilePath(char* path)
+{
+    return readOrDefault({"LogFilePath", LOG_FILE_PATH_DEFAULT, "getLogFilePath: call to getKeyValue failed\n",
+                          "getLogFileName: call to setKeyValue failed\n"},
+                         path);
+}
+
+RM_STATUS getIniFilePath(char* path)
+{
+    return readOrDefault({"ConfFilePath", SETTINGS_DIR "rm.conf", "getIniFilePath: call to getKeyValue failed\n",
+                          "getIniFileName: call to setKeyValue failed\n"},
+                         path);
+}
+
+static RM_STATUS makeDirectory(const char* path)
+{
+    struct stat status {};
+    if (stat(path, &status) == 0 || errno != ENOENT || mkdir(path, 0770) == 0)
+        return RM_STATUS_OK;
+    rm_printf("getRepository: call to mkdir failed. repository is <%s>\n", path);
+    return RM_STATUS_ERROR_OPENING_RESOURCE;
+}
+
+RM_STATUS getRepository(char* path)
+{
+    if (IsReadOnlyFS())
+        return RM_STATUS_OK;
+    char repository[256], last[256];
+    if (!readMain("RepositoryDir", repository))
+        return failed("getRepository: call to getKeyValue failed\n");
+    if (!*repository) {
+        snprintf(repository, sizeof repository, "%s", REP_DIR_DEFAULT);
+        if (*repository && writeDefault("RepositoryDir", repository) != RM_STATUS_OK)
+            return failed("getRepository: call to setKeyValue failed\n");
+    }
+    snprintf(path, 256, "%s", repository);
+    if (!readMain("LastFWDir", last))
+        return failed("getRepository: 2nd call to getKeyValue failed\n");
+    if (!*last && *repository && writeDefault("LastFWDir", repository) != RM_STATUS_OK)
+        return failed("getRepository: 2nd call to setKeyValue failed\n");
+    if (RM_STATUS status = makeDirectory(repository))
+        return status;
+    snprintf(path, 256, "%s/", repository);
+    return RM_STATUS_OK;
+}
+
+// ---- Flags and the management host
+
+static RM_STATUS readFlag(const Setting& setting, bool (*isSet)(std::string_view value), uint32_t* flag)
+{
+    char value[256];
+    *flag = 0;
+    if (RM_STATUS status = readOrDefault(setting, value))
+        return status;
+    *flag = isSet(value);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS getServerOperatingMode(uint32_t* enabled)
+{
+    return readFlag(
+        {"ServerRemoteOperation", "disabled", "getServerOperatingMode: call to getKeyValue failed\n",
+         "getServerOperatingMode: call to setKeyValue failed\n"},
+        [](std::string_view value) { return value == "enabled"; }, enabled);
+}
+
+RM_STATUS getManagementHostMode(uint32_t* enabled)
+{
+    return readFlag(
+        {"ManagementHost", "false", "getManagementHostMode: call to getKeyValue failed for 'management_host' key\n",
+         "getManagementHostMode: call to setKeyValue failed\n"},
+        [](std::string_view value) { return value != "false"; }, enabled);
+}
+
+RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled)
+{
+    return readFlag(
+        {"ExclusiveHostMgmnt", "false", "getExclusiveHostMgmnt: call to getKeyValue failed for 'exclusive' key\n",
+         "getExclusiveHostMgmnt: call to setKeyValue failed\n"},
+        [](std::string_view value) { return value == "true"; }, enabled);
+}
+
+RM_STATUS getMgmntHostIpAddress(char* address)
+{
+    if (!readMain("MngmtHostIpAddress", address))
+        return failed("getMgmntHostIpAddress: call to getKeyValue failed for MngmtHostIpAddress key\n");
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS writeMain(const char* key, const char* value, const char* caller, const char* keyInMessage)
+{
+    char old[256];
+    if (!readMain(key, old)) {
+        rm_printf("%s: call to getKeyValue failed for %s key\n", caller, keyInMessage);
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    }
+    const RM_STATUS status = replaceKeyValue(MAIN_SETTINGS_FILE, key, value);
+    if (status != RM_STATUS_OK)
+        rm_printf("%s: call to %s failed\n", caller, *old ? "replaceKeyValue" : "setKeyValue");
+    return status;
+}
+
+RM_STATUS setManagementHostMode(const uint32_t* enabled)
+{
+    return writeMain("ManagementHost", *enabled ? "true" : "false", "setManagementHostMode", "'management host'");
+}
+
+RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
+{
+    return writeMain("ExclusiveHostMgmnt", *enabled ? "true" : "false", "setExclusiveHostMgmnt", "'exclusive'");
+}
+
+RM_STATUS setMgmntHostIpAddress(const char* address)
+{
+    createMainSettings();
+    if (std::string_view(address).size() > 256) {
+        rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    }
+    return writeMain("MngmtHostIpAddress", address, "setMgmntHostIpAddress", "MngmtHostIpAddress");
+}
+
+// ---- The discovery settings file
+
+static constexpr uint16_t DEFAULT_TCP_PORT = 23333;
+
+// The text between the first colons that have any between them.
+static std::string secondField(std::string_view line)
+{
+    line = withoutLineEnd(line);
+    line.remove_prefix(std::min(line.find_first_not_of(':'), line.size()));
+    line.remove_prefix(std::min(line.find(':'), line.size()));
+    line.remove_prefix(std::min(line.find_first_not_of(':'), line.size()));
+    return std::string(line.substr(0, line.find(':')));
+}
+
+RM_STATUS getTcpPortNumber(uint16_t* port)
+{
+    *port = DEFAULT_TCP_PORT;
+    std::string file;
+    if (!readWholeFile(DISC_SETTINGS_FILE, file)) {
+        rm_printf("\ngetTcpPortNumber: error on OPEN of %s file.\n", DISC_SETTINGS_FILE);
+        return RM_STATUS_ERROR_FILE_NOT_FOUND;
+    }
+    RM_STATUS status = RM_STATUS_ERROR_READING_RESOURCE;
+    std::string_view content = file;
+    while (!content.empty()) {
+        const std::string_view line = takeLine(content, 255);
+        if (line.find("TcpSocketPortNumber") == std::string_view::npos)
+            continue;
+        status = RM_STATUS_OK;
+        const std::string field = secondField(line);
+        if (field.empty())
+            continue;
+        const long number = strtol(field.c_str(), nullptr, 0);
+        if (number != 0 && (number < 1024 || number > UINT16_MAX)) {
+            rm_printf("Port number must be greater than 1023 and less than 65536.\n");
+            return RM_STATUS_ERROR_CNA_MAXIMUM;
+        }
+        *port = uint16_t(number);
+    }
+    return status;
+}

@@ -1,0 +1,41 @@
+// For tests: a folder of their own, which goes with them.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <string>
+
+#include "common/Files.h"
+
+class TestFolder {
+public:
+    TestFolder()
+    {
+        m_path = std::filesystem::temp_directory_path() / "test.XXXXXX";
+        if (!mkdtemp(m_path.data()))
+            abort();
+    }
+    ~TestFolder() { std::filesystem::remove_all(m_path); }
+    TestFolder(const TestFolder&) = delete;
+    TestFolder& operator=(const TestFolder&) = delete;
+
+    std::string path(const std::string& name) const { return m_path + "/" + name; }
+
+    // Creates the file or replaces its content; returns its path.
+    std::string write(const std::string& name, std::string_view content) const
+    {
+        EXPECT_TRUE(replaceFile(path(name).c_str(), content, 0644));
+        return path(name);
+    }
+    std::string read(const std::string& name) const
+    {
+        std::string content;
+        EXPECT_TRUE(readWholeFile(path(name).c_str(), content)) << name;
+        return content;
+    }
+
+private:
+    std::string m_path;
+};
