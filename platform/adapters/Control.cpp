@@ -1,28 +1,79 @@
 #include "platform/adapters/Control.h"
 
-#include <vector>
+#include <mutex>
 
 namespace sim {
 namespace {
 
-// Made at first use: listeners register themselves while libraries load.
-std::vector<ChangeListener>& listeners()
+void eachPort(void (*change)(Port& port))
 {
-    static std::vector<ChangeListener> all;
-    return all;
+    Store* store = Store::get();
+    for (int i = 0; store && i < store->portCount(); ++i)
+        change(store->port(i));
+}
+
+// A link that was taken down by command comes up with the adapter, unless it is to stay down. A missing cable is
+// still missing.
+LinkState linkAfterStart(const PortState& state)
+{
+    if (state.link == LinkState::Unplugged)
+        return state.link;
+    return state.persistLinkDown ? LinkState::Down : LinkState::Up;
+}
+
+void restart(Port& port, Change change)
+{
+    LinkState link;
+    {
+        std::lock_guard guard(port);
+        port->adapter = AdapterState::Online;
+        port->restartDoneNs = 0;
+        port->overheated = 0;
+        link = linkAfterStart(port.state());
+    }
+    announce(port, change);
+    announce(port, Change::Driver);
+    setLink(port, link);
 }
 
 }  // namespace
 
-OnChange::OnChange(ChangeListener listener)
+void setLink(Port& port, LinkState state)
 {
-    listeners().push_back(listener);
+    {
+        std::lock_guard guard(port);
+        if (port->link == state)
+            return;
+        port->link = state;
+    }
+    announce(port, Change::Link, static_cast<uint32_t>(state));
 }
 
-void announce(Port& port, Change change)
+void setTemperature(Port& port, int celsius, bool overheated)
 {
-    for (ChangeListener listener : listeners())
-        listener(port, change);
+    {
+        std::lock_guard guard(port);
+        port->temperature = celsius;
+        port->overheated = overheated;
+    }
+    const int warning = static_cast<int>(port.settingNumber("temperature.warning"));
+    const TemperatureEvent event = overheated                      ? TemperatureEvent::Critical
+                                   : warning && celsius >= warning ? TemperatureEvent::Warning
+                                                                   : TemperatureEvent::Normal;
+    announce(port, Change::Temperature, static_cast<uint32_t>(event));
+}
+
+void reboot(bool cold)
+{
+    if (cold)
+        eachPort([](Port& port) { restart(port, Change::PowerOn); });
+    else
+        eachPort([](Port& port) { restart(port, Change::Reset); });
+}
+
+void reloadDriver()
+{
+    eachPort([](Port& port) { announce(port, Change::Driver); });
 }
 
 }  // namespace sim

@@ -87,17 +87,28 @@ bool text(PortState& state, const std::string& value)
     return true;
 }
 
-// A port or node name: 10:00:02:d0:f0:00:00:01
+// A port or node name, 10:00:02:d0:f0:00:00:01, or its first two bytes; complete() adds the others.
 template <auto Member>
 bool name(PortState& state, const std::string& value)
 {
-    uint8_t bytes[8];
-    char end;
-    if (sscanf(value.c_str(), "%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%c", &bytes[0], &bytes[1], &bytes[2],
-               &bytes[3], &bytes[4], &bytes[5], &bytes[6], &bytes[7], &end) != 8)
+    uint8_t b[8] = {};
+    int length = 0;
+    const int count = sscanf(value.c_str(), "%2hhx:%2hhx%n:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%n", &b[0], &b[1],
+                             &length, &b[2], &b[3], &b[4], &b[5], &b[6], &b[7], &length);
+    if ((count != 2 && count != 8) || value.size() != static_cast<size_t>(length))
         return false;
-    memcpy(state.*Member, bytes, sizeof bytes);
+    memcpy(state.*Member, b, sizeof b);
     return true;
+}
+
+void complete(uint8_t (&name)[8], uint64_t whole)
+{
+    uint8_t bytes[8];
+    storeBe(bytes, whole);
+    if (loadBe<uint64_t>(name) << 16 == 0)
+        memcpy(name + 2, bytes + 2, 6);
+    if (loadBe<uint16_t>(name) == 0)
+        memcpy(name, bytes, 2);
 }
 
 template <auto Member, size_t N>
@@ -396,14 +407,10 @@ void Reader::number(PortState& state, int portNumber)
         state.fcId = FIRST_FC_ID + (static_cast<uint32_t>(index) << 8);
 
     const uint64_t unique = static_cast<uint64_t>(MAKER_COMPANY_ID) << 24 | (FIRST_NAME + static_cast<uint32_t>(index));
-    const auto fill = [](uint8_t(&name)[8], uint64_t value) {
-        if (loadLe<uint64_t>(name) == 0)
-            storeBe(name, value);
-    };
-    fill(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
-    fill(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
-    fill(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
-    fill(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
+    complete(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
+    complete(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
+    complete(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));
+    complete(state.wwnn, loadBe<uint64_t>(state.factoryWwnn));
 }
 
 // No two ports may share what tells them apart.

@@ -18,7 +18,7 @@
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Scenario.h"
 
-// The file "ports": Header, then the state of each port, then the settings, as the scenario gave them.
+// The file "ports": Header, the state of each port, the same states as the scenario gave them, then the settings.
 // In a port's directory "NAME.record" is a record, "NAME.blob" a blob, "settings" what changeSetting() changed.
 
 namespace sim {
@@ -38,6 +38,7 @@ struct Header {
     uint32_t stateSize;
     uint32_t portCount;
     std::atomic<uint32_t> changedSettings;
+    pthread_mutex_t mutex;
     Range hostSettings;
     Range portSettings[MAX_PORTS];
 };
@@ -113,6 +114,13 @@ void makeDirectory(const std::string& path)
         die(path);
 }
 
+// The lock of a holder that died is taken over; what it left half done is for the test to notice.
+void lockShared(pthread_mutex_t& mutex)
+{
+    if (pthread_mutex_lock(&mutex) == EOWNERDEAD)
+        pthread_mutex_consistent(&mutex);
+}
+
 void initLock(pthread_mutex_t& mutex)
 {
     pthread_mutexattr_t attributes;
@@ -127,20 +135,58 @@ void initLock(pthread_mutex_t& mutex)
 }  // namespace
 
 struct StoreFiles {
+    struct Record {
+        std::string name;
+        size_t size;
+        void* address;
+    };
+
     char* base = nullptr;
     std::vector<Port> ports;
-    std::mutex mutex;  // over records
-    std::map<std::pair<int, std::string>, std::pair<void*, size_t>> records;
-    StoreFiles* previous = nullptr;  // of a process that made several: its callers may still hold ports
+    std::mutex mutex;                          // over records
+    std::vector<std::vector<Record>> records;  // by port; the last ones are the host's
+    StoreFiles* previous = nullptr;            // of a process that made several: its callers may still hold ports
 
     Header& header() const { return *reinterpret_cast<Header*>(base); }
+    PortState* states() const { return reinterpret_cast<PortState*>(base + STATES); }
+    // As the scenario gave them, for reset().
+    const PortState* firstStates() const { return states() + header().portCount; }
     std::string setting(const Range& range, const char* key, const char* fallback) const
     {
         size_t length;
         const char* value = findSetting(base + range.begin, range.size, key, length);
         return value ? std::string(value, length) : fallback;
     }
+    void* map(size_t owner, const std::string& directory, const char* name, size_t size);
 };
+
+void* StoreFiles::map(size_t owner, const std::string& directory, const char* name, size_t size)
+{
+    std::lock_guard lock(mutex);
+    const std::string path = directory + "/" + fileName(name) + RECORD;
+    for (const Record& record : records[owner]) {
+        if (record.name != name)
+            continue;
+        if (record.size != size) {
+            errno = EEXIST;
+            die(path + " in two sizes");
+        }
+        return record.address;
+    }
+    makeDirectory(directory);
+    const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
+    if (fd < 0)
+        die(path);
+    fchmod(fd, 0666);
+    if (ftruncate(fd, static_cast<off_t>(size)) != 0)
+        die(path);
+    void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
+    close(fd);
+    if (address == MAP_FAILED)
+        die(path);
+    records[owner].push_back({name, size, address});
+    return address;
+}
 
 namespace {
 
@@ -183,10 +229,11 @@ Store* Store::get()
         die("the host's adapters were made by another build");
     }
     files->ports.resize(header.portCount);
+    files->records.resize(header.portCount + 1);
     for (uint32_t i = 0; i < header.portCount; ++i) {
         Port& port = files->ports[i];
         port.m_index = static_cast<int>(i);
-        port.m_state = reinterpret_cast<PortState*>(files->base + STATES) + i;
+        port.m_state = files->states() + i;
         port.m_files = files;
         port.m_directory = std::string(STORE_DIR) + "/" + std::to_string(i);
     }
@@ -202,7 +249,7 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
         return false;
 
     const size_t states = sizeof(PortState) * scenario.ports.size();
-    size_t size = STATES + aligned(states);
+    size_t size = STATES + 2 * states;
     std::vector<Range> settings;
     for (const std::string& lines : scenario.settings) {
         settings.push_back({static_cast<uint32_t>(size), static_cast<uint32_t>(lines.size())});
@@ -213,12 +260,14 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
     header->headerSize = sizeof(Header);
     header->stateSize = sizeof(PortState);
     header->portCount = static_cast<uint32_t>(scenario.ports.size());
+    initLock(header->mutex);
     header->hostSettings = settings[0];
     for (size_t i = 0; i < scenario.ports.size(); ++i) {
         header->portSettings[i] = settings[scenario.ports[i].settings];
         PortState& state = scenario.ports[i].state;
         initLock(state.mutex);
         memcpy(content.data() + STATES + i * sizeof(PortState), &state, sizeof state);
+        memcpy(content.data() + STATES + states + i * sizeof(PortState), &state, sizeof state);
     }
     for (size_t i = 0; i < settings.size(); ++i)
         memcpy(content.data() + settings[i].begin, scenario.settings[i].data(), settings[i].size);
@@ -281,6 +330,29 @@ Port* Store::byWwpn(const uint8_t wwpn[8])
     return nullptr;
 }
 
+void* Store::map(const char* name, size_t size) const
+{
+    return m_files->map(m_files->ports.size(), STORE_DIR, name, size);
+}
+
+void Store::lock() const
+{
+    lockShared(m_files->header().mutex);
+}
+
+void Store::unlock() const
+{
+    pthread_mutex_unlock(&m_files->header().mutex);
+}
+
+void Store::reset()
+{
+    for (Port& port : m_files->ports) {
+        if (port.reset(m_files->firstStates()[port.index()]))
+            announce(port, Change::Created);
+    }
+}
+
 std::string Store::setting(const char* key, const char* fallback) const
 {
     return m_files->setting(m_files->header().hostSettings, key, fallback);
@@ -295,9 +367,7 @@ uint64_t Store::settingNumber(const char* key, uint64_t fallback) const
 
 void Port::lock() const
 {
-    const int result = pthread_mutex_lock(&m_state->mutex);
-    if (result == EOWNERDEAD)
-        pthread_mutex_consistent(&m_state->mutex);
+    lockShared(m_state->mutex);
 }
 
 void Port::unlock() const
@@ -305,33 +375,35 @@ void Port::unlock() const
     pthread_mutex_unlock(&m_state->mutex);
 }
 
+// True when anything had changed.
+bool Port::reset(const PortState& first) const
+{
+    constexpr size_t PLAIN = offsetof(PortState, vendorId);  // what stands before it is the lock
+    char* state = reinterpret_cast<char*>(m_state) + PLAIN;
+    std::lock_guard guard(*this);
+    bool changed = memcmp(state, reinterpret_cast<const char*>(&first) + PLAIN, sizeof first - PLAIN) != 0;
+    memcpy(state, reinterpret_cast<const char*>(&first) + PLAIN, sizeof first - PLAIN);
+
+    std::error_code none;
+    for (const auto& entry : std::filesystem::directory_iterator(m_directory, none)) {
+        changed = true;
+        if (entry.path().extension() != RECORD) {
+            std::filesystem::remove(entry.path());
+            continue;
+        }
+        // Others have it mapped: it becomes zero in place.
+        const int fd = open(entry.path().c_str(), O_RDWR | O_CLOEXEC);
+        const auto size = static_cast<off_t>(entry.file_size());
+        if (fd < 0 || fallocate(fd, FALLOC_FL_PUNCH_HOLE | FALLOC_FL_KEEP_SIZE, 0, size) != 0)
+            die(entry.path());
+        close(fd);
+    }
+    return changed;
+}
+
 void* Port::map(const char* name, size_t size) const
 {
-    StoreFiles& store = *m_files;
-    std::lock_guard lock(store.mutex);
-    auto& [address, mapped] = store.records[{m_index, name}];
-    const std::string path = m_directory + "/" + fileName(name) + RECORD;
-    if (address && mapped == size)
-        return address;
-    if (address) {
-        errno = EEXIST;
-        die(path + " in two sizes");
-    }
-    makeDirectory(m_directory);
-    const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
-    struct stat status {};
-    if (fd < 0 || fstat(fd, &status) != 0)
-        die(path);
-    fchmod(fd, 0666);
-    if (status.st_size == 0 && ftruncate(fd, static_cast<off_t>(size)) != 0)
-        die(path);
-    void* base = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
-    close(fd);
-    if (base == MAP_FAILED)
-        die(path);
-    address = base;
-    mapped = size;
-    return base;
+    return m_files->map(static_cast<size_t>(m_index), m_directory, name, size);
 }
 
 bool Port::readBlob(const std::string& name, std::vector<uint8_t>& content) const

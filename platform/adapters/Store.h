@@ -4,6 +4,7 @@
 //
 //   ports              the fixed part of every port, mapped by all processes (struct PortState)
 //   0/ 1/ 2/ ...       one directory per port: a file for each record and blob of a subject
+//   NAME.record        records of the host as a whole
 //
 // A subject (mailbox names, OAS, virtual ports, ...) keeps its lasting state in a record of its own:
 //
@@ -63,6 +64,7 @@ public:
 private:
     friend class Store;
     void* map(const char* name, size_t size) const;
+    bool reset(const PortState& first) const;
 
     int m_index = -1;
     PortState* m_state = nullptr;
@@ -85,12 +87,29 @@ public:
     Port* byHbaIndex(int hbaIndex);
     Port* byWwpn(const uint8_t wwpn[8]);
 
+    // Puts every port back to what the scenario said: state, records, blobs and settings. Pointers and references stay
+    // valid. Listeners are told Change::Created for the ports that had changed.
+    void reset();
+
+    // A lasting record of the host as a whole, guarded by the store's lock, which is taken after a port's lock, never
+    // before it, and held for a moment only. A reset leaves these alone.
+    template <typename T>
+    T& record(const char* name) const
+    {
+        static_assert(std::is_trivially_copyable_v<T>);
+        return *static_cast<T*>(map(name, sizeof(T)));
+    }
+    void lock() const;  // for std::lock_guard
+    void unlock() const;
+
     // What the scenario says of the host as a whole ([host] section).
     std::string setting(const char* key, const char* fallback = "") const;
     uint64_t settingNumber(const char* key, uint64_t fallback = 0) const;
 
 private:
     explicit Store(StoreFiles* files) : m_files(files) {}
+    void* map(const char* name, size_t size) const;
+
     StoreFiles* m_files;
 };
 

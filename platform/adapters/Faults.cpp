@@ -1,0 +1,195 @@
+#include "platform/adapters/Faults.h"
+
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <string_view>
+#include <thread>
+
+#include "common/Bytes.h"
+#include "platform/adapters/Store.h"
+
+namespace sim {
+namespace {
+
+constexpr size_t CALL_LENGTH = 48;
+constexpr uint32_t MAX_FAULTS = 64;
+constexpr uint32_t MAX_COUNTS = 16384;
+constexpr uint32_t BUCKETS = 4096;
+
+struct Slot {
+    int32_t number;  // 0: free
+    char call[CALL_LENGTH];
+    Fault fault;  // its text is the one above
+};
+
+struct Count {
+    int32_t board;
+    int32_t command;
+    char call[CALL_LENGTH];
+    uint32_t calls;
+    uint32_t next;  // in its bucket: index + 1
+};
+
+// Zero is the state of a new host.
+struct FaultState {
+    int32_t lastNumber;
+    Slot slots[MAX_FAULTS];
+};
+
+struct CountState {
+    uint32_t used;
+    uint32_t buckets[BUCKETS];  // index + 1
+    Count counts[MAX_COUNTS];
+};
+
+FaultState& faultState(const Store& store)
+{
+    return store.record<FaultState>("faults");
+}
+
+CountState& countState(const Store& store)
+{
+    return store.record<CountState>("calls");
+}
+
+[[noreturn]] void die(const char* what)
+{
+    fprintf(stderr, "simulated adapters: %s\n", what);
+    abort();
+}
+
+bool matches(int board, const char* call, int command, int otherBoard, const char* otherCall, int otherCommand)
+{
+    return (board < 0 || board == otherBoard) && (!call[0] || strcmp(call, otherCall) == 0) &&
+           (command < 0 || command == otherCommand);
+}
+
+void count(CountState& state, int board, const char* call, int command)
+{
+    const size_t hash =
+        std::hash<std::string_view>()(call) + static_cast<size_t>(board) * 31 + static_cast<size_t>(command) * 1009;
+    uint32_t& bucket = state.buckets[hash % BUCKETS];
+    for (uint32_t i = bucket; i; i = state.counts[i - 1].next) {
+        Count& known = state.counts[i - 1];
+        if (known.board == board && known.command == command && strcmp(known.call, call) == 0) {
+            ++known.calls;
+            return;
+        }
+    }
+    if (state.used == MAX_COUNTS)
+        die("too many different calls to count");
+    Count& fresh = state.counts[state.used];
+    fresh = {.board = board, .command = command, .calls = 1, .next = bucket};
+    copyText(fresh.call, call);
+    bucket = ++state.used;
+}
+
+// The first fault that is this call's turn.
+bool takeFault(FaultState& state, int board, const char* call, int command, Fault& fault)
+{
+    for (Slot& slot : state.slots) {
+        if (!slot.number || !matches(slot.fault.board, slot.call, slot.fault.command, board, call, command))
+            continue;
+        if (slot.fault.skip) {
+            --slot.fault.skip;
+            continue;
+        }
+        fault = slot.fault;
+        fault.call = call;
+        if (slot.fault.times && --slot.fault.times == 0)
+            slot.number = 0;
+        return true;
+    }
+    return false;
+}
+
+}  // namespace
+
+int inject(const Fault& fault)
+{
+    Store* store = Store::get();
+    if (!store)
+        die("a fault for a host without adapters");
+    if (strlen(fault.call) >= CALL_LENGTH)
+        die("the name of a call is too long");
+    std::lock_guard guard(*store);
+    FaultState& state = faultState(*store);
+    for (Slot& slot : state.slots) {
+        if (slot.number)
+            continue;
+        slot.number = ++state.lastNumber;
+        slot.fault = fault;
+        copyText(slot.call, fault.call);
+        return slot.number;
+    }
+    die("too many faults at once");
+}
+
+void withdraw(int number)
+{
+    Store* store = Store::get();
+    if (!store)
+        return;
+    std::lock_guard guard(*store);
+    for (Slot& slot : faultState(*store).slots) {
+        if (slot.number == number)
+            slot.number = 0;
+    }
+}
+
+void withdrawAll()
+{
+    Store* store = Store::get();
+    if (!store)
+        return;
+    std::lock_guard guard(*store);
+    for (Slot& slot : faultState(*store).slots)
+        slot.number = 0;
+}
+
+bool faultFor(int board, const char* call, int command, Fault& fault)
+{
+    Store* store = Store::get();
+    if (!store)
+        return false;
+    {
+        std::lock_guard guard(*store);
+        count(countState(*store), board, call, command);
+        if (!takeFault(faultState(*store), board, call, command, fault))
+            return false;
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
+    return !fault.execute || fault.result || fault.status || fault.response || fault.additional;
+}
+
+uint32_t callCount(int board, const char* call, int command)
+{
+    Store* store = Store::get();
+    if (!store)
+        return 0;
+    std::lock_guard guard(*store);
+    const CountState& state = countState(*store);
+    uint32_t sum = 0;
+    for (uint32_t i = 0; i < state.used; ++i) {
+        const Count& known = state.counts[i];
+        if (matches(board, call, command, known.board, known.call, known.command))
+            sum += known.calls;
+    }
+    return sum;
+}
+
+void resetCallCounts()
+{
+    Store* store = Store::get();
+    if (!store)
+        return;
+    std::lock_guard guard(*store);
+    CountState& state = countState(*store);
+    state.used = 0;
+    memset(state.buckets, 0, sizeof state.buckets);
+}
+
+}  // namespace sim

@@ -1,0 +1,67 @@
+// run: simhost
+#include "platform/adapters/Faults.h"
+
+#include <chrono>
+
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/Processes.h"
+
+using Faults = AdapterTest;
+
+namespace {
+
+bool fails(int board, const char* call, int command)
+{
+    sim::Fault fault;
+    return sim::faultFor(board, call, command, fault);
+}
+
+}  // namespace
+
+TEST_F(Faults, AnswerTheCallsThatTheyAreMeantFor)
+{
+    const int number = sim::inject({.board = 2, .call = "IssueMbox", .command = 0x17, .skip = 1, .times = 2});
+    EXPECT_FALSE(fails(2, "IssueMbox", 0x17));  // skipped
+    EXPECT_FALSE(fails(3, "IssueMbox", 0x17));
+    EXPECT_FALSE(fails(2, "KDL_IssueMboxWithRetry", 0x17));
+    EXPECT_FALSE(fails(2, "IssueMbox", 0x11));
+    EXPECT_TRUE(fails(2, "IssueMbox", 0x17));
+    EXPECT_TRUE(inOtherProcess([] { return fails(2, "IssueMbox", 0x17); }));
+    EXPECT_FALSE(fails(2, "IssueMbox", 0x17));  // both times used up
+    sim::withdraw(number);
+
+    const int always = sim::inject({.times = 0, .result = 2, .status = 0xFA});
+    sim::Fault fault;
+    for (int i = 0; i < 20; ++i)
+        ASSERT_TRUE(sim::faultFor(i, "GetLinkInfo", -1, fault));
+    EXPECT_EQ(fault.result, 2);
+    EXPECT_EQ(fault.status, 0xFAu);
+    sim::withdraw(always);
+    EXPECT_FALSE(fails(0, "GetLinkInfo", -1));
+}
+
+TEST_F(Faults, DelayWithoutFailure)
+{
+    using Clock = std::chrono::steady_clock;
+    sim::inject({.call = "ReadMem", .delayMs = 30, .execute = true});
+    const auto start = Clock::now();
+    EXPECT_FALSE(fails(0, "ReadMem", -1));
+    EXPECT_GE(Clock::now() - start, std::chrono::milliseconds(30));
+}
+
+TEST_F(Faults, CallsAreCounted)
+{
+    sim::inject({.call = "IssueMbox", .times = 0});
+    fails(1, "IssueMbox", 0x17);
+    fails(1, "IssueMbox", 0x11);
+    inOtherProcess([] { return fails(2, "IssueMbox", 0x17); });
+    fails(-1, "InitDiagEnv", -1);
+    EXPECT_EQ(sim::callCount(-1), 4u);
+    EXPECT_EQ(sim::callCount(1), 2u);
+    EXPECT_EQ(sim::callCount(-1, "IssueMbox", 0x17), 2u);
+    EXPECT_EQ(sim::callCount(2, "IssueMbox", 0x11), 0u);
+    sim::resetCallCounts();
+    EXPECT_EQ(sim::callCount(-1), 0u);
+    fails(1, "IssueMbox", 0x17);
+    EXPECT_EQ(sim::callCount(1, "IssueMbox"), 1u);
+}

@@ -1,0 +1,42 @@
+// The fixture of every test that works on simulated adapters. Its file begins with "// run: simhost".
+//
+//     TEST_F(AdapterTest, BeaconShines)
+//     {
+//         sim::Port& port = this->port(0xE200);
+//         EXPECT_EQ(CRM_SetBeacon(port->board, 1), 0);
+//         ...
+//
+// Each test finds the adapters as the scenario has them, no faults, and no call counted yet.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+
+#include "platform/adapters/Control.h"
+#include "platform/adapters/Faults.h"
+#include "platform/adapters/Store.h"
+
+class AdapterTest : public testing::Test {
+protected:
+    AdapterTest()
+    {
+        if (!sim::Store::get())
+            throw std::runtime_error("the test needs a simulated host: \"// run: simhost\" in its first line");
+        sim::withdrawAll();
+        sim::Store::get()->reset();
+        sim::resetCallCounts();
+    }
+
+    static sim::Store& store() { return *sim::Store::get(); }
+
+    // A port by its PCI device id; of several, the one at the given place in the scenario.
+    static sim::Port& port(uint16_t deviceId, int place = 0)
+    {
+        for (int i = 0; i < store().portCount(); ++i) {
+            if (store().port(i)->deviceId == deviceId && place-- == 0)
+                return store().port(i);
+        }
+        throw std::runtime_error("the scenario has no such port");
+    }
+};

@@ -1,0 +1,17 @@
+// For tests in which more than one process takes part.
+#pragma once
+
+#include <sys/wait.h>
+#include <unistd.h>
+
+// Runs a function in a process of its own and waits for it; true when it returned true there. Expectations of the test
+// framework count only in the test itself. The process ends at once, without giving anything back.
+template <typename Function>
+bool inOtherProcess(Function function)
+{
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(function() ? 0 : 1);
+    int status = 0;
+    return child > 0 && waitpid(child, &status, 0) == child && status == 0;
+}
