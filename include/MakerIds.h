@@ -3,7 +3,10 @@
 #define MAKER_IDS_H
 
 /* IEEE company ids in the names of the maker's ports; the first is the one of its own ports. */
-#define MAKER_COMPANY_IDS {0x02D0F0, 0x02D0F1, 0x02D0F2, 0x02D0F3, 0x02D0F4}
+#define MAKER_COMPANY_IDS                                \
+    {                                                    \
+        0x02D0F0, 0x02D0F1, 0x02D0F2, 0x02D0F3, 0x02D0F4 \
+    }
 #define MAKER_COMPANY_ID 0x02D0F0
 
 /* PCI vendor ids: the maker's own, that of the converged chips, and the server makers that sell adapters as theirs. */
@@ -19,8 +22,11 @@
 #define OEM_VENDOR_VG OEM_VENDOR_2
 
 /* Blade adapters of server makers: family, subsystem vendor id, subsystem id. */
-#define OEM_BLADES {0xF100, OEM_VENDOR_2, 0xFB01}, {0xE200, OEM_VENDOR_3, 0xFB02}, \
-                   {0xE200, OEM_VENDOR_4, 0xFB03}, {0xE300, OEM_VENDOR_5, 0xFB04}
+#define OEM_BLADES                                                                                  \
+    {0xF100, OEM_VENDOR_2, 0xFB01}, {0xE200, OEM_VENDOR_3, 0xFB02}, {0xE200, OEM_VENDOR_4, 0xFB03}, \
+    {                                                                                               \
+        0xE300, OEM_VENDOR_5, 0xFB04                                                                \
+    }
 
 /* What the firmware expects before it touches its locally administered address, and before it writes its flash. */
 #define ADDRESS_GUARD 0x5A17C0DEu

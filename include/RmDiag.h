@@ -32,4 +32,26 @@ typedef struct _RM_DIAG_RESULTS_DPORT {
 static_assert(sizeof(_RM_DIAG_RESULTS_DPORT) == 512, "travels between hosts");
 static_assert(offsetof(_RM_DIAG_RESULTS_DPORT, phases) == 64, "travels between hosts");
 
+/* Trace route through the fabric. */
+typedef struct RM_TraceEntry {
+    HBA_NAME port;
+    uint32_t value;
+} RM_TraceEntry;
+
+typedef struct RM_TraceHop {
+    RM_TraceEntry entries[3];
+    uint8_t reserved[8];
+} RM_TraceHop;
+
+#define TRACE_MAX_HOPS 20
+
+typedef struct _RM_DiagResultsFTR {
+    uint32_t reserved;
+    uint32_t HopCount;
+    RM_TraceHop hops[TRACE_MAX_HOPS];
+    uint8_t reserved2[8];
+} _RM_DiagResultsFTR;
+
+static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "travels between hosts");
+
 #endif

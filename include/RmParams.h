@@ -68,4 +68,15 @@ typedef struct RM_TRUNK_INFO {
 
 static_assert(sizeof(RM_TRUNK_INFO) == 76, "travels between hosts");
 
+/* Priority levels that the fabric offers. */
+typedef struct _RM_PRIORITY_LEVEL_LIST {
+    uint32_t driverValue; /* of the driver parameter; 0 without it */
+    uint32_t levelCount;
+    uint8_t reserved[8];
+    uint16_t levels[3];
+    uint8_t reserved2[2];
+} _RM_PRIORITY_LEVEL_LIST;
+
+static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between hosts");
+
 #endif

@@ -187,7 +187,8 @@ typedef struct RM_NvmeSubsystemNsMap {
     RM_NvmeNamespaceEntry entries[];
 } RM_NvmeSubsystemNsMap;
 
-static_assert(sizeof(RM_NvmeSubsystemEntry) == 284 && offsetof(RM_NvmeSubsystemList, entries) == 12, "a caller's format");
+static_assert(sizeof(RM_NvmeSubsystemEntry) == 284 && offsetof(RM_NvmeSubsystemList, entries) == 12,
+              "a caller's format");
 static_assert(sizeof(RM_NvmeNamespaceEntry) == 288, "a caller's format");
 
 #endif
