@@ -21,12 +21,12 @@
 /* The server maker whose adapters end their VPD keyword VG with its vendor id. */
 #define OEM_VENDOR_VG OEM_VENDOR_2
 
+/* clang-format off */
 /* Blade adapters of server makers: family, subsystem vendor id, subsystem id. */
-#define OEM_BLADES                                                                                  \
-    {0xF100, OEM_VENDOR_2, 0xFB01}, {0xE200, OEM_VENDOR_3, 0xFB02}, {0xE200, OEM_VENDOR_4, 0xFB03}, \
-    {                                                                                               \
-        0xE300, OEM_VENDOR_5, 0xFB04                                                                \
-    }
+#define OEM_BLADES {0xF100, OEM_VENDOR_2, 0xFB01}, {0xE200, OEM_VENDOR_3, 0xFB02}, \
+                   {0xE200, OEM_VENDOR_4, 0xFB03}, {0xE300, OEM_VENDOR_5, 0xFB04}
+
+/* clang-format on */
 
 /* What the firmware expects before it touches its locally administered address, and before it writes its flash. */
 #define ADDRESS_GUARD 0x5A17C0DEu

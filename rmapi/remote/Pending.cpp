@@ -10,15 +10,15 @@
 // AddressTable.h
 WEAK int IPAddrTbl_AddIpAddress(HBA_NAME*, RM_IP_INFO)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int IPAddrTbl_RemoveIpAddress(RM_IP_INFO)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int IPAddrTbl_GetIpAddress(HBA_NAME, RM_IP_INFO*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 // CtFrame.h
@@ -44,7 +44,7 @@ WEAK RM_STATUS SetOOBTimeout(uint32_t)
 }
 WEAK uint32_t GetOOBTimeout()
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK uint32_t gTransactionId;
 WEAK uint32_t gOOB_Timeout;
@@ -52,137 +52,135 @@ WEAK uint32_t gOOB_Timeout;
 // Fabric.h
 WEAK int IssueCtPassthruV2(HBA_NAME, void*, uint32_t, void*, uint32_t)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int IssueCtPassthruV2Low(HBA_NAME, const void*, uint32_t, void*, uint32_t, int, int)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int IssueCtPassthruV3(HBA_NAME, void*, uint32_t, void*, uint32_t)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int IssueCtPassthruV3Low(HBA_NAME, const void*, uint32_t, void*, uint32_t, int, int)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int GetSymbolicNodeName(HBA_NAME, HBA_NAME, char*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int IsDovoveNodeName(HBA_NAME, HBA_NAME)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int GetFabricObject(HBA_NAME, _RM_PRIORITY_LEVEL_LIST*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int FCTraceRoute(HBA_NAME, HBA_NAME, uint32_t, _RM_DiagResultsFTR*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int MapRemoteToLocalHba(const uint8_t*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RemapRemoteToLocalHba(const uint8_t*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 // OobTransport.h
-WEAK const uint8_t rizOB_msg_start[16];
-WEAK const uint8_t rizOB_msg_ver[4];
 WEAK int RizOBTcpSockInit()
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBTcpSockUninit()
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBTcpSockOpenRemoteHost(uint32_t*, uint16_t, RM_IP_INFO)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBTcpSockOpenRemoteHostIPv6(uint32_t*, uint16_t, RM_IP_INFO)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBTcpSockCloseRemoteHost(uint32_t)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBHostStr2Net(const char*, uint8_t*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBHostStr2Net6(const char*, RM_IP_INFO*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizGetLocalHostAddrs(int, RM_IP_INFO*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBTcpSockStartServer(uint16_t, OobServerCallback)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBTcpSockStopServer()
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int RizOBGetConnIpAddress(uint32_t, RM_IP_INFO*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RizOBTcpSockInit()
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RizOBTcpSockUninit()
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RizOBHostStr2Net(const char*, uint8_t*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RizOBTcpSockOpenRemoteHost(uint32_t*, uint16_t, int, RM_IP_INFO)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RizOBTcpSockCloseRemoteHost(uint32_t)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RizOBTcpSockOpenCacheControl(int)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RizIpInfoEqual(const RM_IP_INFO*, const RM_IP_INFO*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_SendMgmtCommand(uint32_t, const HBA_NAME*, const void*, uint32_t, void*, uint32_t*, uint32_t)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_SendMgmtResponseCommandFunc(int, const void*, uint32_t, uint32_t, uint32_t)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_RegisterForCTEventsFunc(uint32_t, uint16_t, void*, OobServerCallback, int32_t*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_UnregisterForCTEventsFunc()
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_GetConnIpAddress(uint32_t, RM_IP_INFO*)
 {
-    return 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
