@@ -406,20 +406,61 @@ void* Port::map(const char* name, size_t size) const
     return m_files->map(static_cast<size_t>(m_index), m_directory, name, size);
 }
 
+std::string Port::blobPath(const std::string& name) const
+{
+    return m_directory + "/" + fileName(name) + BLOB;
+}
+
 bool Port::readBlob(const std::string& name, std::vector<uint8_t>& content) const
 {
-    return readFile(m_directory + "/" + fileName(name) + BLOB, content);
+    return readFile(blobPath(name), content);
 }
 
 void Port::writeBlob(const std::string& name, const void* content, size_t size) const
 {
     makeDirectory(m_directory);
-    writeFile(m_directory + "/" + fileName(name) + BLOB, content, size);
+    writeFile(blobPath(name), content, size);
 }
 
 bool Port::removeBlob(const std::string& name) const
 {
-    return unlink((m_directory + "/" + fileName(name) + BLOB).c_str()) == 0;
+    return unlink(blobPath(name).c_str()) == 0;
+}
+
+bool Port::renameBlob(const std::string& name, const std::string& newName) const
+{
+    return rename(blobPath(name).c_str(), blobPath(newName).c_str()) == 0;
+}
+
+size_t Port::readBlobAt(const std::string& name, size_t offset, void* to, size_t size) const
+{
+    const int fd = open(blobPath(name).c_str(), O_RDONLY | O_CLOEXEC);
+    if (fd < 0)
+        return 0;
+    const ssize_t got = pread(fd, to, size, static_cast<off_t>(offset));
+    close(fd);
+    return got < 0 ? 0 : static_cast<size_t>(got);
+}
+
+void Port::writeBlobAt(const std::string& name, size_t offset, const void* from, size_t size) const
+{
+    makeDirectory(m_directory);
+    const std::string path = blobPath(name);
+    const int fd = open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666);
+    if (fd < 0)
+        die(path);
+    fchmod(fd, 0666);
+    if (pwrite(fd, from, size, static_cast<off_t>(offset)) != static_cast<ssize_t>(size) || close(fd) != 0)
+        die(path);
+}
+
+bool Port::blobSize(const std::string& name, size_t& size) const
+{
+    struct stat status {};
+    if (stat(blobPath(name).c_str(), &status) != 0)
+        return false;
+    size = static_cast<size_t>(status.st_size);
+    return true;
 }
 
 std::vector<std::string> Port::blobs(const std::string& prefix) const

@@ -51,6 +51,12 @@ public:
     bool readBlob(const std::string& name, std::vector<uint8_t>& content) const;
     void writeBlob(const std::string& name, const void* content, size_t size) const;
     bool removeBlob(const std::string& name) const;
+    bool renameBlob(const std::string& name, const std::string& newName) const;
+    // Pieces of large ones. Reading gives how many bytes there were from the offset on, writing extends the blob; a
+    // killed writer leaves what it had written.
+    size_t readBlobAt(const std::string& name, size_t offset, void* to, size_t size) const;
+    void writeBlobAt(const std::string& name, size_t offset, const void* from, size_t size) const;
+    bool blobSize(const std::string& name, size_t& size) const;
     std::vector<std::string> blobs(const std::string& prefix) const;  // their names, sorted
 
     // The scenario's value of a key, or the fallback.
@@ -65,6 +71,7 @@ private:
     friend class Store;
     void* map(const char* name, size_t size) const;
     bool reset(const PortState& first) const;
+    std::string blobPath(const std::string& name) const;
 
     int m_index = -1;
     PortState* m_state = nullptr;

@@ -23,24 +23,19 @@ struct PortSettings {
     uint8_t fec;          // forward error correction
     uint8_t fabricWwpn;   // port name assigned by the fabric
     uint8_t fabricBoot;   // boot target assigned by the fabric
-    uint8_t topology;     // as byte 10 of mailbox 0x0B: 0x80 valid, 0x40 try the other one too, bits 4-5 which
+    uint8_t topology;     // as byte 10 of mailbox 0x0B: 0x80 valid, 0x40 TF, bits 4-5 PT
     uint8_t dynamicDPort;
     uint8_t linkDiagnostics;  // in the link diagnostic state
     uint16_t forcedSpeed;     // 0 not offered, SPEED_AUTO, or a speed code
 };
 PortSettings& settingsOf(const Port& port);
 
-// The adapter of a port, as its first port. What all ports of an adapter share is kept there, under that port's lock;
-// so a port's lock may be held while the first one's is taken, never the other way round.
-Port& adapterOf(const Port& port);
-
-// Trunks: links of an adapter that work as one. A mode is 0 none, 1 trunks of two links, 2 one of four; a new one comes
-// into force when the adapter restarts.
+// Trunks: links of an adapter that work as one.
 struct Trunks {
-    uint8_t links;       // of the adapter, 2 or 4
-    uint8_t configured;  // mode
+    uint8_t links;       // of the adapter: 2 or 4; 0 when it cannot trunk
+    uint8_t configured;  // mode: 0 none, 1 trunks of two links, 2 one of four; comes into force with a restart
     uint8_t active;
-    uint8_t mask;  // links 0 to 3 that this port's trunk has now
+    uint8_t mask;  // the links, bits 0 to 3, that this port's trunk has now
 };
 Trunks trunksOf(const Port& port);
 

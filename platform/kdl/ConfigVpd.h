@@ -2,17 +2,22 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "platform/adapters/Store.h"
 
 namespace sim {
 
-// PCI vital product data: identifier string, read-only keywords (PN, SN, EC, VG, V0 to V4, RV) and one that can be
-// written. Empty when the scenario says "vpd = none".
+// The value of a keyword of the vital product data: PN, EC, SN, VG (ends with the vendor id of some server makers), V1
+// description, V2 model, V3 program types, V4 port. The scenario replaces one with "vpd.KEYWORD = TEXT"; an empty one
+// is not there.
+std::string vpdKeyword(const Port& port, const char* keyword);
+
+// The whole vital product data as PCI defines them. Empty when the scenario says "vpd = none".
 std::vector<uint8_t> vpdOf(const Port& port);
 
-// EEPROM of the field-replaceable unit, 1536 bytes.
+// EEPROM of the field-replaceable unit.
 inline constexpr size_t FRU_SIZE = 1536;
 std::vector<uint8_t> fruOf(const Port& port);
 

@@ -1,5 +1,6 @@
-// Flash file system of an SLI-4 adapter: named objects that its ports share. Those that every adapter has from the
-// start are made up when they are read; only what is written takes room.
+// Flash file system of an SLI-4 adapter: named objects. Configuration and VPD belong to a port, the rest to the whole
+// adapter. Objects that every adapter has from the start are made up when they are read; only what is written takes
+// room. Callers hold the port's lock.
 #pragma once
 
 #include <cstdint>
@@ -11,12 +12,29 @@
 namespace sim {
 
 inline constexpr char FIRMWARE_OBJECT[] = "/prg";
-inline constexpr char DUMP_OBJECT[] = "/dbg/dump.bin";  // empty while no dump waits
+inline constexpr char DUMP_OBJECT[] = "/dbg/dump.bin";  // always there, empty while no dump waits
 
-// False when there is no such object.
+// These are false when there is no such object.
+bool objectSize(const Port& port, const std::string& name, size_t& size);
 bool readObject(const Port& port, const std::string& name, std::vector<uint8_t>& content);
-void writeObject(const Port& port, const std::string& name, const void* content, size_t size);
 bool removeObject(const Port& port, const std::string& name);
+
+// What there is from the offset on.
+size_t readObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
+
+void writeObject(const Port& port, const std::string& name, const void* content, size_t size);
+// The same in pieces, the first at offset 0; false when one does not follow the piece before it. The object keeps its
+// old contents until finishObject.
+bool writeObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
+void finishObject(const Port& port, const std::string& name);
+
+struct ObjectEntry {
+    std::string name;  // without its directory
+    bool directory;
+    size_t size;  // in bytes, of a directory in entries
+};
+// Empty when there is no such directory.
+std::vector<ObjectEntry> listObjects(const Port& port, const std::string& directory);
 
 // The adapter's firmware writes its dump, as KDL_SetDumpEnv asks for.
 void takeFirmwareDump(const Port& port);
@@ -25,5 +43,13 @@ void takeFirmwareDump(const Port& port);
 // the one in flash, and runs it after its next restart.
 inline constexpr size_t IMAGE_VERSION_OFFSET = 16;
 std::string flashFirmwareOf(const Port& port);
+
+// What it takes until firmware runs that was written, as the scenario says: "activation = N", 0 nothing, 1 a reboot, 2
+// a reset of the PCI bus when the driver can do it ("activation-csf = 1"), 3 and 4 a reset, 5 one of the PCI bus.
+struct Activation {
+    uint8_t change;
+    uint8_t csf;
+};
+Activation activationOf(const Port& port);
 
 }  // namespace sim

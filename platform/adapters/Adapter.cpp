@@ -1,0 +1,53 @@
+#include "platform/adapters/Adapter.h"
+
+#include <mutex>
+
+#include "platform/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+bool sameAdapter(const PortState& a, const PortState& b)
+{
+    return a.pciDomain == b.pciDomain && a.pciBus == b.pciBus && a.pciDevice == b.pciDevice;
+}
+
+// A restart brings into force what was written before.
+void restarted(Port& port, Change change)
+{
+    if (change != Change::Reset && change != Change::Driver)
+        return;
+    std::lock_guard lock(port);
+    const Port& adapter = adapterOf(port);
+    std::lock_guard adapterLock(adapter);
+    SharedState& state = sharedStateOf(adapter);
+    state.activeTrunkMode = state.trunkMode;
+    if (state.flashFirmware[0])
+        memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
+}
+const OnChange onChange(restarted);
+
+}  // namespace
+
+Port& adapterOf(const Port& port)
+{
+    return *portsOfAdapter(port).front();
+}
+
+std::vector<Port*> portsOfAdapter(const Port& port)
+{
+    Store& store = *Store::get();
+    std::vector<Port*> ports;
+    for (int i = 0; i < store.portCount(); ++i) {
+        if (sameAdapter(store.port(i).state(), port.state()))
+            ports.push_back(&store.port(i));
+    }
+    return ports;
+}
+
+SharedState& sharedStateOf(const Port& port)
+{
+    return adapterOf(port).record<SharedState>("adapter");
+}
+
+}  // namespace sim

@@ -1,0 +1,68 @@
+// Reading the request and writing the answer of an SLI configuration command.
+#pragma once
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "common/Bytes.h"
+#include "platform/kdl/Handlers.h"
+
+namespace sim {
+
+enum ConfigSubsystem : uint8_t {
+    CONFIG_COMMON = 1,
+    CONFIG_LINK = 11,
+    CONFIG_FCOE = 12,
+    CONFIG_VENDOR = 19,
+};
+
+enum ConfigStatus : uint8_t {
+    CONFIG_DONE = 0,
+    CONFIG_FAILED = 1,  // the additional status tells why
+    CONFIG_UNSUPPORTED = 2,
+    CONFIG_BAD_FIELD = 3,
+    CONFIG_BUSY = 126,
+};
+
+enum ConfigAdditional : uint8_t {
+    ADDITIONAL_UNSUPPORTED = 30,
+    ADDITIONAL_ALREADY_SET = 103,
+    ADDITIONAL_NO_OBJECT = 160,
+    ADDITIONAL_NO_SWITCH = 167,
+};
+
+inline uint8_t refuse(ConfigCommand& command, ConfigStatus status, ConfigAdditional additional)
+{
+    command.additional = additional;
+    return status;
+}
+
+inline uint8_t unsupported(ConfigCommand& command)
+{
+    return refuse(command, CONFIG_UNSUPPORTED, ADDITIONAL_UNSUPPORTED);
+}
+
+// Reads the request's payload; a request whose header claims less than the command needs reads as empty.
+inline ByteReader requestOf(const ConfigCommand& command, size_t needed)
+{
+    return ByteReader(command.request, command.requestLength < needed ? 0 : command.requestSize);
+}
+
+// As much of the answer as the caller has room for.
+inline uint8_t answer(ConfigCommand& command, const std::vector<uint8_t>& content)
+{
+    command.wholeSize = content.size();
+    command.answerSize = std::min(content.size(), command.answerRoom);
+    if (command.answerSize)
+        memcpy(command.answer, content.data(), command.answerSize);
+    return CONFIG_DONE;
+}
+
+// A byte that names a physical port: its number in bits 0-5, the kind of link above.
+inline bool namesPort(const Port& port, uint8_t field)
+{
+    return (field & 0x3F) == port->portNumber;
+}
+
+}  // namespace sim
