@@ -15,11 +15,13 @@
 
 #define KDL_MAX_BOARDS 256
 
-/* Results that several calls share. */
+/* Results that several calls share. A mailbox command that failed tells the reason in the mailbox. */
 enum {
     KDL_OK = 0,
     KDL_FAILED = 1,
     KDL_NOT_SUPPORTED = 2,
+    KDL_MAILBOX_FAILED = 2,
+    KDL_OVERHEATED = 3,
     KDL_MORE_DATA = 7,
 };
 
@@ -135,9 +137,8 @@ RM_API int SetCfgParam(int board, uint32_t index, uint32_t value);
 
 /* ---- Mailbox commands ----------------------------------------------------------------------------------------- */
 
-/* Common results of the KDL_ mailbox calls: 0, KDL_MAILBOX_FAILED with the reason in the mailbox status (16 bits at
- * byte 2), KDL_OVERHEATED, or the mailbox status itself when it is 250 or 252 to 255. */
-enum { KDL_MAILBOX_FAILED = 2, KDL_OVERHEATED = 3 };
+/* Results of the KDL_ mailbox calls: 0, KDL_MAILBOX_FAILED with the reason in the mailbox status (16 bits at byte 2),
+ * KDL_OVERHEATED, or the mailbox status itself when it is 250 or 252 to 255. */
 
 /* Runs the command in the mailbox. Sizes in bytes. */
 RM_API int IssueMbox(int board, void* mailbox, uint32_t inSize, uint32_t outSize);

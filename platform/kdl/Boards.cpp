@@ -1,0 +1,98 @@
+// Which boards there are, and what drives them.
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "common/Bytes.h"
+#include "platform/kdl/Calls.h"
+
+namespace sim {
+namespace {
+
+constexpr char LIBRARY_VERSION[] = "2.0.14.0";
+constexpr uint8_t DRIVER_TYPE = 4;
+constexpr uint8_t INFO_VERSION = 4;
+constexpr uint8_t OLD_INFO_VERSION = 2;
+
+int boardCount()
+{
+    Store* store = geteuid() == 0 ? Store::get() : nullptr;
+    int count = 0;
+    while (store && count < KDL_MAX_BOARDS && store->byBoard(count))
+        ++count;
+    return count;
+}
+
+}  // namespace
+
+Port* boardPort(int board)
+{
+    Store* store = geteuid() == 0 && board >= 0 && board < KDL_MAX_BOARDS ? Store::get() : nullptr;
+    return store ? store->byBoard(board) : nullptr;
+}
+
+}  // namespace sim
+
+using namespace sim;
+
+int InitDiagEnv(KdlAdapter* table)
+{
+    if (!table)
+        return 0;
+    const int count = boardCount();
+    for (int board = 0; board < count; ++board) {
+        const PortState& state = boardPort(board)->state();
+        KdlAdapter& entry = table[board];
+        entry = {};
+        entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
+        entry.pciBus = state.pciBus;
+        entry.pciSlot = (state.pciDevice & 0x1Fu) | static_cast<uint32_t>(state.pciFunction & 0x7) << 5;
+        entry.driverInstance = static_cast<uint8_t>(board);
+        entry.flags = KDL_HOST_X86 | state.familyFlags;
+    }
+    return count;
+}
+
+int KDL_InitDiagEnv(KdlBoardInfo* boards, uint32_t capacity)
+{
+    const int count = boardCount();
+    for (int board = 0; boards && board < count && static_cast<uint32_t>(board) < capacity; ++board) {
+        const PortState& state = boardPort(board)->state();
+        boards[board] = {};
+        boards[board].pciBus = state.pciBus;
+        boards[board].pciDevice = state.pciDevice;
+        boards[board].pciFunction = state.pciFunction;
+    }
+    return count;
+}
+
+int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
+{
+    return onBoard(board, __func__, [&](Port& port) {
+        const uint64_t newest = port.settingNumber("driver-info-version", INFO_VERSION);
+        if (!info || info->version < OLD_INFO_VERSION || info->version > newest)
+            return KDL_FAILED;
+        const uint8_t version = info->version;
+        *info = {};
+        info->version = version;
+        info->driverType = static_cast<uint8_t>(port.settingNumber("driver-type", DRIVER_TYPE));
+        copyText(info->driverVersion, port->driverVersion);
+        copyText(info->driverName, port->driverName);
+        std::copy_n(port->wwpn, sizeof port->wwpn, info->wwpn.wwn);
+        std::copy_n(port->wwnn, sizeof port->wwnn, info->wwnn.wwn);
+        if (version < INFO_VERSION)
+            return KDL_OK;
+        info->sliMode = port->sliMode;
+        info->features = port->features;
+        return KDL_OK;
+    });
+}
+
+int KDL_GetLibVer(char* text)
+{
+    if (!text)
+        return KDL_FAILED;
+    strcpy(text, LIBRARY_VERSION);
+    return KDL_OK;
+}

@@ -1,0 +1,54 @@
+// run: simhost
+#include <unistd.h>
+
+#include "platform/kdl/Kdl.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/Processes.h"
+
+using Boards = AdapterTest;
+
+TEST_F(Boards, BothListsNameThePortsInOneOrder)
+{
+    static KdlAdapter adapters[KDL_MAX_BOARDS];
+    static KdlBoardInfo boards[KDL_MAX_BOARDS];
+    const int count = InitDiagEnv(adapters);
+    ASSERT_GT(count, 10);
+    EXPECT_EQ(KDL_InitDiagEnv(boards, KDL_MAX_BOARDS), count);
+
+    for (int i = 0; i < count; ++i) {
+        const sim::Port& port = *store().byBoard(i);
+        EXPECT_EQ(adapters[i].pciId, static_cast<uint32_t>(port->deviceId) << 16 | port->vendorId);
+        EXPECT_EQ(adapters[i].pciBus, port->pciBus);
+        EXPECT_EQ(adapters[i].pciSlot >> 5, port->pciFunction);
+        EXPECT_EQ(adapters[i].flags & (KDL_HOST_X86 | KDL_HOST_BIG_ENDIAN), KDL_HOST_X86);
+        EXPECT_EQ(boards[i].pciBus, port->pciBus);
+        EXPECT_EQ(boards[i].pciFunction, port->pciFunction);
+    }
+}
+
+TEST_F(Boards, AreSeenByRootOnly)
+{
+    EXPECT_TRUE(inOtherProcess([] {
+        static KdlAdapter adapters[KDL_MAX_BOARDS];
+        KdlDrvInfo info{.version = 2};
+        return setuid(65534) == 0 && InitDiagEnv(adapters) == 0 && KDL_GetDrvInfo(0, &info) != 0;
+    }));
+}
+
+TEST_F(Boards, DriverAnswersTheVersionsThatItKnows)
+{
+    const sim::Port& port = this->port(0xE200);
+    KdlDrvInfo info{.version = 4};
+    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), 0);
+    EXPECT_EQ(info.sliMode, 4u);
+    EXPECT_EQ(info.features, port->features);
+    EXPECT_EQ(memcmp(info.wwpn.wwn, port->wwpn, 8), 0);
+    EXPECT_STREQ(info.driverName, "frfc");
+
+    port.changeSetting("driver-info-version", "2");
+    EXPECT_NE(KDL_GetDrvInfo(port->board, &info), 0);
+    info = {.version = 2};
+    ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), 0);
+    EXPECT_EQ(info.version, 2);
+    EXPECT_EQ(memcmp(info.wwpn.wwn, port->wwpn, 8), 0);
+}

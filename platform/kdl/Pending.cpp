@@ -1,0 +1,89 @@
+// Calls that no subject answers yet: "not supported". The definitions are weak, so the real one takes the place of its
+// line here, which then goes.
+#include "platform/kdl/Calls.h"
+#include "platform/kdl/ConfigVpd.h"
+#include "platform/kdl/ObjectStore.h"
+
+#define PENDING(call, ...)                                                                       \
+    __attribute__((weak)) int call(int board, ##__VA_ARGS__)                                     \
+    {                                                                                            \
+        return sim::onBoard(board, __func__, [](sim::Port&) { return int{KDL_NOT_SUPPORTED}; }); \
+    }
+
+// SCSI, bindings, optimised access storage
+PENDING(GetFcpBindList, KdlBindingList*)
+PENDING(AddBind, char, const void*, uint32_t)
+PENDING(SendFcpCmd, const HBA_NAME*, const void*, uint32_t, void*, uint32_t*, void*, uint32_t*)
+PENDING(KDL_SendScsiInquiryByWWN, const HBA_NAME*, const HBA_NAME*, uint64_t, uint8_t, uint8_t, void*, uint32_t*, void*,
+        uint32_t*)
+PENDING(KDL_SendReadCapacityByWWN, const HBA_NAME*, const HBA_NAME*, uint64_t, void*, uint32_t*, void*, uint32_t*)
+PENDING(KDL_SendReportLUNsByWWN, const HBA_NAME*, const HBA_NAME*, void*, uint32_t*, void*, uint32_t*)
+PENDING(KDL_GetOASLunList, const HBA_NAME*, const HBA_NAME*, uint32_t, OASDriverList*)
+PENDING(KDL_SetOASLun, const HBA_NAME*, const HBA_NAME*, uint64_t, uint32_t, uint8_t)
+PENDING(KDL_SetOASLunV2, const HBA_NAME*, const HBA_NAME*, uint32_t, const OASSetRecord*)
+
+// Virtual ports
+PENDING(KDL_VPCreate, const char*, KdlVport*)
+PENDING(KDL_VPDeleteV2, const HBA_NAME*, uint32_t, uint32_t)
+PENDING(KDL_VPGetList, KdlVportList*)
+PENDING(KDL_VPGetAttrib, const HBA_NAME*, KdlVport*)
+PENDING(KDL_NPIVReadyTest, uint32_t*)
+PENDING(KDL_GetAllNodeInfoByWWN, const HBA_NAME*, KdlNodeList*)
+
+// Diagnostics
+PENDING(KDL_ConfigLoopback, uint32_t, uint32_t)
+PENDING(KDL_ConfigLoopbackV2, uint32_t, uint32_t, uint32_t)
+PENDING(KDL_EndLoopback)
+PENDING(KDL_RunLoopbackTest, KdlLoopbackRequest*)
+PENDING(KDL_SendELSCmd, const KdlElsDestination*, const void*, uint32_t, void*, uint32_t*)
+PENDING(SendCTPassThru, const void*, uint32_t, void*, uint32_t*)
+PENDING(SendMgmtResponse, const void*, uint32_t, uint32_t)
+PENDING(KDL_GetDriverDumpRegion, uint32_t, void*, uint32_t*)
+PENDING(KDL_FwLogConfig, KdlFwLogConfig*)
+PENDING(KDL_GetFwLog, KdlFwLogRead*)
+PENDING(KDL_GetCongestionBuffer, void*, uint32_t*, uint8_t)
+
+// Authentication
+PENDING(KDL_GetAuthConfigV2, HBA_NAME, KdlAuthConfig*, uint8_t)
+PENDING(KDL_SetAuthConfigV2, KdlAuthConfig*)
+PENDING(KDL_DeleteAuthConfigV2, KdlAuthConfig*, uint8_t)
+PENDING(KDL_PersistAuthConfig)
+PENDING(KDL_DeleteAuthConfigObject)
+PENDING(KDL_InitiateAuthentication, HBA_NAME, HBA_NAME)
+PENDING(KDL_GetAuthPasswordV2, struct _RM_DHCHAP_SECRETS_V2*, uint8_t)
+PENDING(KDL_SetAuthPasswordV2, const struct _RM_DHCHAP_SECRETS_V2*)
+PENDING(KDL_GetAuthStatus, struct _RM_DHCHAP_STATE*)
+
+// Converged adapters
+PENDING(KDL_FCoEGetParams, KdlFipParams*)
+PENDING(KDL_FCoESetParams, const KdlFipParams*)
+PENDING(KDL_FCoEGetFCFConnectList, KdlFcfConnectList*)
+PENDING(KDL_FCoESetFCFConnectList, const KdlFcfConnectList*)
+PENDING(KDL_FCoEGetFCFList, KdlFcfList*)
+PENDING(KDL_GetQoSLinkSpeed, KdlQosLinkSpeed*)
+PENDING(KDL_SendZozoviCommand, const void*, uint32_t, void*, uint32_t*)
+
+// Boards
+PENDING(GetCfgParam, KdlParameter*)
+PENDING(SetCfgParam, uint32_t, uint32_t)
+PENDING(ReadPciCfg, void*, uint32_t, uint32_t)
+PENDING(KDL_ReadPciCfg, void*, uint32_t, uint32_t)
+PENDING(GetVPDInfo, KdlVpdInfo*)
+PENDING(GetLinkInfo, KdlLinkEvents*)
+PENDING(KDL_GetLinkInfo, KdlLinkInfo*)
+PENDING(KDL_GetPersistLinkDown, uint16_t*)
+PENDING(KDL_SetPersistLinkDown, uint16_t)
+PENDING(KDL_GetTrunkInfo, KdlTrunkInfo*)
+__attribute__((weak)) uint32_t KDL_RegisterForEvent(int, uint32_t, uint32_t, uint32_t, KdlHandler, uint32_t)
+{
+    return 0;
+}
+PENDING(KDL_unRegisterForEvent, uint32_t)
+
+namespace sim {
+__attribute__((weak)) std::vector<uint8_t> vpdOf(const Port&)
+{
+    return {};
+}
+__attribute__((weak)) void takeFirmwareDump(const Port&) {}
+}  // namespace sim
