@@ -402,7 +402,7 @@ void Reader::number(PortState& state, int portNumber)
         state.board = static_cast<int32_t>(boards);
     }
     if (!state.serialNumber[0])
-        snprintf(state.serialNumber, sizeof state.serialNumber, "RZ%08d", 40210000 + m_adapterCount);
+        snprintf(state.serialNumber, sizeof state.serialNumber, "KZ%08d", 40210000 + m_adapterCount);
     if (!state.fcId)
         state.fcId = FIRST_FC_ID + (static_cast<uint32_t>(index) << 8);
 

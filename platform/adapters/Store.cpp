@@ -158,6 +158,20 @@ struct StoreFiles {
         return value ? std::string(value, length) : fallback;
     }
     void* map(size_t owner, const std::string& directory, const char* name, size_t size);
+
+    // Begins where the port most likely is: tools ask for each of many ports in turn.
+    template <typename Predicate>
+    Port* find(int likely, Predicate matches)
+    {
+        const size_t count = ports.size();
+        const size_t first = likely > 0 ? static_cast<size_t>(likely) : 0;
+        for (size_t i = 0; i < count; ++i) {
+            Port& port = ports[(first + i) % count];
+            if (matches(port.state()))
+                return &port;
+        }
+        return nullptr;
+    }
 };
 
 void* StoreFiles::map(size_t owner, const std::string& directory, const char* name, size_t size)
@@ -305,29 +319,19 @@ Port& Store::port(int index)
 
 Port* Store::byBoard(int board)
 {
-    for (Port& port : m_files->ports) {
-        if (board >= 0 && port->board == board)
-            return &port;
-    }
-    return nullptr;
+    return board < 0 ? nullptr : m_files->find(board, [&](const PortState& state) { return state.board == board; });
 }
 
 Port* Store::byHbaIndex(int hbaIndex)
 {
-    for (Port& port : m_files->ports) {
-        if (hbaIndex >= 0 && port->hbaIndex == hbaIndex)
-            return &port;
-    }
-    return nullptr;
+    return hbaIndex < 0 ? nullptr : m_files->find(portCount() - 1 - hbaIndex, [&](const PortState& state) {
+        return state.hbaIndex == hbaIndex;
+    });
 }
 
 Port* Store::byWwpn(const uint8_t wwpn[8])
 {
-    for (Port& port : m_files->ports) {
-        if (memcmp(port->wwpn, wwpn, sizeof port->wwpn) == 0)
-            return &port;
-    }
-    return nullptr;
+    return m_files->find(0, [&](const PortState& state) { return memcmp(state.wwpn, wwpn, sizeof state.wwpn) == 0; });
 }
 
 void* Store::map(const char* name, size_t size) const
