@@ -2,6 +2,9 @@
 #ifndef MAKER_IDS_H
 #define MAKER_IDS_H
 
+/* The maker's name, as its adapters tell it. */
+#define MAKER_NAME "Dovove"
+
 /* IEEE company ids in the names of the maker's ports; the first is the one of its own ports. */
 #define MAKER_COMPANY_IDS                                \
     {                                                    \

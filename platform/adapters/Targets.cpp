@@ -1,0 +1,228 @@
+#include "platform/adapters/Targets.h"
+
+#include <algorithm>
+#include <atomic>
+#include <mutex>
+
+#include "common/Bytes.h"
+#include "platform/adapters/Control.h"
+#include "platform/adapters/FcPort.h"
+#include "platform/adapters/Scenario.h"
+
+namespace sim {
+namespace {
+
+// Invented, and none of the maker's: its first company id is 02D0F0.
+constexpr uint64_t FIRST_NAME = 0x502A5A5000000000;
+constexpr uint32_t FIRST_FC_ID = 0x400000;
+// The first numbers of remote ports belong to the fabric's own services.
+constexpr uint32_t FIRST_REMOTE_PORT = 2;
+
+struct TargetState {
+    uint32_t isRead;  // the scenario's targets were entered
+    uint32_t changes;
+    uint32_t nextNumber;
+    uint32_t targetCount;
+    uint32_t lunCount;
+    Target targets[MAX_TARGETS];
+    Lun luns[MAX_LUNS];  // in the order of the targets
+};
+
+// A name in full: 50:2a:5a:50:00:00:00:01
+bool readName(const std::string& text, uint8_t (&name)[8])
+{
+    uint8_t b[8];
+    char end;
+    if (sscanf(text.c_str(), "%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%c", &b[0], &b[1], &b[2], &b[3], &b[4],
+               &b[5], &b[6], &b[7], &end) != 8)
+        return false;
+    memcpy(name, b, sizeof b);
+    return true;
+}
+
+// What the scenario says of one target, LUN or namespace: the most particular key counts.
+class Settings {
+public:
+    Settings(const Port& port, std::vector<std::string> places) : m_port(port), m_places(std::move(places)) {}
+
+    std::string text(const char* key, const char* fallback) const
+    {
+        constexpr char ABSENT[] = "\n";
+        for (const std::string& place : m_places) {
+            std::string value = m_port.setting((place + key).c_str(), ABSENT);
+            if (value == ABSENT)
+                value = Store::get()->setting((place + key).c_str(), ABSENT);
+            if (value != ABSENT)
+                return value;
+        }
+        return fallback;
+    }
+    uint64_t number(const char* key, uint64_t fallback) const
+    {
+        uint64_t value;
+        return readNumber(text(key, ""), value) ? value : fallback;
+    }
+    void name(const char* key, uint8_t (&name)[8], uint64_t fallback) const
+    {
+        if (!readName(text(key, ""), name))
+            storeBe(name, fallback);
+    }
+
+private:
+    const Port& m_port;
+    std::vector<std::string> m_places;
+};
+
+// Disks are numbered through on the whole host; "sda" is the one that it runs from.
+void nameDisk(char (&device)[16])
+{
+    uint32_t& disks = Store::get()->port(0).record<uint32_t>("disks");
+    std::string letters;
+    for (uint32_t n = std::atomic_ref(disks).fetch_add(1) + 2; n > 0; n = (n - 1) / 26)
+        letters.insert(letters.begin(), static_cast<char>('a' + (n - 1) % 26));
+    copyText(device, "sd" + letters);
+}
+
+bool enter(TargetState& state, Target target, const std::vector<Lun>& luns)
+{
+    if (state.targetCount == MAX_TARGETS || state.lunCount + luns.size() > MAX_LUNS)
+        return false;
+    const std::span known(state.targets, state.targetCount);
+    target.number = FIRST_REMOTE_PORT + state.nextNumber++;
+    target.scsiId = -1;
+    if (std::any_of(luns.begin(), luns.end(), [](const Lun& lun) { return !lun.isNamespace; })) {
+        do
+            ++target.scsiId;
+        while (std::any_of(known.begin(), known.end(),
+                           [&](const Target& other) { return other.scsiId == target.scsiId; }));
+    }
+    target.firstLun = state.lunCount;
+    target.lunCount = static_cast<uint32_t>(luns.size());
+    for (const Lun& lun : luns) {
+        Lun& entered = state.luns[state.lunCount++] = lun;
+        if (!lun.isNamespace && lun.type == 0)
+            nameDisk(entered.device);
+    }
+    state.targets[state.targetCount++] = target;
+    return true;
+}
+
+Lun readLun(const Port& port, const std::string& target, uint32_t place, bool isNamespace)
+{
+    const std::string own = target + (isNamespace ? "namespace." : "lun.") + std::to_string(place) + ".";
+    const Settings settings(port, {own, target, "target."});
+    Lun lun{};
+    lun.number = isNamespace ? place + 1 : place;
+    lun.isNamespace = isNamespace;
+    lun.type = static_cast<uint8_t>(settings.number("type", 0));
+    lun.blockSize = static_cast<uint32_t>(settings.number("block-size", 512));
+    lun.blocks = settings.number("blocks", 20971520);
+    copyText(lun.vendor, settings.text("vendor", "SIMDISK"));
+    copyText(lun.product, settings.text("product", "Virtual Disk"));
+    return lun;
+}
+
+void readTargets(const Port& port, TargetState& state)
+{
+    state.isRead = 1;
+    const uint64_t count = Settings(port, {""}).number("targets", isFcPort(port) ? 2 : 0);
+    for (uint64_t i = 0; i < count; ++i) {
+        const std::string place = "target." + std::to_string(i) + ".";
+        const Settings settings(port, {place, "target."});
+        Target target{};
+        settings.name("wwpn", target.wwpn, FIRST_NAME | i << 8 | 1);
+        settings.name("wwnn", target.wwnn, FIRST_NAME | i << 8);
+        target.fcId = static_cast<uint32_t>(settings.number("fc-id", FIRST_FC_ID + (i << 8)));
+        copyText(target.name, settings.text("name", ("Storage port " + std::to_string(i)).c_str()));
+        copyText(target.nqn, settings.text("nqn", ""));
+
+        std::vector<Lun> luns;
+        const uint64_t lunCount = settings.number("luns", 2);
+        const uint64_t namespaces = settings.number("namespaces", target.nqn[0] ? 1 : 0);
+        for (uint32_t n = 0; n < lunCount; ++n)
+            luns.push_back(readLun(port, place, n, false));
+        for (uint32_t n = 0; n < namespaces; ++n)
+            luns.push_back(readLun(port, place, n, true));
+        enter(state, target, luns);
+    }
+}
+
+TargetState& stateOf(Port& port)
+{
+    auto& state = port.record<TargetState>("targets");
+    if (!state.isRead)
+        readTargets(port, state);
+    return state;
+}
+
+// The page of an RSCN for one port is its address alone.
+void changed(Port& port, TargetState& state, uint32_t page)
+{
+    ++state.changes;
+    announce(port, Change::Targets, page);
+}
+
+}  // namespace
+
+std::span<Target> targets(Port& port)
+{
+    if (!isOnline(port))
+        return {};
+    TargetState& state = stateOf(port);
+    return {state.targets, state.targetCount};
+}
+
+std::span<Lun> luns(Port& port, const Target& target)
+{
+    return {stateOf(port).luns + target.firstLun, target.lunCount};
+}
+
+Target* findTarget(Port& port, const uint8_t wwpn[8])
+{
+    for (Target& target : targets(port)) {
+        if (memcmp(target.wwpn, wwpn, sizeof target.wwpn) == 0)
+            return &target;
+    }
+    return nullptr;
+}
+
+bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns)
+{
+    std::lock_guard lock(port);
+    TargetState& state = stateOf(port);
+    const std::span known(state.targets, state.targetCount);
+    if (std::any_of(known.begin(), known.end(),
+                    [&](const Target& other) { return memcmp(other.wwpn, target.wwpn, sizeof target.wwpn) == 0; }))
+        return false;
+    if (!enter(state, target, luns))
+        return false;
+    changed(port, state, target.fcId);
+    return true;
+}
+
+bool removeTarget(Port& port, const uint8_t wwpn[8])
+{
+    std::lock_guard lock(port);
+    TargetState& state = stateOf(port);
+    Target* const end = state.targets + state.targetCount;
+    Target* const gone = std::find_if(
+        state.targets, end, [&](const Target& target) { return memcmp(target.wwpn, wwpn, sizeof target.wwpn) == 0; });
+    if (gone == end)
+        return false;
+    const uint32_t first = gone->firstLun, count = gone->lunCount, page = gone->fcId;
+    std::copy(state.luns + first + count, state.luns + state.lunCount, state.luns + first);
+    state.lunCount -= count;
+    std::copy(gone + 1, end, gone);
+    --state.targetCount;
+    for (Target* later = gone; later < end - 1; ++later)
+        later->firstLun -= count;
+    changed(port, state, page);
+    return true;
+}
+
+uint32_t targetChanges(Port& port)
+{
+    return stateOf(port).changes;
+}
+
+}  // namespace sim
