@@ -6,6 +6,7 @@
 #include <fstream>
 #include <limits>
 #include <map>
+#include <set>
 #include <stdexcept>
 
 #include "MakerIds.h"
@@ -22,7 +23,9 @@ constexpr uint8_t OPEN_BYTE = 0xFF;
 constexpr uint8_t FIRST_BUS = 0x04;
 constexpr int FIRST_SCSI_HOST = 2;
 constexpr uint32_t FIRST_FC_ID = 0x010100;
-constexpr uint32_t FIRST_NAME = 0x100000;
+constexpr int FIRST_SERIAL = 217001;
+constexpr uint32_t NAMES_PER_HOST = 0x100000;
+constexpr uint32_t MAX_HOST_NUMBER = 9;
 
 struct Place {
     std::string file;
@@ -45,6 +48,11 @@ struct Section {
 [[noreturn]] void fail(const Place& place, const std::string& what)
 {
     throw std::runtime_error(place.file + ":" + std::to_string(place.line) + ": " + what);
+}
+
+[[noreturn]] void unfit(const Entry& entry)
+{
+    fail(entry.place, "\"" + entry.value + "\" does not fit \"" + entry.key + "\"");
 }
 
 std::string trim(const std::string& text)
@@ -187,10 +195,12 @@ public:
 
 private:
     void section(Section& section);
+    void host(const Section& section);
     void adapter();
     void apply(ScenarioPort& port, std::vector<Entry>& settings, const std::vector<Entry>& entries);
     void number(PortState& state, int portNumber);
     void checkTwins(const Place& place) const;
+    void fillGaps(int32_t PortState::*place, int32_t next, bool reversed);
 
     Scenario& m_scenario;
     std::map<std::string, std::vector<Entry>> m_kinds;
@@ -198,6 +208,8 @@ private:
     std::vector<Section> m_exceptions;  // these sections
     int m_depth = 0;
     int m_adapterCount = 0;
+    uint32_t m_hostNumber = 1;
+    bool m_hbaReversed = false;
 };
 
 void Reader::read(const std::string& file, const Place& from)
@@ -251,8 +263,7 @@ void Reader::section(Section& section)
     if (section.type.empty())
         return;
     if (section.type == "host") {
-        for (const Entry& entry : section.entries)
-            m_scenario.settings[0] += entry.key + "=" + entry.value + "\n";
+        host(section);
     } else if (section.type == "kind") {
         std::vector<Entry>& kind = m_kinds[section.name];
         uint64_t device;
@@ -284,27 +295,46 @@ void Reader::section(Section& section)
     }
 }
 
+void Reader::host(const Section& section)
+{
+    for (const Entry& entry : section.entries) {
+        uint64_t number;
+        if (entry.key == "hba-order" && entry.value == "reversed")
+            m_hbaReversed = true;
+        else if (entry.key == "number" && readNumber(entry.value, number) && number <= MAX_HOST_NUMBER)
+            m_hostNumber = static_cast<uint32_t>(number);
+        else if (entry.key == "hba-order" || entry.key == "number")
+            unfit(entry);
+        else
+            m_scenario.settings[0] += entry.key + "=" + entry.value + "\n";
+    }
+}
+
 void Reader::finish()
 {
     adapter();
-    // The HBA API's list: who has no place of his own there fills the gaps, in order or from the end.
-    size_t length = 0;
-    const char* order = findSetting(m_scenario.settings[0].data(), m_scenario.settings[0].size(), "hba-order", length);
+    fillGaps(&PortState::board, 0, false);
+    fillGaps(&PortState::hbaIndex, 0, m_hbaReversed);
+    fillGaps(&PortState::scsiHost, FIRST_SCSI_HOST, false);
+}
+
+// Ports without a place of their own in a list take the free ones, in order or from the end.
+void Reader::fillGaps(int32_t PortState::*place, int32_t next, bool reversed)
+{
     std::vector<PortState*> open;
-    std::vector<int> taken;
+    std::set<int32_t> taken;
     for (ScenarioPort& port : m_scenario.ports) {
-        if (port.state.hbaIndex == OPEN)
+        if (port.state.*place == OPEN)
             open.push_back(&port.state);
         else
-            taken.push_back(port.state.hbaIndex);
+            taken.insert(port.state.*place);
     }
-    if (order && std::string(order, length) == "reversed")
+    if (reversed)
         std::reverse(open.begin(), open.end());
-    int next = 0;
     for (PortState* state : open) {
-        while (std::find(taken.begin(), taken.end(), next) != taken.end())
+        while (taken.count(next))
             ++next;
-        state->hbaIndex = next++;
+        state->*place = next++;
     }
 }
 
@@ -320,7 +350,7 @@ void Reader::adapter()
     for (const Entry& entry : entries) {
         if ((entry.key == "ports" && (!readNumber(entry.value, ports) || ports == 0 || ports > 8)) ||
             (entry.key == "count" && (!readNumber(entry.value, count) || count == 0 || count > MAX_PORTS)))
-            fail(entry.place, "\"" + entry.value + "\" does not fit \"" + entry.key + "\"");
+            unfit(entry);
     }
     for (const Section& exception : m_exceptions) {
         uint64_t port;
@@ -371,7 +401,7 @@ void Reader::apply(ScenarioPort& port, std::vector<Entry>& settings, const std::
                                          [&](const Field& candidate) { return entry.key == candidate.key; });
         if (field != std::end(FIELDS)) {
             if (!field->set(port.state, entry.value))
-                fail(entry.place, "\"" + entry.value + "\" does not fit \"" + entry.key + "\"");
+                unfit(entry);
             continue;
         }
         auto known = std::find_if(settings.begin(), settings.end(),
@@ -394,19 +424,16 @@ void Reader::number(PortState& state, int portNumber)
         state.pciDomain = static_cast<uint16_t>(m_adapterCount / (OPEN_BYTE - FIRST_BUS));
     if (state.pciFunction == OPEN_BYTE)
         state.pciFunction = static_cast<uint8_t>(portNumber);
-    if (state.scsiHost == OPEN)
-        state.scsiHost = state.protocol == Protocol::Nic ? -1 : FIRST_SCSI_HOST + index;
-    if (state.board == OPEN) {
-        const auto boards = std::count_if(m_scenario.ports.begin(), m_scenario.ports.end() - 1,
-                                          [](const ScenarioPort& port) { return port.state.board >= 0; });
-        state.board = static_cast<int32_t>(boards);
-    }
+    if (state.scsiHost == OPEN && state.protocol == Protocol::Nic)
+        state.scsiHost = -1;
     if (!state.serialNumber[0])
-        snprintf(state.serialNumber, sizeof state.serialNumber, "KZ%08d", 40210000 + m_adapterCount);
+        snprintf(state.serialNumber, sizeof state.serialNumber, "KZ%u%07d", m_hostNumber,
+                 FIRST_SERIAL + m_adapterCount);
     if (!state.fcId)
         state.fcId = FIRST_FC_ID + (static_cast<uint32_t>(index) << 8);
 
-    const uint64_t unique = static_cast<uint64_t>(MAKER_COMPANY_ID) << 24 | (FIRST_NAME + static_cast<uint32_t>(index));
+    const uint64_t unique =
+        uint64_t{MAKER_COMPANY_ID} << 24 | (m_hostNumber * NAMES_PER_HOST + static_cast<uint32_t>(index));
     complete(state.factoryWwpn, uint64_t{0x1000} << 48 | unique);
     complete(state.factoryWwnn, uint64_t{0x2000} << 48 | unique);
     complete(state.wwpn, loadBe<uint64_t>(state.factoryWwpn));

@@ -96,6 +96,11 @@ TEST(Scenario, EveryScenarioCanBeMade)
         EXPECT_TRUE(Store::create(file.path().string(), error)) << error;
     }
     std::string error;
+    ASSERT_TRUE(Store::create(scenario("default.scn"), error)) << error;
+    std::vector<uint8_t> name(Store::get()->port(5)->wwpn, Store::get()->port(5)->wwpn + 8);
+    ASSERT_TRUE(Store::create(scenario("second_host.scn"), error)) << error;
+    EXPECT_EQ(Store::get()->byWwpn(name.data()), nullptr);
+
     ASSERT_TRUE(Store::create(scenario("256_ports.scn"), error)) << error;
     EXPECT_NE(Store::get()->byBoard(255), nullptr);
     EXPECT_NE(Store::get()->byHbaIndex(255), nullptr);

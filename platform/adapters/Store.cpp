@@ -57,6 +57,12 @@ constexpr size_t STATES = aligned(sizeof(Header));
     abort();
 }
 
+[[noreturn]] void dieOfTwoSizes(const std::string& path)
+{
+    errno = EEXIST;
+    die(path + " in two sizes");
+}
+
 // A blob's name may hold any character: "/" and "%" are written as %2F and %25.
 std::string fileName(const std::string& name)
 {
@@ -181,10 +187,8 @@ void* StoreFiles::map(size_t owner, const std::string& directory, const char* na
     for (const Record& record : records[owner]) {
         if (record.name != name)
             continue;
-        if (record.size != size) {
-            errno = EEXIST;
-            die(path + " in two sizes");
-        }
+        if (record.size != size)
+            dieOfTwoSizes(path);
         return record.address;
     }
     makeDirectory(directory);
@@ -192,6 +196,10 @@ void* StoreFiles::map(size_t owner, const std::string& directory, const char* na
     if (fd < 0)
         die(path);
     fchmod(fd, 0666);
+    struct stat status {};
+    fstat(fd, &status);
+    if (status.st_size != 0 && static_cast<size_t>(status.st_size) != size)
+        dieOfTwoSizes(path);
     if (ftruncate(fd, static_cast<off_t>(size)) != 0)
         die(path);
     void* address = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fd, 0);
