@@ -11,16 +11,11 @@
     }
 
 // SCSI, bindings, optimised access storage
-PENDING(GetFcpBindList, KdlBindingList*)
-PENDING(AddBind, char, const void*, uint32_t)
 PENDING(SendFcpCmd, const HBA_NAME*, const void*, uint32_t, void*, uint32_t*, void*, uint32_t*)
 PENDING(KDL_SendScsiInquiryByWWN, const HBA_NAME*, const HBA_NAME*, uint64_t, uint8_t, uint8_t, void*, uint32_t*, void*,
         uint32_t*)
 PENDING(KDL_SendReadCapacityByWWN, const HBA_NAME*, const HBA_NAME*, uint64_t, void*, uint32_t*, void*, uint32_t*)
 PENDING(KDL_SendReportLUNsByWWN, const HBA_NAME*, const HBA_NAME*, void*, uint32_t*, void*, uint32_t*)
-PENDING(KDL_GetOASLunList, const HBA_NAME*, const HBA_NAME*, uint32_t, OASDriverList*)
-PENDING(KDL_SetOASLun, const HBA_NAME*, const HBA_NAME*, uint64_t, uint32_t, uint8_t)
-PENDING(KDL_SetOASLunV2, const HBA_NAME*, const HBA_NAME*, uint32_t, const OASSetRecord*)
 
 // Virtual ports
 PENDING(KDL_VPCreate, const char*, KdlVport*)

@@ -1,0 +1,116 @@
+// The remote ports that the driver has mapped to SCSI targets, and the bindings that make it do so.
+#include "platform/adapters/Bindings.h"
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "platform/kdl/Calls.h"
+
+using namespace sim;
+
+namespace {
+
+// KdlBinding.flags
+constexpr uint32_t AUTOMAPPED = 0x01;
+constexpr uint32_t MAPPED = 0x04;
+constexpr uint32_t UNMAPPED = 0x20;
+constexpr uint32_t NVME = 0x80;
+
+constexpr uint32_t FABRIC_ADDRESSES[] = {0xFFFFFC, 0xFFFFFE};  // name server, the fabric's own port
+
+// The scenario can give the flags of the target at this place: "target.3.flags = 0x24".
+uint32_t flagsOf(const Port& port, const Target& target, size_t place)
+{
+    uint32_t flags = target.scsiId < 0 ? UNMAPPED : bindingOf(port, target) ? MAPPED : MAPPED | AUTOMAPPED;
+    if (target.nqn[0])
+        flags |= NVME;
+    return static_cast<uint32_t>(port.settingNumber(("target." + std::to_string(place) + ".flags").c_str(), flags));
+}
+
+std::vector<KdlBinding> listBindings(Port& port)
+{
+    std::vector<KdlBinding> list;
+    const std::span<Target> visible = targets(port);
+    for (size_t i = 0; i < visible.size(); ++i) {
+        const Target& target = visible[i];
+        const Binding* binding = bindingOf(port, target);
+        KdlBinding entry{};
+        entry.kind = static_cast<uint32_t>(binding ? binding->by : BindBy::Wwpn);
+        entry.target = target.scsiId < 0 ? 0 : static_cast<uint32_t>(target.scsiId);
+        entry.portId = target.fcId;
+        memcpy(&entry.wwnn, target.wwnn, sizeof entry.wwnn);
+        memcpy(&entry.wwpn, target.wwpn, sizeof entry.wwpn);
+        entry.flags = flagsOf(port, target, i);
+        list.push_back(entry);
+    }
+    for (const Binding& binding : bindings(port)) {
+        const auto bound = [&](const Target& target) { return bindingOf(port, target) == &binding; };
+        if (std::any_of(visible.begin(), visible.end(), bound))
+            continue;
+        KdlBinding entry{static_cast<uint32_t>(binding.by), binding.scsiId, binding.fcId, {}, {}, MAPPED};
+        memcpy(&entry.wwnn, binding.wwnn, sizeof entry.wwnn);
+        memcpy(&entry.wwpn, binding.wwpn, sizeof entry.wwpn);
+        list.push_back(entry);
+    }
+    if (!visible.empty()) {
+        for (uint32_t address : FABRIC_ADDRESSES)
+            list.push_back({static_cast<uint32_t>(BindBy::Wwpn), 0, address, {}, {}, UNMAPPED});
+    }
+    return list;
+}
+
+}  // namespace
+
+int GetFcpBindList(int board, KdlBindingList* list)
+{
+    return onBoard(board, __func__, [&](Port& port) {
+        if (!list)
+            return KDL_FAILED;
+        const std::vector<KdlBinding> all = listBindings(port);
+        const bool fits = all.size() <= list->count;
+        list->count = static_cast<uint32_t>(all.size());
+        if (!fits)
+            return KDL_MORE_DATA;
+        std::copy(all.begin(), all.end(), list->entries);
+        return KDL_OK;
+    });
+}
+
+int AddBind(int board, char kind, const void* identifier, uint32_t target)
+{
+    return onBoard(board, __func__, [&](Port& port) {
+        Binding binding{.scsiId = target};
+        switch (identifier ? kind : '\0') {
+            case 'N':
+                binding.by = BindBy::Wwnn;
+                memcpy(binding.wwnn, identifier, sizeof binding.wwnn);
+                break;
+            case 'P':
+                binding.by = BindBy::Wwpn;
+                memcpy(binding.wwpn, identifier, sizeof binding.wwpn);
+                break;
+            case 'D':
+            case 'A':
+                binding.by = kind == 'D' ? BindBy::FcId : BindBy::Other;
+                binding.fcId = loadLe<uint32_t>(identifier);
+                break;
+            default:
+                errno = EINVAL;
+                return KDL_FAILED;
+        }
+        switch (addBinding(port, binding)) {
+            case BindResult::Done:
+                return KDL_OK;
+            case BindResult::MappedElsewhere:
+                errno = EBUSY;
+                break;
+            case BindResult::NumberTaken:
+                errno = ENOENT;
+                break;
+            case BindResult::NoRoom:
+                errno = EIO;
+                break;
+        }
+        return KDL_FAILED;
+    });
+}

@@ -1,0 +1,151 @@
+// Optimised access storage: LUNs that the driver serves first, in its current list and in its configuration.
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "platform/adapters/Control.h"
+#include "platform/adapters/Targets.h"
+#include "platform/kdl/Calls.h"
+
+using namespace sim;
+
+namespace {
+
+constexpr int TARGET_UNKNOWN = 5;
+constexpr int INITIATOR_UNKNOWN = 15;
+constexpr int OAS_DISABLED = 33;
+
+constexpr size_t MAX_ENTRIES = 1024;
+
+struct OasSetting {
+    uint8_t known;
+    uint8_t state;
+    uint8_t priority;
+};
+
+struct OasEntry {
+    uint8_t target[8];
+    uint64_t lun;
+    OasSetting settings[2];  // current, configured
+};
+
+struct OasRecord {
+    uint32_t count;
+    OasEntry entries[MAX_ENTRIES];
+};
+
+OasRecord& oasOf(const Port& port)
+{
+    return port.record<OasRecord>("oas");
+}
+
+// The driver begins with what is configured.
+void loaded(Port& port, Change change)
+{
+    if (change != Change::Driver)
+        return;
+    std::lock_guard lock(port);
+    OasRecord& oas = oasOf(port);
+    for (uint32_t i = 0; i < oas.count; ++i)
+        oas.entries[i].settings[KDL_OAS_CURRENT] = oas.entries[i].settings[KDL_OAS_CONFIGURED];
+}
+const OnChange onChange(loaded);
+
+// As REPORT LUNS codes it: one byte up to 255, else flat space addressing.
+void codeLun(uint64_t lun, uint8_t (&code)[8])
+{
+    constexpr uint16_t FLAT = 0x4000;
+    storeBe(code, static_cast<uint16_t>(lun < 256 ? lun : FLAT | lun));
+}
+
+// What stands in the way of any of the calls. The scenario switches the feature off with "oas = 0".
+int obstacle(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
+{
+    if (!(port->features & KDL_FEATURE_OAS))
+        return KDL_NOT_SUPPORTED;
+    if (!initiator || !target || selector > KDL_OAS_CONFIGURED)
+        return KDL_FAILED;
+    if (port.settingNumber("oas", 1) == 0)
+        return OAS_DISABLED;
+    if (memcmp(initiator, port->wwpn, sizeof port->wwpn) != 0)
+        return INITIATOR_UNKNOWN;
+    return findTarget(port, target->wwn) ? int{KDL_OK} : TARGET_UNKNOWN;
+}
+
+// The setting of a LUN in one of the lists; null when there is no such LUN, or no more room.
+OasSetting* settingOf(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t selector)
+{
+    const std::span<Lun> there = luns(port, *findTarget(port, target.wwn));
+    if (std::none_of(there.begin(), there.end(), [&](const Lun& one) { return !one.isNamespace && one.number == lun; }))
+        return nullptr;
+    OasRecord& oas = oasOf(port);
+    OasEntry* const end = oas.entries + oas.count;
+    OasEntry* entry = std::find_if(oas.entries, end, [&](const OasEntry& known) {
+        return known.lun == lun && memcmp(known.target, target.wwn, sizeof known.target) == 0;
+    });
+    if (entry == end) {
+        if (oas.count == MAX_ENTRIES)
+            return nullptr;
+        *entry = {.lun = lun};
+        memcpy(entry->target, target.wwn, sizeof entry->target);
+        ++oas.count;
+    }
+    return &entry->settings[selector];
+}
+
+}  // namespace
+
+int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector,
+                      OASDriverList* list)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (const int reason = obstacle(port, initiator, target, selector))
+            return reason;
+        if (!list)
+            return KDL_FAILED;
+        const OasRecord& oas = oasOf(port);
+        uint32_t found = 0;
+        for (uint32_t i = 0; i < oas.count; ++i) {
+            const OasEntry& entry = oas.entries[i];
+            const OasSetting& setting = entry.settings[selector];
+            if (!setting.known || memcmp(entry.target, target->wwn, sizeof entry.target) != 0)
+                continue;
+            if (found++ >= list->count)
+                continue;
+            OASDriverEntry& out = list->entries[found - 1];
+            out = {.lun = entry.lun, .state = setting.state, .priority = setting.priority};
+            codeLun(entry.lun, out.fcpLun);
+        }
+        const bool fits = found <= list->count;
+        list->count = found;
+        return fits ? KDL_OK : KDL_MORE_DATA;
+    });
+}
+
+int KDL_SetOASLun(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun, uint32_t selector,
+                  uint8_t state)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (const int reason = obstacle(port, initiator, target, selector))
+            return reason;
+        OasSetting* setting = settingOf(port, *target, lun, selector);
+        if (!setting)
+            return KDL_FAILED;
+        *setting = {1, state, setting->priority};
+        return KDL_OK;
+    });
+}
+
+int KDL_SetOASLunV2(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector,
+                    const OASSetRecord* record)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (const int reason = obstacle(port, initiator, target, selector))
+            return reason;
+        OasSetting* setting =
+            record && record->version == 1 ? settingOf(port, *target, record->lun, selector) : nullptr;
+        if (!setting)
+            return KDL_FAILED;
+        *setting = {1, record->state, record->priority};
+        return KDL_OK;
+    });
+}
