@@ -28,7 +28,8 @@ enum class Change : uint32_t {
 enum class TemperatureEvent : uint32_t { Critical = 1, Warning = 2, Normal = 3 };
 
 // Whoever changes such a thing announces it. The functions that subjects register at load time, each in its own file,
-// are called in the process that announces; EventReader brings it to all others.
+// are called in the process that announces, so what must follow every change stands in this folder, which each such
+// process has loaded; EventReader brings the change to all others.
 using ChangeListener = void (*)(Port& port, Change change);
 struct OnChange {
     explicit OnChange(ChangeListener listener);

@@ -65,23 +65,3 @@ TEST_F(Events, SlowReaderMissesTheOldest)
     EXPECT_EQ(event.value, 2999u);
     EXPECT_GE(count, 1000u);
 }
-
-TEST_F(Events, RebootBringsLinksUp)
-{
-    sim::Port& down = port(0xF100);
-    sim::Port& kept = port(0xE300);
-    sim::Port& unplugged = port(0xE100);
-    kept->persistLinkDown = 1;
-    sim::setLink(down, sim::LinkState::Down);
-    sim::setLink(kept, sim::LinkState::Down);
-    sim::setLink(unplugged, sim::LinkState::Unplugged);
-    sim::setTemperature(down, 110, true);
-    down->adapter = sim::AdapterState::Dead;
-
-    sim::reboot(true);
-    EXPECT_EQ(down->adapter, sim::AdapterState::Online);
-    EXPECT_EQ(down->overheated, 0);
-    EXPECT_EQ(down->link, sim::LinkState::Up);
-    EXPECT_EQ(kept->link, sim::LinkState::Down);
-    EXPECT_EQ(unplugged->link, sim::LinkState::Unplugged);
-}

@@ -119,13 +119,12 @@ void complete(uint8_t (&name)[8], uint64_t whole)
         memcpy(name, bytes, 2);
 }
 
-template <auto Member, size_t N>
-bool choice(PortState& state, const std::string& value, const char* const (&names)[N])
+template <typename T, size_t N>
+bool choose(T& place, const std::string& value, const char* const (&names)[N])
 {
-    using T = std::remove_reference_t<decltype(state.*Member)>;
     for (size_t i = 0; i < N; ++i) {
         if (value == names[i]) {
-            state.*Member = static_cast<T>(i);
+            place = static_cast<T>(i);
             return true;
         }
     }
@@ -134,12 +133,12 @@ bool choice(PortState& state, const std::string& value, const char* const (&name
 
 bool protocol(PortState& state, const std::string& value)
 {
-    return choice<&PortState::protocol>(state, value, {"fc", "fcoe", "nic", "iscsi"});
+    return choose(state.protocol, value, {"fc", "fcoe", "nic", "iscsi"});
 }
 
 bool link(PortState& state, const std::string& value)
 {
-    return choice<&PortState::link>(state, value, {"up", "down", "loopback", "unplugged"});
+    return readLinkState(value, state.link);
 }
 
 struct Field {
@@ -471,6 +470,11 @@ bool readNumber(const std::string& text, uint64_t& value)
     errno = 0;
     value = strtoull(text.c_str(), &end, hex ? 16 : 10);
     return errno == 0 && *end == '\0';
+}
+
+bool readLinkState(const std::string& text, LinkState& state)
+{
+    return choose(state, text, {"up", "down", "loopback", "unplugged"});
 }
 
 const char* findSetting(const char* lines, size_t size, const char* key, size_t& length)

@@ -28,4 +28,7 @@ const char* findSetting(const char* lines, size_t size, const char* key, size_t&
 // Decimal or 0x; false when the text is anything else.
 bool readNumber(const std::string& text, uint64_t& value);
 
+// up, down, loopback or unplugged.
+bool readLinkState(const std::string& text, LinkState& state);
+
 }  // namespace sim

@@ -1,6 +1,7 @@
 // run: simhost
 #include "platform/adapters/Store.h"
 
+#include <csignal>
 #include <mutex>
 
 #include "platform/testing/AdapterTest.h"
@@ -45,9 +46,9 @@ TEST_F(StoreTest, ProcessesShareOneState)
 
 TEST_F(StoreTest, LockOutlivesItsHolder)
 {
-    ASSERT_TRUE(inOtherProcess([] {
+    EXPECT_FALSE(inOtherProcess([] {
         Store::get()->port(0).lock();
-        return true;  // dies with it
+        return raise(SIGKILL) == 0;
     }));
     Port& port = Store::get()->port(0);
     port.lock();

@@ -1,0 +1,58 @@
+// run: simhost
+#include "platform/adapters/Control.h"
+
+#include <cstdlib>
+
+#include "platform/testing/AdapterTest.h"
+
+using Control = AdapterTest;
+
+namespace {
+
+int adapterctl(const std::string& arguments)
+{
+    return WEXITSTATUS(system((ADAPTERCTL " " + arguments).c_str()));
+}
+
+}  // namespace
+
+TEST_F(Control, RebootBringsLinksUp)
+{
+    sim::Port& down = port(0xF100);
+    sim::Port& kept = port(0xE300);
+    sim::Port& unplugged = port(0xE100);
+    kept->persistLinkDown = 1;
+    sim::setLink(down, sim::LinkState::Down);
+    sim::setLink(kept, sim::LinkState::Down);
+    sim::setLink(unplugged, sim::LinkState::Unplugged);
+    sim::setTemperature(down, 110, true);
+    down->adapter = sim::AdapterState::Dead;
+
+    sim::reboot(true);
+    EXPECT_EQ(down->adapter, sim::AdapterState::Online);
+    EXPECT_EQ(down->overheated, 0);
+    EXPECT_EQ(down->link, sim::LinkState::Up);
+    EXPECT_EQ(kept->link, sim::LinkState::Down);
+    EXPECT_EQ(unplugged->link, sim::LinkState::Unplugged);
+}
+
+TEST_F(Control, FromTheShell)
+{
+    sim::Port& port = *store().byBoard(2);
+    EXPECT_EQ(adapterctl("link 2 unplugged"), 0);
+    EXPECT_EQ(port->link, sim::LinkState::Unplugged);
+    EXPECT_EQ(adapterctl("temperature 2 105 overheated"), 0);
+    EXPECT_EQ(port->temperature, 105);
+    EXPECT_EQ(port->overheated, 1);
+
+    EXPECT_EQ(adapterctl("fail IssueMbox board=2 command=0x17 times=0 result=1 status=0xFA >/dev/null"), 0);
+    sim::Fault fault;
+    ASSERT_TRUE(sim::faultFor(2, "IssueMbox", 0x17, fault));
+    EXPECT_EQ(fault.result, 1);
+    EXPECT_EQ(fault.status, 0xFAu);
+    EXPECT_EQ(adapterctl("heal"), 0);
+    EXPECT_FALSE(sim::faultFor(2, "IssueMbox", 0x17, fault));
+
+    for (const char* wrong : {"", "link 2", "link 99 up", "link 2 upwards", "fail IssueMbox colour=1", "reboot warm"})
+        EXPECT_EQ(adapterctl(std::string(wrong) + " 2>/dev/null"), 2) << wrong;
+}

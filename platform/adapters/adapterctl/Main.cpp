@@ -1,0 +1,148 @@
+// adapterctl: what tests do to the adapters of a simulated host, from a shell on that host.
+#include <cstdio>
+#include <cstring>
+#include <span>
+#include <string>
+#include <utility>
+
+#include "platform/adapters/Control.h"
+#include "platform/adapters/Faults.h"
+#include "platform/adapters/Scenario.h"
+
+namespace {
+
+constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
+  link BOARD up|down|loopback|unplugged
+  temperature BOARD CELSIUS [overheated]
+  reboot [cold]
+  reload-driver
+  fail CALL [board=N] [command=N] [skip=N] [times=N] [result=N] [status=N] [response=N] [additional=N] [delay=MS]
+       [execute=1]     lets a call of the driver library or the HBA API fail; prints the fault's number
+  heal [FAULT]         takes back one fault or all
+)";
+
+using Arguments = std::span<char*>;
+
+sim::Port* portOf(const char* board)
+{
+    uint64_t number;
+    return sim::readNumber(board, number) ? sim::Store::get()->byBoard(static_cast<int>(number)) : nullptr;
+}
+
+bool link(Arguments arguments)
+{
+    sim::Port* port = portOf(arguments[0]);
+    sim::LinkState state;
+    if (!port || !sim::readLinkState(arguments[1], state))
+        return false;
+    sim::setLink(*port, state);
+    return true;
+}
+
+bool temperature(Arguments arguments)
+{
+    sim::Port* port = portOf(arguments[0]);
+    uint64_t celsius;
+    const bool overheated = arguments.size() > 2 && strcmp(arguments[2], "overheated") == 0;
+    if (!port || !sim::readNumber(arguments[1], celsius) || (arguments.size() > 2 && !overheated))
+        return false;
+    sim::setTemperature(*port, static_cast<int>(celsius), overheated);
+    return true;
+}
+
+bool reboot(Arguments arguments)
+{
+    const bool cold = !arguments.empty();
+    if (cold && strcmp(arguments[0], "cold") != 0)
+        return false;
+    sim::reboot(cold);
+    return true;
+}
+
+bool reloadDriver(Arguments)
+{
+    sim::reloadDriver();
+    return true;
+}
+
+bool setFault(sim::Fault& fault, const std::string& key, uint32_t value)
+{
+    const auto plain = [](int32_t& place) { return reinterpret_cast<uint32_t*>(&place); };
+    const std::pair<const char*, uint32_t*> places[] = {
+        {"board", plain(fault.board)}, {"command", plain(fault.command)}, {"skip", &fault.skip},
+        {"times", &fault.times},       {"result", plain(fault.result)},   {"status", &fault.status},
+        {"response", &fault.response}, {"additional", &fault.additional}, {"delay", &fault.delayMs},
+    };
+    if (key == "execute") {
+        fault.execute = value != 0;
+        return true;
+    }
+    for (const auto& [name, place] : places) {
+        if (key == name) {
+            *place = value;
+            return true;
+        }
+    }
+    return false;
+}
+
+bool failCall(Arguments arguments)
+{
+    sim::Fault fault{.call = arguments[0]};
+    for (const std::string argument : arguments.subspan(1)) {
+        const size_t sign = argument.find('=');
+        uint64_t value;
+        if (sign == std::string::npos || !sim::readNumber(argument.substr(sign + 1), value) ||
+            !setFault(fault, argument.substr(0, sign), static_cast<uint32_t>(value)))
+            return false;
+    }
+    printf("%d\n", sim::inject(fault));
+    return true;
+}
+
+bool heal(Arguments arguments)
+{
+    uint64_t number;
+    if (arguments.empty())
+        sim::withdrawAll();
+    else if (sim::readNumber(arguments[0], number))
+        sim::withdraw(static_cast<int>(number));
+    else
+        return false;
+    return true;
+}
+
+struct Command {
+    const char* name;
+    size_t least, most;  // arguments
+    bool (*run)(Arguments arguments);
+};
+
+constexpr Command COMMANDS[] = {
+    {"link", 2, 2, link},      {"temperature", 2, 3, temperature},
+    {"reboot", 0, 1, reboot},  {"reload-driver", 0, 0, reloadDriver},
+    {"fail", 1, 11, failCall}, {"heal", 0, 1, heal},
+};
+
+}  // namespace
+
+int main(int count, char** values)
+{
+    const Arguments all(values, static_cast<size_t>(count));
+    for (const Command& command : COMMANDS) {
+        if (all.size() < 2 || strcmp(all[1], command.name) != 0)
+            continue;
+        const Arguments arguments = all.subspan(2);
+        if (arguments.size() < command.least || arguments.size() > command.most)
+            break;
+        if (!sim::Store::get()) {
+            fprintf(stderr, "adapterctl: this host has no simulated adapters\n");
+            return 1;
+        }
+        if (command.run(arguments))
+            return 0;
+        break;
+    }
+    fputs(USAGE, stderr);
+    return 2;
+}
