@@ -1,6 +1,5 @@
 #include "platform/adapters/Store.h"
 
-#include <dirent.h>
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
@@ -12,7 +11,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <filesystem>
-#include <map>
 #include <mutex>
 
 #include "platform/adapters/Control.h"
@@ -183,14 +181,14 @@ struct StoreFiles {
 void* StoreFiles::map(size_t owner, const std::string& directory, const char* name, size_t size)
 {
     std::lock_guard lock(mutex);
-    const std::string path = directory + "/" + fileName(name) + RECORD;
     for (const Record& record : records[owner]) {
         if (record.name != name)
             continue;
         if (record.size != size)
-            dieOfTwoSizes(path);
+            dieOfTwoSizes(directory + "/" + name);
         return record.address;
     }
+    const std::string path = directory + "/" + fileName(name) + RECORD;
     makeDirectory(directory);
     const int fd = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666);
     if (fd < 0)
@@ -214,6 +212,36 @@ namespace {
 
 std::mutex g_opening;
 std::atomic<Store*> g_store{nullptr};
+
+// Of the file "ports".
+std::vector<char> firstContent(const Scenario& scenario)
+{
+    const size_t states = sizeof(PortState) * scenario.ports.size();
+    size_t size = STATES + 2 * states;
+    std::vector<Range> settings;
+    for (const std::string& lines : scenario.settings) {
+        settings.push_back({static_cast<uint32_t>(size), static_cast<uint32_t>(lines.size())});
+        size += lines.size();
+    }
+
+    std::vector<char> content(size);
+    auto* header = new (content.data()) Header{};
+    header->headerSize = sizeof(Header);
+    header->stateSize = sizeof(PortState);
+    header->portCount = static_cast<uint32_t>(scenario.ports.size());
+    header->hostSettings = settings[0];
+    initLock(header->mutex);
+    for (size_t i = 0; i < scenario.ports.size(); ++i) {
+        header->portSettings[i] = settings[scenario.ports[i].settings];
+        PortState state = scenario.ports[i].state;
+        initLock(state.mutex);
+        memcpy(content.data() + STATES + i * sizeof state, &state, sizeof state);
+        memcpy(content.data() + STATES + states + i * sizeof state, &state, sizeof state);
+    }
+    for (size_t i = 0; i < settings.size(); ++i)
+        memcpy(content.data() + settings[i].begin, scenario.settings[i].data(), settings[i].size);
+    return content;
+}
 
 uint64_t asNumber(const std::string& value, uint64_t fallback)
 {
@@ -270,30 +298,6 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
     if (!readScenario(scenarioFile, scenario, error))
         return false;
 
-    const size_t states = sizeof(PortState) * scenario.ports.size();
-    size_t size = STATES + 2 * states;
-    std::vector<Range> settings;
-    for (const std::string& lines : scenario.settings) {
-        settings.push_back({static_cast<uint32_t>(size), static_cast<uint32_t>(lines.size())});
-        size += lines.size();
-    }
-    std::vector<char> content(size);
-    auto* header = new (content.data()) Header{};
-    header->headerSize = sizeof(Header);
-    header->stateSize = sizeof(PortState);
-    header->portCount = static_cast<uint32_t>(scenario.ports.size());
-    initLock(header->mutex);
-    header->hostSettings = settings[0];
-    for (size_t i = 0; i < scenario.ports.size(); ++i) {
-        header->portSettings[i] = settings[scenario.ports[i].settings];
-        PortState& state = scenario.ports[i].state;
-        initLock(state.mutex);
-        memcpy(content.data() + STATES + i * sizeof(PortState), &state, sizeof state);
-        memcpy(content.data() + STATES + states + i * sizeof(PortState), &state, sizeof state);
-    }
-    for (size_t i = 0; i < settings.size(); ++i)
-        memcpy(content.data() + settings[i].begin, scenario.settings[i].data(), settings[i].size);
-
     std::error_code failure;
     std::filesystem::remove_all(STORE_DIR, failure);
     std::filesystem::create_directories(STORE_DIR, failure);
@@ -302,6 +306,7 @@ bool Store::create(const std::string& scenarioFile, std::string& error)
         return false;
     }
     chmod(STORE_DIR, 0777);
+    const std::vector<char> content = firstContent(scenario);
     writeFile(std::string(STORE_DIR) + "/ports", content.data(), content.size());
 
     // This process may have had another store; its ports stay valid, get() gives the new one.
