@@ -12,15 +12,6 @@ void eachPort(void (*change)(Port& port))
         change(store->port(i));
 }
 
-// A link that was taken down by command comes up with the adapter, unless it is to stay down. A missing cable is
-// still missing.
-LinkState linkAfterStart(const PortState& state)
-{
-    if (state.link == LinkState::Unplugged)
-        return state.link;
-    return state.persistLinkDown ? LinkState::Down : LinkState::Up;
-}
-
 void restart(Port& port, Change change)
 {
     LinkState link;
@@ -37,6 +28,13 @@ void restart(Port& port, Change change)
 }
 
 }  // namespace
+
+LinkState linkAfterStart(const PortState& state)
+{
+    if (state.link == LinkState::Unplugged)
+        return state.link;
+    return state.persistLinkDown ? LinkState::Down : LinkState::Up;
+}
 
 void setLink(Port& port, LinkState state)
 {

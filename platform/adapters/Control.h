@@ -9,6 +9,9 @@
 namespace sim {
 
 void setLink(Port& port, LinkState state);  // sysfs and the HBA API show it at once, registered listeners are told
+// A link that was taken down by command comes up with the adapter, unless it is to stay down. A missing cable is still
+// missing.
+LinkState linkAfterStart(const PortState& state);
 void setTemperature(Port& port, int celsius, bool overheated);
 void reboot(bool cold);  // a cold one forgets volatile names; the driver is loaded anew
 void reloadDriver();     // parameters from the driver's configuration files

@@ -35,12 +35,16 @@ uint64_t now()
     return static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
 }
 
+// The link is up only while the driver runs the adapter.
 void setState(Port& port, AdapterState state)
 {
     if (port->adapter == state)
         return;
     port->adapter = state;
-    announce(port, Change::Link, static_cast<uint32_t>(port->link));
+    if (state == AdapterState::Online)
+        setLink(port, linkAfterStart(port.state()));
+    else if (port->link != LinkState::Unplugged)
+        setLink(port, LinkState::Down);
 }
 
 uint16_t restartCommand(Port& port, Mailbox& mailbox)
@@ -80,6 +84,8 @@ void restart(Port& port, bool selfTest)
     port->restartDoneNs = now() + ms * NS_PER_MS;
     port->adapter = AdapterState::Restarting;
     announce(port, Change::Reset);
+    if (environmentOf(port).afterRestart == AdapterState::Online)
+        setLink(port, linkAfterStart(port.state()));
 }
 
 void waitForRestart(const Port& port, uint32_t ms)

@@ -212,11 +212,14 @@ typedef struct KdlLinkEvents {
 
 RM_API int GetLinkInfo(int board, KdlLinkEvents* events);
 
+/* HELD_DOWN: the persistent link-down setting is in force. */
+enum { KDL_LINK_UP = 2, KDL_LINK_DOWN = 3, KDL_LINK_LOOPBACK = 4, KDL_LINK_HELD_DOWN = 7 };
+
 typedef struct KdlLinkInfo {
     uint8_t reserved0[16];
     uint32_t portId; /* own address; its low byte is the AL_PA */
     uint8_t reserved1;
-    uint8_t linkState; /* 0 unknown; 7: held down persistently and without a signal */
+    uint8_t linkState; /* 0 unknown */
     uint8_t reserved2[2];
     uint8_t loopMap[128]; /* count, then as many AL_PAs */
     uint8_t reserved3[16];
@@ -228,14 +231,14 @@ static_assert(offsetof(KdlLinkInfo, loopMap) == 24, "offset");
 
 RM_API int KDL_GetLinkInfo(int board, KdlLinkInfo* info);
 
-/* 1: the link stays down, also after a restart. */
+/* 1: the link stays down from the next restart on, 0: it may come up again. */
 RM_API int KDL_GetPersistLinkDown(int board, uint16_t* down);
 RM_API int KDL_SetPersistLinkDown(int board, uint16_t down);
 
 /* Only the first 12 bytes are filled. */
 typedef struct KdlTrunkInfo {
     uint8_t reserved0;
-    uint8_t links; /* bits 4-7: links 0 to 3 of the port's trunk; bits 0-3: those that are configured */
+    uint8_t links; /* bits 4-7: links 0 to 3 of the port's trunk; bits 0-3: those of them that are up */
     uint8_t reserved1[4];
     uint16_t speed; /* code of the trunk's speed */
     uint8_t reserved2[40];

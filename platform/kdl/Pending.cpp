@@ -1,8 +1,6 @@
 // Calls that no subject answers yet: "not supported". The definitions are weak, so the real one takes the place of its
 // line here, which then goes.
 #include "platform/kdl/Calls.h"
-#include "platform/kdl/ConfigVpd.h"
-#include "platform/kdl/ObjectStore.h"
 
 #define PENDING(call, ...)                                                                       \
     __attribute__((weak)) int call(int board, ##__VA_ARGS__)                                     \
@@ -57,28 +55,3 @@ PENDING(KDL_FCoESetFCFConnectList, const KdlFcfConnectList*)
 PENDING(KDL_FCoEGetFCFList, KdlFcfList*)
 PENDING(KDL_GetQoSLinkSpeed, KdlQosLinkSpeed*)
 PENDING(KDL_SendZozoviCommand, const void*, uint32_t, void*, uint32_t*)
-
-// Boards
-PENDING(GetCfgParam, KdlParameter*)
-PENDING(SetCfgParam, uint32_t, uint32_t)
-PENDING(ReadPciCfg, void*, uint32_t, uint32_t)
-PENDING(KDL_ReadPciCfg, void*, uint32_t, uint32_t)
-PENDING(GetVPDInfo, KdlVpdInfo*)
-PENDING(GetLinkInfo, KdlLinkEvents*)
-PENDING(KDL_GetLinkInfo, KdlLinkInfo*)
-PENDING(KDL_GetPersistLinkDown, uint16_t*)
-PENDING(KDL_SetPersistLinkDown, uint16_t)
-PENDING(KDL_GetTrunkInfo, KdlTrunkInfo*)
-__attribute__((weak)) uint32_t KDL_RegisterForEvent(int, uint32_t, uint32_t, uint32_t, KdlHandler, uint32_t)
-{
-    return 0;
-}
-PENDING(KDL_unRegisterForEvent, uint32_t)
-
-namespace sim {
-__attribute__((weak)) std::vector<uint8_t> vpdOf(const Port&)
-{
-    return {};
-}
-__attribute__((weak)) void takeFirmwareDump(const Port&) {}
-}  // namespace sim

@@ -102,16 +102,20 @@ WakeUpRecord factoryWakeUp(const Port& port)
     return record;
 }
 
+Version readVersion(const std::string& text)
+{
+    Version version{.kind = 'n'};
+    sscanf(text.c_str(), "%u.%1u%1u%c%u", &version.major, &version.minor, &version.third, &version.kind,
+           &version.release);
+    return version;
+}
+
 uint16_t encodeVersion(const std::string& text)
 {
-    unsigned major = 0, minor = 0, third = 0, release = 0;
-    char kind = 'n';
-    sscanf(text.c_str(), "%u.%1u%1u%c%u", &major, &minor, &third, &kind, &release);
-    const char* kinds = "nabx";
-    const char* place = strchr(kinds, kind);
-    const auto kindBits = static_cast<unsigned>(place && kind ? place - kinds : 0);
-    return static_cast<uint16_t>((major & 0xF) << 12 | (minor & 0xF) << 8 | (third & 0x3) << 6 | kindBits << 4 |
-                                 (release & 0xF));
+    const Version version = readVersion(text);
+    const auto kind = static_cast<unsigned>(std::string("nabx").find(version.kind));
+    return static_cast<uint16_t>((version.major & 0xF) << 12 | (version.minor & 0xF) << 8 | (version.third & 0x3) << 6 |
+                                 (kind & 0x3) << 4 | (version.release & 0xF));
 }
 
 }  // namespace sim

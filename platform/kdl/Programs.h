@@ -47,7 +47,15 @@ struct WakeUpRecord {
 static_assert(sizeof(WakeUpRecord) == 60);
 WakeUpRecord factoryWakeUp(const Port& port);
 
-// A version text such as "2.82a4" as the lower 16 bits of a program id.
+// A version text such as "2.82a4".
+struct Version {
+    unsigned major, minor, third;
+    char kind;  // n, a, b or x
+    unsigned release;
+};
+Version readVersion(const std::string& text);
+
+// As the lower 16 bits of a program id.
 uint16_t encodeVersion(const std::string& text);
 
 }  // namespace sim

@@ -1,5 +1,6 @@
 // Mailbox command 0x11: which chip and which firmware this is.
 #include "common/Bytes.h"
+#include "platform/kdl/Environment.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Programs.h"
 #include "platform/kdl/Status.h"
@@ -20,15 +21,22 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
 {
     const bool sli3 = mailbox.u32(4) & ASK_SLI3;
     mailbox.put32(port->deviceId == CHIP_IN_WORD_3 ? 12 : 8, port->chipId << 12);
-    const ProgramId firmware = programOf(port, ProgramType::Firmware);
-    mailbox.put32(16, firmware.first);
-    if (port.settingNumber("old-revision"))
+    if (port.settingNumber("old-revision")) {
+        const Version version = readVersion(port->firmwareVersion);
+        mailbox.u8(7) = 0;
+        mailbox.put32(16, version.major << 24 | version.minor << 20 | version.third << 16 |
+                              static_cast<uint32_t>(version.kind) << 8 | version.release);
         return MAILBOX_OK;
+    }
+    const ProgramId firmware = programOf(port, ProgramType::Firmware);
+    const ProgramId overlay = programOf(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
+    const bool runs = stateOf(port) != AdapterState::WarmStart;
+    mailbox.put32(16, runs ? overlay.first : 0);
     mailbox.u8(7) = static_cast<uint8_t>(DETAILED | (sli3 ? HAS_SLI3 : 0));
     mailbox.put32(28, firmware.first);
     mailbox.put32(32, firmware.first);
     mailbox.put32(52, programOf(port, ProgramType::Sli1).first);
-    mailbox.put32(72, programOf(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2).first);
+    mailbox.put32(72, overlay.first);
     return MAILBOX_OK;
 }
 

@@ -1,0 +1,28 @@
+#include "platform/adapters/Driver.h"
+
+#include <mutex>
+
+#include "platform/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+void changed(Port& port, Change change)
+{
+    std::lock_guard lock(port);
+    DriverRecord& driver = driverOf(port);
+    if (change == Change::Driver)
+        driver = {.loads = driver.loads + 1, .linkTransitions = 0};
+    else if (change == Change::Link)
+        ++driver.linkTransitions;
+}
+const OnChange onChange(changed);
+
+}  // namespace
+
+DriverRecord& driverOf(const Port& port)
+{
+    return port.record<DriverRecord>("driver");
+}
+
+}  // namespace sim

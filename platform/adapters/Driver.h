@@ -1,0 +1,14 @@
+// What the driver of a port knows since it was loaded.
+#pragma once
+
+#include "platform/adapters/Store.h"
+
+namespace sim {
+
+struct DriverRecord {
+    uint32_t loads;            // beyond the first
+    uint32_t linkTransitions;  // how often the link went up or down
+};
+DriverRecord& driverOf(const Port& port);
+
+}  // namespace sim
