@@ -45,6 +45,12 @@ ObjectRequest objectRequest(const ConfigCommand& command, bool withData)
     return request;
 }
 
+template <ConfigFunction Command>
+uint8_t withObjects(Port& port, ConfigCommand& command)
+{
+    return abilitiesOf(port).objects ? Command(port, command) : unsupported(command);
+}
+
 uint8_t list(Port& port, ConfigCommand& command)
 {
     const ObjectRequest request = objectRequest(command, true);
@@ -75,7 +81,7 @@ uint8_t list(Port& port, ConfigCommand& command)
     storeLe(content.data(), static_cast<uint16_t>(count));
     return answer(command, content);
 }
-const ConfigHandler onList(CONFIG_COMMON, 0xAD, list);
+const ConfigHandler onList(CONFIG_COMMON, 0xAD, withObjects<list>);
 
 // Without buffers it tells the object's size.
 uint8_t read(Port& port, ConfigCommand& command)
@@ -100,7 +106,7 @@ uint8_t read(Port& port, ConfigCommand& command)
     storeLe(&content[4], end ? END : 0);
     return answer(command, content);
 }
-const ConfigHandler onRead(CONFIG_COMMON, 0xAB, read);
+const ConfigHandler onRead(CONFIG_COMMON, 0xAB, withObjects<read>);
 
 // The object changes with the last piece, unless that one says that nothing is to be committed.
 uint8_t write(Port& port, ConfigCommand& command)
@@ -123,7 +129,7 @@ uint8_t write(Port& port, ConfigCommand& command)
     }
     return answer(command, content);
 }
-const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, write);
+const ConfigHandler onWrite(CONFIG_COMMON, 0xAC, withObjects<write>);
 
 uint8_t remove(Port& port, ConfigCommand& command)
 {
@@ -134,7 +140,7 @@ uint8_t remove(Port& port, ConfigCommand& command)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
     return CONFIG_DONE;
 }
-const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, remove);
+const ConfigHandler onRemove(CONFIG_COMMON, 0xAE, withObjects<remove>);
 
 }  // namespace
 }  // namespace sim

@@ -102,6 +102,7 @@ TEST_F(Object, LargeOneIsReadBackByAnotherProcess)
     EXPECT_TRUE(inOtherProcess([&] { return read(port, "/dbg/trace.bin") == content; }));
     EXPECT_EQ(read(this->port(0xF400, 1), "/dbg/trace.bin"), content);  // the same adapter
     EXPECT_TRUE(Round(this->port(0xF500), 0xAB, "/dbg/trace.bin", 0, 0, 0).missing());
+    EXPECT_EQ(Round(this->port(0x0714), 0xAB, "/prg", 0, 0, 0).mailbox[28], 2);  // has no objects
 }
 
 TEST_F(Object, KeepsItsContentsUntilTheLastPiece)
