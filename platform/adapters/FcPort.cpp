@@ -6,6 +6,7 @@
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
+#include "platform/adapters/Restart.h"
 #include "platform/adapters/Targets.h"
 
 namespace sim {
@@ -38,13 +39,14 @@ HBA_PORTSPEED supportedSpeeds(uint32_t gbit)
     return gbit == 10 ? speedBit(gbit) : speedBit(gbit) | speedBit(gbit / 2) | speedBit(gbit / 4);
 }
 
-HBA_PORTSTATE portState(const PortState& state)
+HBA_PORTSTATE portState(const Port& port)
 {
-    if (state.adapter == AdapterState::Dead)
+    const AdapterState state = stateOf(port);
+    if (state == AdapterState::Dead)
         return HBA_PORTSTATE_ERROR;
-    if (state.adapter != AdapterState::Online)
+    if (state != AdapterState::Online)
         return HBA_PORTSTATE_OFFLINE;
-    switch (state.link) {
+    switch (port->link) {
         case LinkState::Up:
             return HBA_PORTSTATE_ONLINE;
         case LinkState::Loopback:
@@ -71,7 +73,7 @@ bool isFcPort(const Port& port)
 
 bool isOnline(const Port& port)
 {
-    return portState(port.state()) == HBA_PORTSTATE_ONLINE;
+    return portState(port) == HBA_PORTSTATE_ONLINE;
 }
 
 HBA_PORTSPEED speedBit(uint32_t gbit)
@@ -116,7 +118,7 @@ void portAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     attributes = {};
     memcpy(attributes.NodeWWN.wwn, port->wwnn, sizeof port->wwnn);
     memcpy(attributes.PortWWN.wwn, port->wwpn, sizeof port->wwpn);
-    attributes.PortState = portState(port.state());
+    attributes.PortState = portState(port);
     attributes.PortSupportedClassofService = CLASS_3;
     for (unsigned type : {FC4_FCP, FC4_CT}) {
         addFc4Type(attributes.PortSupportedFc4Types, type);

@@ -28,6 +28,7 @@ TEST_F(Environment, RestartTakesItsTime)
     EXPECT_EQ(hostStatus(port), 0u);
     TestMailbox names(READ_NV);
     EXPECT_EQ(names.issue(port), 0xFD);
+    EXPECT_EQ(KDL_SetDumpEnv(port->board, KDL_ENV_QUERY), KDL_ENV_ONLINE);
     EXPECT_EQ(names.issue(port, 1, 5000), 0);  // waits for it, and no longer than that
     EXPECT_EQ(hostStatus(port), READY);
 }

@@ -19,8 +19,7 @@ constexpr uint8_t DOWN_LINK = 0x06;
 
 uint16_t initLink(Port& port, Mailbox&)
 {
-    if (port->link != LinkState::Unplugged)
-        setLink(port, LinkState::Up);
+    setLink(port, linkAfterStart(port.state()));
     return MAILBOX_OK;
 }
 

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "common/Bytes.h"
+#include "platform/adapters/Restart.h"
 #include "platform/kdl/Calls.h"
-#include "platform/kdl/Environment.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/SliConfig.h"
 #include "platform/kdl/Status.h"

@@ -1,7 +1,7 @@
 // Names in the mailbox: 0x02 reads them, 0x03 writes them into flash, 0x32 until power is lost.
 #include "common/Bytes.h"
 #include "platform/adapters/Names.h"
-#include "platform/kdl/Environment.h"
+#include "platform/adapters/Restart.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/NameOrder.h"
 #include "platform/kdl/Status.h"

@@ -3,8 +3,8 @@
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
+#include "platform/adapters/Restart.h"
 #include "platform/kdl/ConfigSettings.h"
-#include "platform/kdl/Environment.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/LinkInfo.h"
 #include "platform/kdl/Status.h"

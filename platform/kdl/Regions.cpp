@@ -1,5 +1,6 @@
 #include "platform/kdl/Regions.h"
 
+#include <algorithm>
 #include <sstream>
 
 #include "platform/kdl/ConfigVpd.h"
@@ -9,10 +10,14 @@
 namespace sim {
 namespace {
 
-enum class Place : uint8_t { Ready, Missing, Erased };
+enum class Place : uint8_t {
+    Factory,  // holds what the factory wrote, unless something else was written
+    Missing,
+    Erased,  // still missing, but a place can be made
+    Blank,   // made anew
+};
 
 struct RegionRecord {
-    uint8_t filled;
     Place places[REGION_COUNT];
 };
 
@@ -21,39 +26,57 @@ std::string blobOf(uint32_t region)
     return "region/" + std::to_string(region);
 }
 
-void fill(const Port& port, uint32_t region, const void* content, size_t size)
+// A scenario lists regions without a place: "missing-regions = 8 9".
+Place placeOf(const Port& port, uint32_t region)
 {
-    port.writeBlob(blobOf(region), content, size);
+    const Place place = port.record<RegionRecord>("regions").places[region];
+    std::istringstream missing(port.setting("missing-regions"));
+    for (uint32_t each; place == Place::Factory && missing >> each;) {
+        if (each == region)
+            return Place::Missing;
+    }
+    return place;
 }
 
-// What the factory wrote. A scenario lists regions without a place: "missing-regions = 8 9".
-RegionRecord& recordOf(const Port& port)
+void setPlace(const Port& port, uint32_t region, Place place)
 {
-    RegionRecord& record = port.record<RegionRecord>("regions");
-    if (record.filled)
-        return record;
-    uint8_t address[8];
-    turnName(port, port->factoryWwpn, address);
-    fill(port, port->sliMode < 4 ? REGION_ADDRESS : REGION_ADDRESS_SLI4, address, sizeof address);
-    if (port->sliMode < 4) {
-        const WakeUpRecord wakeUp = factoryWakeUp(port);
-        fill(port, REGION_WAKE_UP, &wakeUp, sizeof wakeUp);
-    }
+    port.record<RegionRecord>("regions").places[region] = place;
+    port.removeBlob(blobOf(region));
+}
+
+bool hasPlace(const Port& port, uint32_t region)
+{
+    const Place place = placeOf(port, region);
+    return place == Place::Factory || place == Place::Blank;
+}
+
+std::vector<uint8_t> vpdRegion(const Port& port)
+{
     std::vector<uint8_t> vpd = vpdOf(port);
-    if (!vpd.empty()) {
-        // Some adapters hand these bytes out as numbers of 32 bits.
-        vpd.resize((vpd.size() + 3) & ~size_t{3});
-        for (size_t i = 0; port.setting("vpd-order") == "words" && i < vpd.size(); i += 4)
-            storeBe(&vpd[i], loadLe<uint32_t>(&vpd[i]));
-        fill(port, REGION_VPD, vpd.data(), vpd.size());
+    vpd.resize((vpd.size() + 3) & ~size_t{3});
+    // Some adapters hand these bytes out as numbers of 32 bits.
+    for (size_t i = 0; port.setting("vpd-order") == "words" && i < vpd.size(); i += 4)
+        storeBe(&vpd[i], loadLe<uint32_t>(&vpd[i]));
+    return vpd;
+}
+
+// Empty for a region that the factory leaves alone.
+std::vector<uint8_t> factoryContent(const Port& port, uint32_t region)
+{
+    const bool old = port->sliMode < 4;
+    if (region == REGION_VPD)
+        return vpdRegion(port);
+    if (region == REGION_WAKE_UP && old) {
+        const WakeUpRecord wakeUp = factoryWakeUp(port);
+        const auto* bytes = reinterpret_cast<const uint8_t*>(&wakeUp);
+        return {bytes, bytes + sizeof wakeUp};
     }
-    std::istringstream missing(port.setting("missing-regions"));
-    for (uint32_t region; missing >> region;) {
-        if (region < REGION_COUNT)
-            record.places[region] = Place::Missing;
+    if (region == (old ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
+        std::vector<uint8_t> address(sizeof port->factoryWwpn);
+        turnName(port, port->factoryWwpn, address.data());
+        return address;
     }
-    record.filled = 1;
-    return record;
+    return {};
 }
 
 }  // namespace
@@ -62,23 +85,28 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
-    if (recordOf(port).places[region] != Place::Ready)
+    if (!hasPlace(port, region))
         return RegionResult::Missing;
-    if (region != REGION_NAMES)
-        return port.readBlob(blobOf(region), content) ? RegionResult::Ok : RegionResult::Empty;
-    content.resize(sizeof(NvParameters));
-    storeParameters(port, flashNames(port), content.data());
-    return RegionResult::Ok;
+    if (region == REGION_NAMES) {
+        content.resize(sizeof(NvParameters));
+        storeParameters(port, flashNames(port), content.data());
+        return RegionResult::Ok;
+    }
+    if (port.readBlob(blobOf(region), content))
+        return RegionResult::Ok;
+    if (placeOf(port, region) == Place::Factory)
+        content = factoryContent(port, region);
+    return content.empty() ? RegionResult::Empty : RegionResult::Ok;
 }
 
 RegionResult writeRegion(const Port& port, uint32_t region, const void* content, size_t size)
 {
     if (region >= REGION_COUNT || size > REGION_SIZE)
         return RegionResult::Unsupported;
-    if (recordOf(port).places[region] != Place::Ready)
+    if (!hasPlace(port, region))
         return RegionResult::Missing;
     if (region != REGION_NAMES) {
-        fill(port, region, content, size);
+        port.writeBlob(blobOf(region), content, size);
         return RegionResult::Ok;
     }
     uint8_t parameters[sizeof(NvParameters)];
@@ -90,21 +118,17 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
 
 void eraseRegion(const Port& port, uint32_t region)
 {
-    if (region >= REGION_COUNT)
-        return;
-    recordOf(port).places[region] = Place::Erased;
-    port.removeBlob(blobOf(region));
+    if (region < REGION_COUNT)
+        setPlace(port, region, Place::Erased);
 }
 
 RegionResult createRegion(const Port& port, uint32_t region)
 {
     if (region >= REGION_COUNT)
         return RegionResult::Unsupported;
-    Place& place = recordOf(port).places[region];
-    if (place == Place::Missing)
+    if (placeOf(port, region) == Place::Missing)
         return RegionResult::Missing;
-    place = Place::Ready;
-    port.removeBlob(blobOf(region));
+    setPlace(port, region, Place::Blank);
     return RegionResult::Ok;
 }
 

@@ -1,6 +1,6 @@
 // Mailbox command 0x11: which chip and which firmware this is.
 #include "common/Bytes.h"
-#include "platform/kdl/Environment.h"
+#include "platform/adapters/Restart.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Programs.h"
 #include "platform/kdl/Status.h"

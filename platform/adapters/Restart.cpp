@@ -1,0 +1,73 @@
+#include "platform/adapters/Restart.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "platform/adapters/Control.h"
+
+namespace sim {
+namespace {
+
+constexpr uint64_t RESTART_MS = 150;
+constexpr uint64_t SELF_TEST_MS = 1000;
+constexpr uint64_t NS_PER_MS = 1'000'000;
+
+AdapterState& stateAfterRestart(const Port& port)
+{
+    return port.record<AdapterState>("state after restart");
+}
+
+uint64_t now()
+{
+    return static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
+}
+
+}  // namespace
+
+AdapterState stateOf(const Port& port)
+{
+    if (port->adapter == AdapterState::Restarting && now() >= port->restartDoneNs)
+        port->adapter = stateAfterRestart(port);
+    return port->adapter;
+}
+
+AdapterState environmentOf(const Port& port)
+{
+    const AdapterState state = stateOf(port);
+    return state == AdapterState::Restarting ? stateAfterRestart(port) : state;
+}
+
+void setEnvironment(Port& port, AdapterState state)
+{
+    if (environmentOf(port) == state)
+        return;
+    (port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter) = state;
+    if (state == AdapterState::Online)
+        setLink(port, linkAfterStart(port.state()));
+    else if (port->link != LinkState::Unplugged)
+        setLink(port, LinkState::Down);
+}
+
+void restart(Port& port, bool selfTest)
+{
+    stateAfterRestart(port) = environmentOf(port);
+    const uint64_t ms = port.settingNumber("restart-ms", RESTART_MS) +
+                        (selfTest ? port.settingNumber("self-test-ms", SELF_TEST_MS) : 0);
+    port->restartDoneNs = now() + ms * NS_PER_MS;
+    port->adapter = AdapterState::Restarting;
+    announce(port, Change::Reset);
+    if (stateAfterRestart(port) == AdapterState::Online)
+        setLink(port, linkAfterStart(port.state()));
+}
+
+void waitForRestart(const Port& port, uint32_t ms)
+{
+    const uint64_t time = now();
+    if (port->restartDoneNs > time) {
+        const uint64_t left = std::min(port->restartDoneNs - time, ms * NS_PER_MS);
+        std::this_thread::sleep_for(std::chrono::nanoseconds(left));
+    }
+}
+
+}  // namespace sim
