@@ -15,13 +15,14 @@ constexpr uint8_t DRIVER_TYPE = 4;
 constexpr uint8_t INFO_VERSION = 4;
 constexpr uint8_t OLD_INFO_VERSION = 2;
 
-int boardCount()
+int boardCount(const char* call)
 {
     Store* store = geteuid() == 0 ? Store::get() : nullptr;
     int count = 0;
     while (store && count < KDL_MAX_BOARDS && store->byBoard(count))
         ++count;
-    return count;
+    Fault fault;
+    return faultFor(-1, call, -1, fault) ? std::min(fault.result, count) : count;
 }
 
 }  // namespace
@@ -40,7 +41,7 @@ int InitDiagEnv(KdlAdapter* table)
 {
     if (!table)
         return 0;
-    const int count = boardCount();
+    const int count = boardCount(__func__);
     for (int board = 0; board < count; ++board) {
         const PortState& state = boardPort(board)->state();
         KdlAdapter& entry = table[board];
@@ -56,7 +57,7 @@ int InitDiagEnv(KdlAdapter* table)
 
 int KDL_InitDiagEnv(KdlBoardInfo* boards, uint32_t capacity)
 {
-    const int count = boardCount();
+    const int count = boardCount(__func__);
     for (int board = 0; boards && board < count && static_cast<uint32_t>(board) < capacity; ++board) {
         const PortState& state = boardPort(board)->state();
         boards[board] = {};

@@ -35,6 +35,14 @@ TEST_F(Boards, AreSeenByRootOnly)
     }));
 }
 
+TEST_F(Boards, CanBeFewerWhenATestSaysSo)
+{
+    static KdlAdapter adapters[KDL_MAX_BOARDS];
+    sim::inject({.call = "InitDiagEnv", .result = 0});
+    EXPECT_EQ(InitDiagEnv(adapters), 0);
+    EXPECT_GT(InitDiagEnv(adapters), 0);
+}
+
 TEST_F(Boards, DriverAnswersTheVersionsThatItKnows)
 {
     const sim::Port& port = this->port(0xE200);

@@ -1,6 +1,5 @@
 // run: simhost
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 #include <map>
 #include <string>
@@ -30,8 +29,6 @@ uint32_t current(const sim::Port& port, const std::string& name)
 
 void writeFile(const char* path, const std::string& content)
 {
-    std::filesystem::create_directories(std::filesystem::path(path).parent_path());
-    std::filesystem::remove(path);
     std::ofstream(path) << content;
 }
 
