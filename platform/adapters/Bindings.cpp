@@ -40,7 +40,7 @@ std::span<const Binding> bindings(const Port& port)
     return {state.bindings, state.count};
 }
 
-BindResult addBinding(Port& port, const Binding& binding)
+BindResult addBinding(Port& port, const Binding& binding, BindFrom from)
 {
     BindingState& state = stateOf(port);
     for (const Binding& known : bindings(port)) {
@@ -49,7 +49,7 @@ BindResult addBinding(Port& port, const Binding& binding)
         if (known.scsiId == binding.scsiId)
             return BindResult::NumberTaken;
     }
-    for (const Target& target : targets(port)) {
+    for (const Target& target : from == BindFrom::Now ? targets(port) : std::span<Target>()) {
         const bool bound = names(binding, target.fcId, target.wwnn, target.wwpn);
         const bool numbered = target.scsiId == static_cast<int32_t>(binding.scsiId);
         if (bound && !numbered && target.scsiId >= 0)

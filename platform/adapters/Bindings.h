@@ -27,9 +27,12 @@ enum class BindResult {
     NoRoom,
 };
 
+// A binding for the driver's next start may give a remote port another number than it has now.
+enum class BindFrom { Now, NextStart };
+
 // The port must be locked while they are used.
 std::span<const Binding> bindings(const Port& port);
-BindResult addBinding(Port& port, const Binding& binding);
+BindResult addBinding(Port& port, const Binding& binding, BindFrom from = BindFrom::Now);
 bool removeBinding(Port& port, const Binding& binding);
 void removeAllBindings(Port& port);
 

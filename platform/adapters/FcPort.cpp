@@ -2,12 +2,13 @@
 
 #include <unistd.h>
 
+#include <cstdlib>
 #include <cstring>
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
 #include "platform/adapters/Restart.h"
-#include "platform/adapters/Targets.h"
+#include "platform/adapters/Scenario.h"
 
 namespace sim {
 namespace {
@@ -22,8 +23,38 @@ constexpr Speed SPEEDS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},   {8, 0x10},    {1
                             {16, 0x20}, {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
 constexpr HBA_PORTSPEED NOT_NEGOTIATED = 0x8000;
 
+// The name of the fabric that ports are in; "fabric = none" for a port that is in none.
+constexpr char FABRIC[] = "10:00:02:a5:a5:00:00:01";
+
 constexpr HBA_COS CLASS_3 = 0x8;
 constexpr HBA_UINT32 FRAME_SIZE = 2048;
+
+struct Counter {
+    const char* name;
+    HBA_INT64 HBA_PORTSTATISTICS::*value;
+    HBA_INT64 first;
+};
+constexpr Counter COUNTERS[] = {
+    {"SecondsSinceLastReset", &HBA_PORTSTATISTICS::SecondsSinceLastReset, 86400},
+    {"TxFrames", &HBA_PORTSTATISTICS::TxFrames, 1200345},
+    {"RxFrames", &HBA_PORTSTATISTICS::RxFrames, 3400567},
+    {"TxWords", &HBA_PORTSTATISTICS::TxWords, 614576640},
+    {"RxWords", &HBA_PORTSTATISTICS::RxWords, 1741090304},
+    {"LIPCount", &HBA_PORTSTATISTICS::LIPCount, 1},
+    {"NOSCount", &HBA_PORTSTATISTICS::NOSCount, 2},
+    {"ErrorFrames", &HBA_PORTSTATISTICS::ErrorFrames, 3},
+    {"DumpedFrames", &HBA_PORTSTATISTICS::DumpedFrames, 4},
+    {"LinkFailureCount", &HBA_PORTSTATISTICS::LinkFailureCount, 5},
+    {"LossOfSyncCount", &HBA_PORTSTATISTICS::LossOfSyncCount, 6},
+    {"LossOfSignalCount", &HBA_PORTSTATISTICS::LossOfSignalCount, 7},
+    {"PrimitiveSeqProtocolErrCount", &HBA_PORTSTATISTICS::PrimitiveSeqProtocolErrCount, 8},
+    {"InvalidTxWordCount", &HBA_PORTSTATISTICS::InvalidTxWordCount, 9},
+    {"InvalidCRCCount", &HBA_PORTSTATISTICS::InvalidCRCCount, 10},
+};
+struct Statistics {
+    uint32_t isRead;
+    HBA_PORTSTATISTICS counters;
+};
 
 // FC-4 types by their number: a bit in words whose most significant byte comes first.
 void addFc4Type(HBA_FC4TYPES& types, unsigned type)
@@ -32,6 +63,16 @@ void addFc4Type(HBA_FC4TYPES& types, unsigned type)
 }
 constexpr unsigned FC4_FCP = 0x08;
 constexpr unsigned FC4_CT = 0x20;
+
+// The bit of a speed in Gbit/s; 0 for one that the HBA API has no bit for.
+HBA_PORTSPEED speedBit(uint32_t gbit)
+{
+    for (const Speed& speed : SPEEDS) {
+        if (speed.gbit == gbit)
+            return speed.bit;
+    }
+    return HBA_PORTSPEED_UNKNOWN;
+}
 
 // A port reaches the speed that its name promises and the two generations before.
 HBA_PORTSPEED supportedSpeeds(uint32_t gbit)
@@ -56,6 +97,16 @@ HBA_PORTSTATE portState(const Port& port)
     }
 }
 
+void describeProtocols(HBA_PORTATTRIBUTES& attributes)
+{
+    attributes.PortSupportedClassofService = CLASS_3;
+    for (unsigned type : {FC4_FCP, FC4_CT}) {
+        addFc4Type(attributes.PortSupportedFc4Types, type);
+        addFc4Type(attributes.PortActiveFc4Types, type);
+    }
+    attributes.PortMaxFrameSize = FRAME_SIZE;
+}
+
 std::string symbolicName(const Port& port)
 {
     char host[65] = "";
@@ -74,25 +125,6 @@ bool isFcPort(const Port& port)
 bool isOnline(const Port& port)
 {
     return portState(port) == HBA_PORTSTATE_ONLINE;
-}
-
-HBA_PORTSPEED speedBit(uint32_t gbit)
-{
-    for (const Speed& speed : SPEEDS) {
-        if (speed.gbit == gbit)
-            return speed.bit;
-    }
-    return HBA_PORTSPEED_UNKNOWN;
-}
-
-std::string speedText(HBA_PORTSPEED bits)
-{
-    std::string text;
-    for (const Speed& speed : SPEEDS) {
-        if (bits & speed.bit)
-            text += (text.empty() ? "" : ", ") + std::to_string(speed.gbit) + " Gbit";
-    }
-    return text.empty() ? "unknown" : text;
 }
 
 void adapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attributes)
@@ -119,15 +151,10 @@ void portAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     memcpy(attributes.NodeWWN.wwn, port->wwnn, sizeof port->wwnn);
     memcpy(attributes.PortWWN.wwn, port->wwpn, sizeof port->wwpn);
     attributes.PortState = portState(port);
-    attributes.PortSupportedClassofService = CLASS_3;
-    for (unsigned type : {FC4_FCP, FC4_CT}) {
-        addFc4Type(attributes.PortSupportedFc4Types, type);
-        addFc4Type(attributes.PortActiveFc4Types, type);
-    }
+    describeProtocols(attributes);
     copyText(attributes.PortSymbolicName, symbolicName(port));
     snprintf(attributes.OSDeviceName, sizeof attributes.OSDeviceName, "/sys/class/scsi_host/host%d", port->scsiHost);
     attributes.PortSupportedSpeed = supportedSpeeds(port->speed);
-    attributes.PortMaxFrameSize = FRAME_SIZE;
     if (attributes.PortState != HBA_PORTSTATE_ONLINE) {
         attributes.PortType = HBA_PORTTYPE_UNKNOWN;
         attributes.PortSpeed = NOT_NEGOTIATED;
@@ -136,7 +163,34 @@ void portAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     attributes.PortType = HBA_PORTTYPE_NPORT;
     attributes.PortFcId = port->fcId;
     attributes.PortSpeed = speedBit(port->speed);
+    readName(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
     attributes.NumberofDiscoveredPorts = static_cast<HBA_UINT32>(targets(port).size());
+}
+
+void portAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES& attributes)
+{
+    attributes = {};
+    memcpy(attributes.NodeWWN.wwn, remote.wwnn, sizeof remote.wwnn);
+    memcpy(attributes.PortWWN.wwn, remote.wwpn, sizeof remote.wwpn);
+    attributes.PortFcId = remote.fcId;
+    attributes.PortType = HBA_PORTTYPE_NPORT;
+    attributes.PortState = HBA_PORTSTATE_ONLINE;
+    describeProtocols(attributes);
+    copyText(attributes.PortSymbolicName, remote.name);
+    readName(port.setting("fabric", FABRIC), attributes.FabricName.wwn);
+}
+
+HBA_PORTSTATISTICS& portStatistics(const Port& port)
+{
+    auto& statistics = port.record<Statistics>("statistics");
+    if (!statistics.isRead) {
+        statistics.isRead = 1;
+        for (const Counter& counter : COUNTERS) {
+            const std::string text = port.setting((std::string("statistics.") + counter.name).c_str());
+            statistics.counters.*counter.value = text.empty() ? counter.first : atoll(text.c_str());
+        }
+    }
+    return statistics.counters;
 }
 
 }  // namespace sim

@@ -5,6 +5,7 @@
 #include "HbaApi.h"
 
 #include "platform/adapters/Store.h"
+#include "platform/adapters/Targets.h"
 
 namespace sim {
 
@@ -16,11 +17,10 @@ bool isOnline(const Port& port);
 
 void adapterAttributes(const Port& port, HBA_ADAPTERATTRIBUTES& attributes);
 void portAttributes(Port& port, HBA_PORTATTRIBUTES& attributes);
+void portAttributes(Port& port, const Target& remote, HBA_PORTATTRIBUTES& attributes);
 
-// The bit of a speed in Gbit/s among the port-speed bits of the HBA API; 0 for a speed that it has no bit for.
-HBA_PORTSPEED speedBit(uint32_t gbit);
-
-// Speed bits as a text: "8 Gbit, 16 Gbit".
-std::string speedText(HBA_PORTSPEED bits);
+// The port's counters. They stand still: they begin with what the scenario gives for "statistics.TxFrames" and the
+// like, or with values that all differ, and change when a test writes them.
+HBA_PORTSTATISTICS& portStatistics(const Port& port);
 
 }  // namespace sim

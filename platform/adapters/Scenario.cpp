@@ -477,6 +477,17 @@ bool readLinkState(const std::string& text, LinkState& state)
     return choose(state, text, {"up", "down", "loopback", "unplugged"});
 }
 
+bool readName(const std::string& text, uint8_t (&name)[8])
+{
+    uint8_t b[8];
+    char end;
+    if (sscanf(text.c_str(), "%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%c", &b[0], &b[1], &b[2], &b[3], &b[4],
+               &b[5], &b[6], &b[7], &end) != 8)
+        return false;
+    memcpy(name, b, sizeof b);
+    return true;
+}
+
 const char* findSetting(const char* lines, size_t size, const char* key, size_t& length)
 {
     const size_t keyLength = strlen(key);

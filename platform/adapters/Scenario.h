@@ -31,4 +31,7 @@ bool readNumber(const std::string& text, uint64_t& value);
 // up, down, loopback or unplugged.
 bool readLinkState(const std::string& text, LinkState& state);
 
+// A port or node name in full: 10:00:02:d0:f0:00:00:01
+bool readName(const std::string& text, uint8_t (&name)[8]);
+
 }  // namespace sim

@@ -1,7 +1,6 @@
 #include "platform/adapters/Targets.h"
 
 #include <algorithm>
-#include <atomic>
 #include <mutex>
 
 #include "common/Bytes.h"
@@ -20,25 +19,13 @@ constexpr uint32_t FIRST_REMOTE_PORT = 2;
 
 struct TargetState {
     uint32_t isRead;  // the scenario's targets were entered
-    uint32_t changes;
     uint32_t nextNumber;
+    uint32_t nextDisk;
     uint32_t targetCount;
     uint32_t lunCount;
     Target targets[MAX_TARGETS];
     Lun luns[MAX_LUNS];  // in the order of the targets
 };
-
-// A name in full: 50:2a:5a:50:00:00:00:01
-bool readName(const std::string& text, uint8_t (&name)[8])
-{
-    uint8_t b[8];
-    char end;
-    if (sscanf(text.c_str(), "%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%c", &b[0], &b[1], &b[2], &b[3], &b[4],
-               &b[5], &b[6], &b[7], &end) != 8)
-        return false;
-    memcpy(name, b, sizeof b);
-    return true;
-}
 
 // What the scenario says of one target, LUN or namespace: the most particular key counts.
 class Settings {
@@ -73,17 +60,17 @@ private:
     std::vector<std::string> m_places;
 };
 
-// Disks are numbered through on the whole host; "sda" is the one that it runs from.
-void nameDisk(char (&device)[16])
+// Disks are numbered through on the whole host, whoever finds them first; "sda" is the one that it runs from.
+void nameDisk(const Port& port, TargetState& state, Lun& lun)
 {
-    uint32_t& disks = Store::get()->port(0).record<uint32_t>("disks");
+    const int ports = Store::get()->portCount();
     std::string letters;
-    for (uint32_t n = std::atomic_ref(disks).fetch_add(1) + 2; n > 0; n = (n - 1) / 26)
+    for (int n = static_cast<int>(state.nextDisk++) * ports + port.index() + 2; n > 0; n = (n - 1) / 26)
         letters.insert(letters.begin(), static_cast<char>('a' + (n - 1) % 26));
-    copyText(device, "sd" + letters);
+    copyText(lun.device, "sd" + letters);
 }
 
-bool enter(TargetState& state, Target target, const std::vector<Lun>& luns)
+bool enter(const Port& port, TargetState& state, Target target, const std::vector<Lun>& luns)
 {
     if (state.targetCount == MAX_TARGETS || state.lunCount + luns.size() > MAX_LUNS)
         return false;
@@ -101,7 +88,7 @@ bool enter(TargetState& state, Target target, const std::vector<Lun>& luns)
     for (const Lun& lun : luns) {
         Lun& entered = state.luns[state.lunCount++] = lun;
         if (!lun.isNamespace && lun.type == 0)
-            nameDisk(entered.device);
+            nameDisk(port, state, entered);
     }
     state.targets[state.targetCount++] = target;
     return true;
@@ -143,7 +130,7 @@ void readTargets(const Port& port, TargetState& state)
             luns.push_back(readLun(port, place, n, false));
         for (uint32_t n = 0; n < namespaces; ++n)
             luns.push_back(readLun(port, place, n, true));
-        enter(state, target, luns);
+        enter(port, state, target, luns);
     }
 }
 
@@ -155,11 +142,13 @@ TargetState& stateOf(Port& port)
     return state;
 }
 
-// The page of an RSCN for one port is its address alone.
-void changed(Port& port, TargetState& state, uint32_t page)
+Target* find(std::span<Target> among, const uint8_t wwpn[8])
 {
-    ++state.changes;
-    announce(port, Change::Targets, page);
+    for (Target& target : among) {
+        if (memcmp(target.wwpn, wwpn, sizeof target.wwpn) == 0)
+            return &target;
+    }
+    return nullptr;
 }
 
 }  // namespace
@@ -179,50 +168,41 @@ std::span<Lun> luns(Port& port, const Target& target)
 
 Target* findTarget(Port& port, const uint8_t wwpn[8])
 {
-    for (Target& target : targets(port)) {
-        if (memcmp(target.wwpn, wwpn, sizeof target.wwpn) == 0)
-            return &target;
-    }
-    return nullptr;
+    return find(targets(port), wwpn);
 }
 
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns)
 {
-    std::lock_guard lock(port);
-    TargetState& state = stateOf(port);
-    const std::span known(state.targets, state.targetCount);
-    if (std::any_of(known.begin(), known.end(),
-                    [&](const Target& other) { return memcmp(other.wwpn, target.wwpn, sizeof target.wwpn) == 0; }))
-        return false;
-    if (!enter(state, target, luns))
-        return false;
-    changed(port, state, target.fcId);
+    {
+        std::lock_guard lock(port);
+        TargetState& state = stateOf(port);
+        if (find({state.targets, state.targetCount}, target.wwpn) || !enter(port, state, target, luns))
+            return false;
+    }
+    announce(port, Change::Targets, target.fcId);
     return true;
 }
 
 bool removeTarget(Port& port, const uint8_t wwpn[8])
 {
-    std::lock_guard lock(port);
-    TargetState& state = stateOf(port);
-    Target* const end = state.targets + state.targetCount;
-    Target* const gone = std::find_if(
-        state.targets, end, [&](const Target& target) { return memcmp(target.wwpn, wwpn, sizeof target.wwpn) == 0; });
-    if (gone == end)
-        return false;
-    const uint32_t first = gone->firstLun, count = gone->lunCount, page = gone->fcId;
-    std::copy(state.luns + first + count, state.luns + state.lunCount, state.luns + first);
-    state.lunCount -= count;
-    std::copy(gone + 1, end, gone);
-    --state.targetCount;
-    for (Target* later = gone; later < end - 1; ++later)
-        later->firstLun -= count;
-    changed(port, state, page);
+    uint32_t fcId;
+    {
+        std::lock_guard lock(port);
+        TargetState& state = stateOf(port);
+        Target* const gone = find({state.targets, state.targetCount}, wwpn);
+        if (!gone)
+            return false;
+        fcId = gone->fcId;
+        const uint32_t first = gone->firstLun, count = gone->lunCount;
+        std::copy(state.luns + first + count, state.luns + state.lunCount, state.luns + first);
+        state.lunCount -= count;
+        Target* const end = std::copy(gone + 1, state.targets + state.targetCount, gone);
+        --state.targetCount;
+        for (Target* later = gone; later < end; ++later)
+            later->firstLun -= count;
+    }
+    announce(port, Change::Targets, fcId);
     return true;
-}
-
-uint32_t targetChanges(Port& port)
-{
-    return stateOf(port).changes;
 }
 
 }  // namespace sim

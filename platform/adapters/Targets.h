@@ -62,7 +62,4 @@ Target* findTarget(Port& port, const uint8_t wwpn[8]);
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns);
 bool removeTarget(Port& port, const uint8_t wwpn[8]);
 
-// Grows with each change of the port's targets.
-uint32_t targetChanges(Port& port);
-
 }  // namespace sim

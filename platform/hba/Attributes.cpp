@@ -1,4 +1,6 @@
-// What adapters and their ports tell of themselves.
+// What adapters, their ports and the ports that they see tell of themselves.
+#include <cstring>
+
 #include "platform/adapters/FcPort.h"
 #include "platform/hba/VendorLibrary.h"
 
@@ -25,9 +27,50 @@ HBA_STATUS getAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_POR
     });
 }
 
+HBA_STATUS getPortStatistics(HBA_HANDLE handle, HBA_UINT32 index, HBA_PORTSTATISTICS* statistics)
+{
+    return onAdapter(handle, "HBA_GetPortStatistics", [&](sim::Port& port) -> HBA_STATUS {
+        if (index != ONLY_PORT)
+            return HBA_STATUS_ERROR_ILLEGAL_INDEX;
+        *statistics = sim::portStatistics(port);
+        return HBA_STATUS_OK;
+    });
+}
+
+HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_UINT32 discovered,
+                                       HBA_PORTATTRIBUTES* attributes)
+{
+    return onAdapter(handle, "HBA_GetDiscoveredPortAttributes", [&](sim::Port& port) -> HBA_STATUS {
+        const auto targets = sim::targets(port);
+        if (index != ONLY_PORT || discovered >= targets.size())
+            return HBA_STATUS_ERROR_ILLEGAL_INDEX;
+        sim::portAttributes(port, targets[discovered], *attributes);
+        return HBA_STATUS_OK;
+    });
+}
+
+// Knows the adapter's own port and those that it sees.
+HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRIBUTES* attributes)
+{
+    return onAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
+        if (memcmp(name.wwn, port->wwpn, sizeof name.wwn) == 0) {
+            sim::portAttributes(port, *attributes);
+            return HBA_STATUS_OK;
+        }
+        const sim::Target* target = sim::findTarget(port, name.wwn);
+        if (!target)
+            return HBA_STATUS_ERROR_ILLEGAL_WWN;
+        sim::portAttributes(port, *target, *attributes);
+        return HBA_STATUS_OK;
+    });
+}
+
 const Entries entries([](HBA_ENTRYPOINTSV2& table) {
     table.GetAdapterAttributesHandler = getAdapterAttributes;
     table.GetAdapterPortAttributesHandler = getAdapterPortAttributes;
+    table.GetPortStatisticsHandler = getPortStatistics;
+    table.GetDiscoveredPortAttributesHandler = getDiscoveredPortAttributes;
+    table.GetPortAttributesByWWNHandler = getPortAttributesByWwn;
 });
 
 }  // namespace

@@ -1,5 +1,5 @@
 // run: simhost
-#include "platform/adapters/Targets.h"
+#include "platform/adapters/FcPort.h"
 #include "platform/hba/HbaTest.h"
 
 using HbaAttributes = HbaTest;
@@ -63,4 +63,41 @@ TEST_F(HbaAttributes, StaleInformationStaysStaleUntilItIsRefreshed)
     attributes = {};
     EXPECT_EQ(HBA_GetAdapterPortAttributes(handle, 0, &attributes), HBA_STATUS_ERROR_STALE_DATA);
     EXPECT_TRUE(same(attributes.PortWWN, port->wwpn));
+}
+
+TEST_F(HbaAttributes, DiscoveredPortsAreKnownByPlaceAndByName)
+{
+    sim::Port& port = this->port(0xE300);
+    const HBA_HANDLE handle = open(port);
+    const sim::Target& second = sim::targets(port)[1];
+    HBA_PORTATTRIBUTES attributes{};
+    ASSERT_EQ(HBA_GetDiscoveredPortAttributes(handle, 0, 1, &attributes), HBA_STATUS_OK);
+    EXPECT_TRUE(same(attributes.PortWWN, second.wwpn));
+    EXPECT_TRUE(same(attributes.NodeWWN, second.wwnn));
+    EXPECT_EQ(attributes.PortFcId, second.fcId);
+    EXPECT_STREQ(attributes.PortSymbolicName, second.name);
+    EXPECT_EQ(HBA_GetDiscoveredPortAttributes(handle, 0, 2, &attributes), HBA_STATUS_ERROR_ILLEGAL_INDEX);
+
+    HBA_WWN name = attributes.PortWWN;
+    attributes = {};
+    ASSERT_EQ(HBA_GetPortAttributesByWWN(handle, name, &attributes), HBA_STATUS_OK);
+    EXPECT_EQ(attributes.PortFcId, second.fcId);
+    memcpy(name.wwn, port->wwpn, sizeof name.wwn);
+    ASSERT_EQ(HBA_GetPortAttributesByWWN(handle, name, &attributes), HBA_STATUS_OK);
+    EXPECT_EQ(attributes.PortFcId, port->fcId);
+    EXPECT_EQ(HBA_GetPortAttributesByWWN(handle, {}, &attributes), HBA_STATUS_ERROR_ILLEGAL_WWN);
+}
+
+TEST_F(HbaAttributes, CountersAreThoseOfTheScenarioOrOfTheTest)
+{
+    sim::Port& port = this->port(0xE300);
+    port.changeSetting("statistics.TxWords", "-1");
+    const HBA_HANDLE handle = open(port);
+    HBA_PORTSTATISTICS statistics{};
+    ASSERT_EQ(HBA_GetPortStatistics(handle, 0, &statistics), HBA_STATUS_OK);
+    EXPECT_EQ(statistics.TxWords, -1);
+    EXPECT_NE(statistics.RxWords, 0);
+    sim::portStatistics(port).RxWords = 1024;
+    ASSERT_EQ(HBA_GetPortStatistics(handle, 0, &statistics), HBA_STATUS_OK);
+    EXPECT_EQ(statistics.RxWords, 1024);
 }

@@ -15,8 +15,8 @@ protected:
     }
     ~HbaTest() override
     {
-        if (m_handle != HBA_HANDLE_INVALID)
-            HBA_CloseAdapter(m_handle);
+        if (m_last != HBA_HANDLE_INVALID)
+            HBA_CloseAdapter(m_last);
         HBA_FreeLibrary();
     }
 
@@ -25,9 +25,9 @@ protected:
     {
         char name[256] = "";
         EXPECT_EQ(HBA_GetAdapterName(static_cast<HBA_UINT32>(port->hbaIndex), name), HBA_STATUS_OK);
-        m_handle = HBA_OpenAdapter(name);
-        EXPECT_NE(m_handle, HBA_HANDLE_INVALID);
-        return m_handle;
+        m_last = HBA_OpenAdapter(name);
+        EXPECT_NE(m_last, HBA_HANDLE_INVALID);
+        return m_last;
     }
 
     static bool same(const HBA_WWN& name, const uint8_t (&expected)[8])
@@ -36,5 +36,5 @@ protected:
     }
 
 private:
-    HBA_HANDLE m_handle = HBA_HANDLE_INVALID;
+    HBA_HANDLE m_last = HBA_HANDLE_INVALID;
 };

@@ -291,7 +291,7 @@ RM_API int GetFcpBindList(int board, KdlBindingList* list);
 RM_API int AddBind(int board, char kind, const void* identifier, uint32_t target);
 
 /* Sends a 32-byte FCP command. The response begins like an FCP_RSP: SCSI status at byte 11, sense length at 16, sense
- * data from 32. */
+ * data from 32; the sense length is in host order. */
 RM_API int SendFcpCmd(int board, const HBA_NAME* target, const void* command, uint32_t commandLength, void* data,
                       uint32_t* dataLength, void* response, uint32_t* responseLength);
 /* SCSI commands through a virtual port. 0 and 18 are success, 3 is too small a buffer. */

@@ -8,13 +8,6 @@
         return sim::onBoard(board, __func__, [](sim::Port&) { return int{KDL_NOT_SUPPORTED}; }); \
     }
 
-// SCSI, bindings, optimised access storage
-PENDING(SendFcpCmd, const HBA_NAME*, const void*, uint32_t, void*, uint32_t*, void*, uint32_t*)
-PENDING(KDL_SendScsiInquiryByWWN, const HBA_NAME*, const HBA_NAME*, uint64_t, uint8_t, uint8_t, void*, uint32_t*, void*,
-        uint32_t*)
-PENDING(KDL_SendReadCapacityByWWN, const HBA_NAME*, const HBA_NAME*, uint64_t, void*, uint32_t*, void*, uint32_t*)
-PENDING(KDL_SendReportLUNsByWWN, const HBA_NAME*, const HBA_NAME*, void*, uint32_t*, void*, uint32_t*)
-
 // Virtual ports
 PENDING(KDL_VPCreate, const char*, KdlVport*)
 PENDING(KDL_VPDeleteV2, const HBA_NAME*, uint32_t, uint32_t)
@@ -29,7 +22,6 @@ PENDING(KDL_ConfigLoopbackV2, uint32_t, uint32_t, uint32_t)
 PENDING(KDL_EndLoopback)
 PENDING(KDL_RunLoopbackTest, KdlLoopbackRequest*)
 PENDING(KDL_SendELSCmd, const KdlElsDestination*, const void*, uint32_t, void*, uint32_t*)
-PENDING(SendCTPassThru, const void*, uint32_t, void*, uint32_t*)
 PENDING(SendMgmtResponse, const void*, uint32_t, uint32_t)
 PENDING(KDL_GetDriverDumpRegion, uint32_t, void*, uint32_t*)
 PENDING(KDL_FwLogConfig, KdlFwLogConfig*)
