@@ -184,10 +184,10 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t, uint32_t region, uint3
             result = dumpResultOf(readRegion(port, region, content));
         else if (type == KDL_DUMP_TRANSCEIVER)
             result = readTransceiver(port, region, content) ? KDL_OK : DUMP_UNREADABLE;
-        const size_t from = std::min<size_t>(offset, content.size());
-        const size_t size = std::min<size_t>(*length, content.size() - from);
         if (result != KDL_OK)
             return result;
+        const size_t from = std::min<size_t>(offset, content.size());
+        const size_t size = std::min<size_t>(*length, content.size() - from);
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
         *length = static_cast<uint32_t>(size);
         return KDL_OK;

@@ -14,11 +14,11 @@
 
 namespace sim {
 
-// A mailbox as the caller passed it: words in host order, as the driver hands them over. A handler reads what the
-// caller sent (inSize) and fills at most what the caller takes back (outSize); data() reaches all of the larger one.
+// A mailbox as the caller passed it, numbers in host order. What he did not send is zero, and what a handler writes
+// beyond outSize does not reach him.
 struct Mailbox {
-    uint8_t* bytes;  // at least 256, or what an extended command carries
-    size_t size;
+    uint8_t* bytes;
+    size_t size;               // at least 256
     size_t outSize;            // bytes that go back to the caller
     uint8_t* extra = nullptr;  // separate data buffer of the calls that have one
     size_t extraSize = 0;

@@ -1,6 +1,5 @@
 // The link of a port: its state, taking it up and down, trunks.
 #include <algorithm>
-#include <cstdlib>
 #include <sstream>
 
 #include "platform/adapters/Control.h"

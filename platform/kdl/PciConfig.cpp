@@ -5,6 +5,7 @@
 #include "common/Bytes.h"
 #include "platform/adapters/Adapter.h"
 #include "platform/kdl/Calls.h"
+#include "platform/kdl/ConfigSettings.h"
 
 namespace sim {
 namespace {
@@ -20,7 +21,6 @@ constexpr size_t CAPABILITY_POINTER = 0x34;
 constexpr size_t SECURITY = 0x5C;
 constexpr uint32_t SECURE = 0x1;
 constexpr uint32_t SECURE_TRUNKING = 0x9;
-constexpr uint16_t TRUNKING_DEVICES = 0xF400;
 
 struct Capability {
     uint16_t offset;
@@ -74,7 +74,7 @@ size_t layOut(const Port& port, Space& space)
     put(space, 0x2C, port->subsystemVendorId);
     put(space, 0x2E, port->subsystemId);
     if (port.settingNumber("secure-firmware"))
-        put(space, SECURITY, (port->deviceId & 0xFE00) == TRUNKING_DEVICES ? SECURE_TRUNKING : SECURE);
+        put(space, SECURITY, abilitiesOf(port).trunks ? SECURE_TRUNKING : SECURE);
     if (port.settingNumber("pci-express", 1)) {
         putExpress(space, port);
         return EXPRESS_SIZE;

@@ -11,26 +11,25 @@ namespace sim {
 namespace {
 
 constexpr uint8_t DELETE_LOAD_ENTRY = 0x1D;
-constexpr uint8_t NO_SUCH_PROGRAM = 0x01;
 
-// Family and kind of the programs that a family takes.
+// The second byte of the ids of the programs that a family takes.
 struct Family {
-    uint32_t chip;
-    uint8_t test, firmware, bootBios, sli;
+    uint16_t deviceId;
+    uint8_t firmware, bootBios;
     bool expansionRom;
 };
-constexpr Family FAMILIES[] = {
-    {0x28, 0x48, 0x41, 0x43, 0x41, false},   // 0xF900
-    {0x1004, 0xF8, 0x73, 0x79, 0x73, true},  // 0xF100
-    {0x2634, 0xF8, 0xA1, 0xA1, 0xA1, true},  // 0xE100
-    {0x0577, 0xF8, 0xE3, 0xE1, 0xE3, true},  // 0xFE00, 0xFE05
-};
-constexpr Family OTHER_FAMILY = {0, 0xF8, 0x41, 0x43, 0x41, true};
+constexpr Family FAMILIES[] = {{0xF900, 0x41, 0x43, false},
+                               {0xF100, 0x73, 0x79, true},
+                               {0xE100, 0xA1, 0xA1, true},
+                               {0xFE00, 0xE3, 0xE1, true},
+                               {0xFE05, 0x53, 0x59, true}};
+constexpr Family OTHER_FAMILY = {0, 0x41, 0x43, true};
+constexpr uint8_t TEST_PROGRAM = 0xF8;
 
 const Family& familyOf(const Port& port)
 {
     for (const Family& family : FAMILIES) {
-        if (family.chip == port->chipId)
+        if (family.deviceId == port->deviceId)
             return family;
     }
     return OTHER_FAMILY;
@@ -55,7 +54,7 @@ uint16_t deleteLoadEntry(Port& port, Mailbox& mailbox)
         --programs.count;
         return MAILBOX_OK;
     }
-    return NO_SUCH_PROGRAM;
+    return MAILBOX_FAILED;
 }
 const MailboxHandler handler(DELETE_LOAD_ENTRY, deleteLoadEntry);
 
@@ -69,12 +68,12 @@ Programs& programsOf(const Port& port)
     const Family& family = familyOf(port);
     const uint16_t firmware = encodeVersion(port->firmwareVersion);
     add(programs, ProgramType::Firmware, family.firmware, firmware, 0x8000, "Functional Firmware");
-    add(programs, ProgramType::Sli1, family.sli, firmware, 0x4000, "SLI-1 Overlay");
-    add(programs, ProgramType::Sli2, family.sli, firmware, 0x4000, "SLI-2 Overlay");
-    add(programs, ProgramType::Sli3, family.sli, firmware, 0x4000, "SLI-3 Overlay");
+    add(programs, ProgramType::Sli1, family.firmware, firmware, 0x4000, "SLI-1 Overlay");
+    add(programs, ProgramType::Sli2, family.firmware, firmware, 0x4000, "SLI-2 Overlay");
+    add(programs, ProgramType::Sli3, family.firmware, firmware, 0x4000, "SLI-3 Overlay");
     if (port->optionRomVersion[0])
         add(programs, ProgramType::BootBios, family.bootBios, encodeVersion(port->optionRomVersion), 0xC000, "");
-    add(programs, ProgramType::Test, family.test, encodeVersion("1.00a1"), 0x1000, "Test Program");
+    add(programs, ProgramType::Test, TEST_PROGRAM, encodeVersion("1.00a1"), 0x1000, "Test Program");
     programs.filled = 1;
     return programs;
 }
