@@ -3,6 +3,7 @@
 
 #include <cstdlib>
 
+#include "platform/adapters/Targets.h"
 #include "platform/testing/AdapterTest.h"
 
 using Control = AdapterTest;
@@ -45,6 +46,13 @@ TEST_F(Control, FromTheShell)
     EXPECT_EQ(port->temperature, 105);
     EXPECT_EQ(port->overheated, 1);
 
+    const uint8_t target[8] = {0x50, 0, 0, 0, 0, 0, 1, 2};
+    EXPECT_EQ(adapterctl("link 2 up && " ADAPTERCTL " add-target 2 50:00:00:00:00:00:01:02 3"), 0);
+    ASSERT_TRUE(sim::findTarget(port, target));
+    EXPECT_EQ(sim::findTarget(port, target)->lunCount, 3u);
+    EXPECT_EQ(adapterctl("remove-target 2 50:00:00:00:00:00:01:02"), 0);
+    EXPECT_FALSE(sim::findTarget(port, target));
+
     EXPECT_EQ(adapterctl("fail IssueMbox board=2 command=0x17 times=0 result=1 status=0xFA >/dev/null"), 0);
     sim::Fault fault;
     ASSERT_TRUE(sim::faultFor(2, "IssueMbox", 0x17, fault));
@@ -53,6 +61,7 @@ TEST_F(Control, FromTheShell)
     EXPECT_EQ(adapterctl("heal"), 0);
     EXPECT_FALSE(sim::faultFor(2, "IssueMbox", 0x17, fault));
 
-    for (const char* wrong : {"", "link 2", "link 99 up", "link 2 upwards", "fail IssueMbox colour=1", "reboot warm"})
+    for (const char* wrong :
+         {"", "link 2", "link 99 up", "link 2 upwards", "fail IssueMbox colour=1", "reboot warm", "add-target 2 50:00"})
         EXPECT_EQ(adapterctl(std::string(wrong) + " 2>/dev/null"), 2) << wrong;
 }

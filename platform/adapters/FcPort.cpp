@@ -80,9 +80,11 @@ HBA_PORTSPEED supportedSpeeds(uint32_t gbit)
     return gbit == 10 ? speedBit(gbit) : speedBit(gbit) | speedBit(gbit / 2) | speedBit(gbit / 4);
 }
 
+// An adapter that restarts is shown as it will be afterwards: sysfs is written when something happens, and the end of a
+// restart is not noticed by anybody.
 HBA_PORTSTATE portState(const Port& port)
 {
-    const AdapterState state = stateOf(port);
+    const AdapterState state = environmentOf(port);
     if (state == AdapterState::Dead)
         return HBA_PORTSTATE_ERROR;
     if (state != AdapterState::Online)

@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "common/Bytes.h"
+#include "platform/adapters/Restart.h"
 #include "platform/adapters/Targets.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
@@ -78,6 +79,20 @@ TEST_F(Sysfs, FollowsTheLinkAndNamesThatAnotherProcessChanges)
     sim::setLink(port, sim::LinkState::Up);
     EXPECT_EQ(read(hostOf(port) / "port_state"), "Online");
     EXPECT_EQ(count("/sys/class/fc_remote_ports", remote), 2u);
+}
+
+TEST_F(Sysfs, ShowsAnAdapterThatRestartsAsItWillBe)
+{
+    sim::Port& port = this->port(0xE300);
+    const fs::path state = hostOf(port) / "port_state";
+    sim::setEnvironment(port, sim::AdapterState::Offline);
+    EXPECT_EQ(read(state), "Offline");
+    sim::setEnvironment(port, sim::AdapterState::Online);
+    EXPECT_EQ(read(state), "Online");
+    sim::setLink(port, sim::LinkState::Down);
+    sim::restart(port, false);
+    EXPECT_EQ(read(state), "Online");
+    EXPECT_EQ(count("/sys/class/fc_remote_ports", "rport-" + std::to_string(port->scsiHost) + ":"), 2u);
 }
 
 TEST_F(Sysfs, TargetsComeAndGoWithTheirDisks)

@@ -1,6 +1,4 @@
 // What adapters, their ports and the ports that they see tell of themselves.
-#include <cstring>
-
 #include "platform/adapters/FcPort.h"
 #include "platform/hba/VendorLibrary.h"
 
@@ -53,7 +51,7 @@ HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_
 HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRIBUTES* attributes)
 {
     return onAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
-        if (memcmp(name.wwn, port->wwpn, sizeof name.wwn) == 0) {
+        if (isPort(port, name)) {
             sim::portAttributes(port, *attributes);
             return HBA_STATUS_OK;
         }

@@ -22,11 +22,6 @@ constexpr BindType BIND_TYPES[] = {{HBA_BIND_TO_D_ID, sim::BindBy::FcId},
                                    {HBA_BIND_TO_WWPN, sim::BindBy::Wwpn},
                                    {HBA_BIND_TO_WWNN, sim::BindBy::Wwnn}};
 
-bool isPort(const sim::Port& port, const HBA_WWN& name)
-{
-    return memcmp(name.wwn, port->wwpn, sizeof name.wwn) == 0;
-}
-
 void describe(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& entry)
 {
     entry = {};

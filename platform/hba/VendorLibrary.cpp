@@ -167,6 +167,11 @@ HBA_STATUS onAdapter(HBA_HANDLE handle, const char* call, const std::function<HB
     return status != HBA_STATUS_OK ? status : answered;
 }
 
+bool isPort(const sim::Port& port, const HBA_WWN& name)
+{
+    return memcmp(name.wwn, port->wwpn, sizeof name.wwn) == 0;
+}
+
 extern "C" __attribute__((visibility("default"))) HBA_STATUS HBA_RegisterLibraryV2(HBA_ENTRYPOINTSV2* table)
 {
     for (const auto& enter : subjects())

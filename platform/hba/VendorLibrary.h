@@ -28,3 +28,6 @@ struct Entries {
 // answers in its place. When that is HBA_STATUS_ERROR_STALE_DATA, the handle stays stale until its information is
 // refreshed.
 HBA_STATUS onAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& answer);
+
+// Whether the name is that of the adapter's own port.
+bool isPort(const sim::Port& port, const HBA_WWN& name);

@@ -1,19 +1,24 @@
 // adapterctl: what tests do to the adapters of a simulated host, from a shell on that host.
+#include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Faults.h"
 #include "platform/adapters/Scenario.h"
+#include "platform/adapters/Targets.h"
 
 namespace {
 
 constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
   link BOARD up|down|loopback|unplugged
   temperature BOARD CELSIUS [overheated]
+  add-target BOARD PORTNAME [DISKS]      storage that appears in the fabric
+  remove-target BOARD PORTNAME
   reboot [cold]
   reload-driver
   fail CALL [board=N] [command=N] [skip=N] [times=N] [result=N] [status=N] [response=N] [additional=N] [delay=MS]
@@ -48,6 +53,29 @@ bool temperature(Arguments arguments)
         return false;
     sim::setTemperature(*port, static_cast<int>(celsius), overheated);
     return true;
+}
+
+bool addTarget(Arguments arguments)
+{
+    sim::Port* port = portOf(arguments[0]);
+    sim::Target target{.name = "Added storage port"};
+    uint64_t disks = 1;
+    if (!port || !sim::readName(arguments[1], target.wwpn) ||
+        (arguments.size() > 2 && !sim::readNumber(arguments[2], disks)) || disks > sim::MAX_LUNS)
+        return false;
+    std::copy_n(target.wwpn, sizeof target.wwpn, target.wwnn);
+    target.fcId = 0x500000u | static_cast<uint32_t>(target.wwpn[6]) << 8 | target.wwpn[7];
+    std::vector<sim::Lun> luns(disks, {.blockSize = 512, .blocks = 20971520, .vendor = "SIMDISK"});
+    for (uint32_t i = 0; i < disks; ++i)
+        luns[i].number = i;
+    return sim::addTarget(*port, target, luns);
+}
+
+bool removeTarget(Arguments arguments)
+{
+    sim::Port* port = portOf(arguments[0]);
+    uint8_t name[8];
+    return port && sim::readName(arguments[1], name) && sim::removeTarget(*port, name);
 }
 
 bool reboot(Arguments arguments)
@@ -119,9 +147,14 @@ struct Command {
 };
 
 constexpr Command COMMANDS[] = {
-    {"link", 2, 2, link},      {"temperature", 2, 3, temperature},
-    {"reboot", 0, 1, reboot},  {"reload-driver", 0, 0, reloadDriver},
-    {"fail", 1, 11, failCall}, {"heal", 0, 1, heal},
+    {"link", 2, 2, link},
+    {"temperature", 2, 3, temperature},
+    {"add-target", 2, 3, addTarget},
+    {"remove-target", 2, 2, removeTarget},
+    {"reboot", 0, 1, reboot},
+    {"reload-driver", 0, 0, reloadDriver},
+    {"fail", 1, 11, failCall},
+    {"heal", 0, 1, heal},
 };
 
 }  // namespace
