@@ -95,6 +95,42 @@ std::string textAt(const Bytes& payload, size_t offset)
 
 using Config = AdapterTest;
 
+TEST_F(Config, SetFeatureShowsInReads)
+{
+    const struct {
+        uint8_t feature;
+        Bytes value;
+        uint8_t command;  // mailbox command that reports it
+        size_t offset;
+        Bytes expected;
+    } rows[] = {
+        {6, {0x40, 0, 0, 0}, 0x95, 9, {0x00}},
+        {6, {0x40, 0, 1, 0}, 0x95, 9, {0x20}},
+        {21, {1, 0, 0, 0}, 0x0B, 7, {0x40}},
+        {24, {1, 0, 0, 0}, 0x0B, 7, {0x60}},
+        {21, {0, 0, 0, 0}, 0x0B, 7, {0x20}},
+        {32, {5, 0, 0, 0}, 0x0B, 10, {0xD0}},
+        {32, {2, 0, 0, 0}, 0x0B, 10, {0xA0}},
+        {19, {17, 0, 0, 0}, 0x0B, 26, {17, 0}},
+        {19, {0xFF, 0xFF, 0, 0}, 0x0B, 26, {0xFF, 0xFF}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "feature " << +row.feature << " value " << +row.value[0]);
+        Bytes payload = {row.feature, 0, 0, 0, 4, 0, 0, 0};
+        payload.insert(payload.end(), row.value.begin(), row.value.end());
+        EXPECT_EQ(outcome(send(port(0xE300), {1, 0xBF, 12, payload})), DONE);
+
+        Bytes mailbox(256);
+        mailbox[1] = row.command;
+        ASSERT_EQ(KDL_IssueMboxWithRetryV2(port(0xE300)->board, mailbox.data(), 64, 1, 100), 0);
+        for (size_t i = 0; i < row.expected.size(); ++i)
+            EXPECT_EQ(mailbox[row.offset + i], row.expected[i]);
+    }
+    EXPECT_EQ(outcome(send(port(0xE300), {1, 0xBF, 12, {19, 0, 0, 0, 4, 0, 0, 0, 3}})), BAD_FIELD);  // no such speed
+    EXPECT_EQ(outcome(send(port(0xE260), {1, 0xBF, 12, {6, 0, 0, 0, 4, 0, 0, 0, 0x40}})), UNSUPPORTED);
+    EXPECT_EQ(outcome(send(port(0xE300), {1, 0xBF, 12, {99, 0, 0, 0, 4, 0, 0, 0, 0}})), UNSUPPORTED);
+}
+
 TEST_F(Config, NvmeBootDeviceIsALargeFeature)
 {
     // The length leaves out the 8 bytes before the record.
@@ -295,6 +331,33 @@ TEST_F(Config, DPortTestRunsUntilItsResultsAreThere)
     EXPECT_EQ(outcome(send(port, {12, 0x27, 20, {0x10 | 1 << 1 | 1, 0, 0, 0, 0x40}})), DONE);
     EXPECT_EQ(send(port, query).payload[0], 3);
     EXPECT_EQ(outcome(send(this->port(0xE260), query)), UNSUPPORTED);
+}
+
+TEST_F(Config, TrunksFormWithTheNextRestart)
+{
+    const sim::Port& first = port(0xF400);
+    const sim::Port& second = port(0xF400, 1);
+    const auto topology = [](const sim::Port& port) {
+        Bytes mailbox(256);
+        mailbox[1] = 0x95;
+        EXPECT_EQ(KDL_IssueMboxWithRetryV2(port->board, mailbox.data(), 64, 1, 100), 0);
+        return Bytes(mailbox.begin() + 52, mailbox.begin() + 56);
+    };
+    const auto links = [](const sim::Port& port) {
+        KdlTrunkInfo info{};
+        EXPECT_EQ(KDL_GetTrunkInfo(port->board, &info), 0);
+        return info.links >> 4;
+    };
+    EXPECT_EQ(outcome(send(first, {12, 0x42, 12, {0}})), ALREADY_SET);
+    EXPECT_EQ(outcome(send(first, {12, 0x42, 12, {1}})), DONE);
+    EXPECT_EQ(outcome(send(second, {12, 0x42, 12, {1}})), ALREADY_SET);
+    EXPECT_EQ(topology(second)[2] & 1, 1);  // can trunk
+    EXPECT_EQ(topology(second)[3], 1);
+    EXPECT_EQ(links(first), 0);
+    ASSERT_EQ(KDL_ResetAdapter(first->board, KDL_RESET_PORT), 0);
+    EXPECT_EQ(links(first), 0x3);
+    EXPECT_EQ(links(second), 0xC);
+    EXPECT_EQ(outcome(send(port(0xE300), {12, 0x42, 12, {1}})), UNSUPPORTED);
 }
 
 TEST_F(Config, ErrorRegistersAreClearedAfterTheRead)

@@ -1,9 +1,10 @@
 // Optimised access storage: LUNs that the driver serves first, in its current list and in its configuration.
 #include <algorithm>
 
-#include "common/Bytes.h"
 #include "platform/adapters/Control.h"
+#include "platform/adapters/Scsi.h"
 #include "platform/adapters/Targets.h"
+#include "platform/adapters/VirtualPorts.h"
 #include "platform/kdl/Calls.h"
 
 using namespace sim;
@@ -50,13 +51,6 @@ void loaded(Port& port, Change change)
 }
 const OnChange onChange(loaded);
 
-// As REPORT LUNS codes it: one byte up to 255, else flat space addressing.
-void codeLun(uint64_t lun, uint8_t (&code)[8])
-{
-    constexpr uint16_t FLAT = 0x4000;
-    storeBe(code, static_cast<uint16_t>(lun < 256 ? lun : FLAT | lun));
-}
-
 // What stands in the way of any of the calls. The scenario switches the feature off with "oas = 0".
 int obstacle(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector)
 {
@@ -66,7 +60,7 @@ int obstacle(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint
         return KDL_FAILED;
     if (port.settingNumber("oas", 1) == 0)
         return OAS_DISABLED;
-    if (memcmp(initiator, port->wwpn, sizeof port->wwpn) != 0)
+    if (!isNameOf(port, initiator->wwn))
         return INITIATOR_UNKNOWN;
     return findTarget(port, target->wwn) ? int{KDL_OK} : TARGET_UNKNOWN;
 }
@@ -113,7 +107,7 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
                 continue;
             OASDriverEntry& out = list->entries[found - 1];
             out = {.lun = entry.lun, .state = setting.state, .priority = setting.priority};
-            codeLun(entry.lun, out.fcpLun);
+            storeLun(out.fcpLun, static_cast<uint32_t>(entry.lun));
         }
         const bool fits = found <= list->count;
         list->count = found;

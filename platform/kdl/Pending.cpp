@@ -8,14 +8,6 @@
         return sim::onBoard(board, __func__, [](sim::Port&) { return int{KDL_NOT_SUPPORTED}; }); \
     }
 
-// Virtual ports
-PENDING(KDL_VPCreate, const char*, KdlVport*)
-PENDING(KDL_VPDeleteV2, const HBA_NAME*, uint32_t, uint32_t)
-PENDING(KDL_VPGetList, KdlVportList*)
-PENDING(KDL_VPGetAttrib, const HBA_NAME*, KdlVport*)
-PENDING(KDL_NPIVReadyTest, uint32_t*)
-PENDING(KDL_GetAllNodeInfoByWWN, const HBA_NAME*, KdlNodeList*)
-
 // Diagnostics
 PENDING(KDL_ConfigLoopback, uint32_t, uint32_t)
 PENDING(KDL_ConfigLoopbackV2, uint32_t, uint32_t, uint32_t)

@@ -42,6 +42,7 @@ uint16_t readConfig(Port& port, Mailbox& mailbox)
 
 constexpr uint8_t READ_TOPOLOGY = 0x95;
 constexpr uint8_t ERROR_CORRECTION = 0x20;  // byte 9
+constexpr uint8_t CAN_TRUNK = 0x01;         // byte 54
 
 uint16_t readTopology(Port& port, Mailbox& mailbox)
 {
@@ -51,7 +52,7 @@ uint16_t readTopology(Port& port, Mailbox& mailbox)
     mailbox.u8(9) = settingsOf(port).fec ? ERROR_CORRECTION : 0;
     mailbox.u8(52) = trunkLinks(port, trunks);
     mailbox.u8(53) = trunks.links;
-    mailbox.u8(54) = trunks.active;
+    mailbox.u8(54) = trunks.links ? CAN_TRUNK : 0;
     mailbox.u8(55) = trunks.configured;
     return MAILBOX_OK;
 }

@@ -1,0 +1,158 @@
+// Virtual ports: creating and removing them, and what they see.
+#include "platform/adapters/VirtualPorts.h"
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "platform/adapters/Scsi.h"
+#include "platform/adapters/Targets.h"
+#include "platform/kdl/Calls.h"
+
+using namespace sim;
+
+namespace {
+
+constexpr int NOT_READY = 1;  // the readiness mask tells why
+constexpr int UNKNOWN_PORT = 4;
+constexpr int NAME_EXISTS = 5;
+constexpr int BAD_NAME = 6;
+constexpr int LINK_DOWN = 7;
+
+constexpr uint8_t RECORD_VERSION = 3;
+constexpr uint8_t ACTIVE = 1;
+constexpr uint32_t ALL_READY = 0xFF;
+
+// The scenario switches the driver's parameter off with "npiv = 0".
+uint32_t readinessOf(const Port& port)
+{
+    const auto bit = [](uint32_t mask, bool set) { return set ? mask : 0; };
+    const bool up = port->link == LinkState::Up;
+    const bool supported = port->protocol == Protocol::Fc && port->sliMode >= 3;
+    return bit(KDL_NPIV_ENABLED, port.settingNumber("npiv", 1) != 0) |
+           bit(KDL_NPIV_SLI3 | KDL_NPIV_SUPPORTED, supported) |
+           bit(KDL_NPIV_ADAPTER_RESOURCES, virtualPorts(port).size() < MAX_VIRTUAL_PORTS) |
+           bit(KDL_NPIV_LINK_UP | KDL_NPIV_FABRIC | KDL_NPIV_FABRIC_SUPPORTS | KDL_NPIV_FABRIC_RESOURCES, up);
+}
+
+void describe(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
+{
+    record = {};
+    record.version = RECORD_VERSION;
+    memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
+    memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
+    memcpy(record.name, virtualPort.name, sizeof record.name);
+    record.state = static_cast<uint8_t>(port.settingNumber("virtual-port-state", ACTIVE));
+    record.readiness = readinessOf(port);
+}
+
+}  // namespace
+
+int KDL_VPCreate(int board, const char* name, KdlVport* record)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (!record || record->version != RECORD_VERSION)
+            return KDL_NOT_SUPPORTED;
+        if (readinessOf(port) != ALL_READY)
+            return NOT_READY;
+        const uint8_t* wwpn = record->wwpn.wwn;
+        if (loadLe<uint64_t>(wwpn) == 0 || loadLe<uint64_t>(record->wwnn.wwn) == 0)
+            return BAD_NAME;
+        if (Store::get()->byWwpn(wwpn) || findTarget(port, wwpn) || findVirtualPort(port, wwpn))
+            return NAME_EXISTS;
+        VirtualPort added{};
+        memcpy(added.wwpn, wwpn, sizeof added.wwpn);
+        memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
+        snprintf(added.name, sizeof added.name, "%s", name ? name : "");
+        addVirtualPort(port, added);
+        describe(port, added, *record);
+        return KDL_OK;
+    });
+}
+
+int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t, uint32_t)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (port->link != LinkState::Up)
+            return LINK_DOWN;
+        return wwpn && removeVirtualPort(port, wwpn->wwn) ? int{KDL_OK} : UNKNOWN_PORT;
+    });
+}
+
+int KDL_VPGetList(int board, KdlVportList* list)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (!list)
+            return KDL_FAILED;
+        const std::span<const VirtualPort> all = virtualPorts(port);
+        const size_t room = list->count;
+        list->count = static_cast<uint32_t>(all.size());
+        for (size_t i = 0; i < std::min(room, all.size()); ++i) {
+            list->entries[i] = {};
+            memcpy(&list->entries[i].wwpn, all[i].wwpn, sizeof list->entries[i].wwpn);
+            memcpy(&list->entries[i].wwnn, all[i].wwnn, sizeof list->entries[i].wwnn);
+        }
+        return all.size() <= room ? KDL_OK : KDL_MORE_DATA;
+    });
+}
+
+int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (!wwpn || !record || record->version != RECORD_VERSION)
+            return KDL_NOT_SUPPORTED;
+        const VirtualPort* known = findVirtualPort(port, wwpn->wwn);
+        if (!known)
+            return UNKNOWN_PORT;
+        describe(port, *known, *record);
+        return KDL_OK;
+    });
+}
+
+int KDL_NPIVReadyTest(int board, uint32_t* readiness)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        if (!readiness)
+            return KDL_FAILED;
+        *readiness = readinessOf(port);
+        return KDL_OK;
+    });
+}
+
+// One entry for each LUN, then the fabric's own addresses.
+int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
+{
+    return onBoard(board, __func__, [&](Port& port) -> int {
+        constexpr uint32_t FABRIC_ADDRESSES[] = {0xFFFFFC, 0xFFFFFE};
+        constexpr uint32_t NO_TARGET = 0x8;
+        if (!wwpn || !list)
+            return KDL_FAILED;
+        if (!findVirtualPort(port, wwpn->wwn))
+            return UNKNOWN_PORT;
+        std::vector<KdlNode> nodes;
+        for (const Target& target : targets(port)) {
+            for (const Lun& lun : luns(port, target)) {
+                if (lun.isNamespace)
+                    continue;
+                KdlNode node{};
+                snprintf(node.osDeviceName, sizeof node.osDeviceName, "%s%s", lun.device[0] ? "/dev/" : "", lun.device);
+                node.scsiTarget = static_cast<uint32_t>(target.scsiId);
+                node.scsiLun = lun.number;
+                node.portId = target.fcId;
+                memcpy(&node.wwnn, target.wwnn, sizeof node.wwnn);
+                memcpy(&node.wwpn, target.wwpn, sizeof node.wwpn);
+                storeLun(&node.fcpLun, lun.number);
+                nodes.push_back(node);
+            }
+        }
+        for (uint32_t address : FABRIC_ADDRESSES) {
+            KdlNode node{};
+            node.portId = address;
+            node.flags = NO_TARGET;
+            nodes.push_back(node);
+        }
+        const size_t room = list->count;
+        list->count = static_cast<uint32_t>(nodes.size());
+        std::copy_n(nodes.begin(), std::min(room, nodes.size()), list->entries);
+        return nodes.size() <= room ? KDL_OK : KDL_MORE_DATA;
+    });
+}
