@@ -1,5 +1,9 @@
 // Configuration commands that tell what an adapter is: versions, attributes, VPD, port numbers and names; and those
 // that switch its boot BIOS and its beacon.
+//
+// What the scenario can say of them: "flash-part = N"; "boot-universal", "boot-x86", "boot-efi", "boot-fcode"
+// (versions) and "boot-file"; "port-names = ABCD"; "reset-query = 0" for firmware that knows only the older form of
+// that question.
 #include "platform/adapters/Adapter.h"
 #include "platform/kdl/ConfigAnswer.h"
 #include "platform/kdl/ConfigSettings.h"

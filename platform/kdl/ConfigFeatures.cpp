@@ -5,7 +5,7 @@
 namespace sim {
 namespace {
 
-constexpr uint32_t OEM_INDICATOR = 20;  // the only one that is read
+constexpr uint32_t OEM_INDICATOR = 20;  // the only one that is read: "oem = 1" in the scenario
 constexpr uint32_t NVME_BOOT_DEVICE = 29;
 constexpr uint32_t NVME_BOOT_DEVICE_SIZE = 284;
 

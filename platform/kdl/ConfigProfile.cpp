@@ -11,7 +11,7 @@ constexpr size_t PCI_FUNCTION_PLACE = 3;
 
 // Of the PCI function's descriptor.
 constexpr size_t FUNCTION_NUMBER = 6;  // 10 bits
-constexpr size_t ROM = 23;             // bits 6-7 presentation, bit 5: can be changed
+constexpr size_t ROM = 23;             // bits 6-7 presentation, bit 5: can be changed; "rom" in the scenario
 constexpr uint8_t ROM_ON = 0x80, ROM_OFF = 0x40, ROM_STATE = 0xC0, ROM_CHANGEABLE = 0x20;
 // Bytes that a write leaves alone when they are 0xFF.
 constexpr size_t OPTIONAL[] = {12, 13, 14, 16, 17};

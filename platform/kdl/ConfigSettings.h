@@ -17,8 +17,9 @@ const Abilities& abilitiesOf(const Port& port);
 
 inline constexpr uint16_t SPEED_AUTO = 0xFFFF;
 
+// At first as the scenario says: "boot", "fec", "topology", "forced-speed", each as the field below.
 struct PortSettings {
-    uint8_t filled;       // the values of the scenario are in
+    uint8_t filled;
     uint8_t bootEnabled;  // boot BIOS
     uint8_t fec;          // forward error correction
     uint8_t fabricWwpn;   // port name assigned by the fabric
@@ -30,7 +31,7 @@ struct PortSettings {
 };
 PortSettings& settingsOf(const Port& port);
 
-// Trunks: links of an adapter that work as one.
+// Trunks: links of an adapter that work as one. The scenario can give it two of them: "links = 2".
 struct Trunks {
     uint8_t links;       // of the adapter: 2 or 4; 0 when it cannot trunk
     uint8_t configured;  // mode: 0 none, 1 trunks of two links, 2 one of four; comes into force with a restart

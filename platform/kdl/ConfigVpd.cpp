@@ -104,7 +104,7 @@ constexpr FruField FRU[] = {
     {159, 16, uniqueId},
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
     {270, 128, portNames},
-    {1030, 36, firmware},  // when it was made, for each of two chips
+    {1030, 36, firmware},  // of each of two chips
     {1066, 36, firmware},
 };
 

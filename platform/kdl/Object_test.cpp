@@ -210,6 +210,12 @@ TEST_F(Object, NewFirmwareRunsAfterARestart)
     ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), 0);
     EXPECT_EQ(state(), "13.0.1.2 13.0.1.2 0");
     EXPECT_EQ(read(port, "/prg"), image);
+
+    port.changeSetting("activation", "2");
+    port.changeSetting("activation-csf", "1");
+    const Round small(port, 0xAC, "/prg", LAST | 4, 0, 1024, &image[0]);
+    EXPECT_EQ(small.mailbox[44], 2);
+    EXPECT_EQ(small.mailbox[45], 1);
 }
 
 TEST_F(Object, FirmwareDumpWaitsUntilItIsRemoved)
