@@ -12,7 +12,8 @@ constexpr size_t PASSWORD_FIELD_SIZE = 64;
 // The length is a multiple of 8; output may be input. 0 or 176.
 RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint8_t* input, uint8_t* output);
 
-// Works on the 32-byte user field and the 64-byte password field in place. 0, 165 or 176.
+// Works on the 32-byte user field and the 64-byte password field in place. Enciphering takes texts and fills the rest
+// of the fields at random. 0, 165 or 176.
 RM_STATUS encryptCredentials(int direction, char* user, char* password);
 
 // The CHAP secrets of an iSCSI request; where they stand in the record is known to the record's owner.
@@ -22,6 +23,7 @@ struct ChapSecrets {
 };
 RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets);
 
+// Seeds the C library's generator, from which the filling of the credential fields comes.
 void seedRng();
 
 // Bytes from the system's random source.

@@ -4,6 +4,7 @@
 #pragma once
 
 #include "RmTypes.h"
+#include "common/Cipher.h"
 
 enum ManagementGroup : uint32_t {
     GROUP_LOCAL_USER = 1,
@@ -15,21 +16,35 @@ enum ManagementGroup : uint32_t {
 RM_STATUS SM_Init();  // 0, or 200 with the mode off
 RM_API int getSecureEnabled(void);
 
-// Logs in through PAM, finds the user's group (1 to 4) and keeps the credentials for later requests.
+// Logs in through PAM, finds the user's group (1 to 4) and keeps the credentials for later requests, also when the
+// user is in no group (183). 165, 180, 181, 206, 1 or PAM's own code when the login fails.
 RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* group);
-RM_STATUS getUserGroup(const char* user, uint32_t* group);  // 0, 1 or 183
-int getNextGroupName(uint32_t group, char* name);           // 1 for anything but 1 to 4
+RM_STATUS getUserGroup(const char* user, uint32_t* group);  // 0, or 183 and the group untouched
 
-// True when the request changes state and has to be secured; mode 1 asks for the requests that stay in the secured
-// form at the receiver, 2 for all.
+constexpr size_t GROUP_NAME_SIZE = 32;
+int getNextGroupName(uint32_t group, char* name);  // 0, or 1 for anything but 1 to 4
+
+// What the last login left for secured requests; empty texts before any.
+void getKeptCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);
+
+// True when the request changes state and has to be secured.
+enum ActiveCommands {
+    ACTIVE_IN_SECURED_FORM = 1,  // only those that the receiver runs in the secured form
+    ACTIVE_ALL = 2,
+};
 bool isActiveGsCommand(uint16_t command, int mode);
 
-// Sending side. The request is a header of host-order words with its payload, on the heap (malloc); it is replaced by
-// a longer one, which the caller frees beside the old one. 0, 166, 1, 165 or 176.
+// Sending side. The request is a header of host-order words (see SecuredHeader.h) with its payload, filled with the
+// credentials of the last login. A plain one is replaced by a longer one on the heap (malloc), also when a later step
+// fails; the caller frees it beside the old one. 0, 166, 1, 165 or 176.
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4]);
 RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size);
 RM_STATUS convertGs4ToGs3(uint8_t* request, uint32_t* size);
 
-// Receiving side, called by the agent. 0 means that the request may run.
+// Receiving side, called by the agent.
+// Issues the key for one request, in place of any that is still unused; mode 1 shows the present one. 143 with the
+// mode off.
 RM_API RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4]);
+// 0 means that the request may run; it is then in its plain form again, apart from the commands that keep the secured
+// one. A refused request is left as it came.
 RM_API RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size);

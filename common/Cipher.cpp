@@ -1,0 +1,271 @@
+// DES after FIPS 46-3. The standard numbers bits from 1, the most significant, and so do its tables here.
+#include "common/Cipher.h"
+
+#include <sys/random.h>
+
+#include <array>
+#include <bit>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <utility>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "common/Secrets.h"
+
+namespace {
+
+constexpr int ROUNDS = 16;
+constexpr int BOXES = 8;
+constexpr size_t BLOCK_SIZE = 8;
+constexpr size_t MOST_BLOCKS = 3;  // of a unit
+
+using RoundKey = std::array<uint8_t, BOXES>;  // the 6 bits for each substitution box
+using DesKey = std::array<RoundKey, ROUNDS>;
+using TripleKey = std::array<DesKey, 3>;
+
+constexpr uint8_t KEY_CHOICE_1[] = {57, 49, 41, 33, 25, 17, 9,  1,  58, 50, 42, 34, 26, 18, 10, 2,  59, 51, 43,
+                                    35, 27, 19, 11, 3,  60, 52, 44, 36, 63, 55, 47, 39, 31, 23, 15, 7,  62, 54,
+                                    46, 38, 30, 22, 14, 6,  61, 53, 45, 37, 29, 21, 13, 5,  28, 20, 12, 4};
+constexpr uint8_t KEY_CHOICE_2[] = {14, 17, 11, 24, 1,  5,  3,  28, 15, 6,  21, 10, 23, 19, 12, 4,
+                                    26, 8,  16, 7,  27, 20, 13, 2,  41, 52, 31, 37, 47, 55, 30, 40,
+                                    51, 45, 33, 48, 44, 49, 39, 56, 34, 53, 46, 42, 50, 36, 29, 32};
+constexpr uint8_t KEY_SHIFTS[ROUNDS] = {1, 1, 2, 2, 2, 2, 2, 2, 1, 2, 2, 2, 2, 2, 2, 1};
+
+constexpr uint8_t PERMUTATION[] = {16, 7, 20, 21, 29, 12, 28, 17, 1,  15, 23, 26, 5,  18, 31, 10,
+                                   2,  8, 24, 14, 32, 27, 3,  9,  19, 13, 30, 6,  22, 11, 4,  25};
+
+// A row is 16 values of 4 bits.
+constexpr uint64_t SUBSTITUTION[BOXES][4] = {
+    {0xE4D12FB83A6C5907, 0x0F74E2D1A6CB9538, 0x41E8D62BFC973A50, 0xFC8249175B3EA06D},
+    {0xF18E6B34972DC05A, 0x3D47F28EC01A69B5, 0x0E7BA4D158C6932F, 0xD8A13F42B67C05E9},
+    {0xA09E63F51DC7B428, 0xD709346A285ECBF1, 0xD6498F30B12C5AE7, 0x1AD069874FE3B52C},
+    {0x7DE3069A1285BC4F, 0xD8B56F03472C1AE9, 0xA690CB7DF13E5284, 0x3F06A1D8945BC72E},
+    {0x2C417AB6853FD0E9, 0xEB2C47D150FA3986, 0x421BAD78F9C5630E, 0xB8C71E2D6F09A453},
+    {0xC1AF92680D34E75B, 0xAF427C9561DE0B38, 0x9EF528C3704A1DB6, 0x432C95FABE17608D},
+    {0x4B2EF08D3C975A61, 0xD0B7491AE35C2F86, 0x14BDC37EAF680592, 0x6BD814A7950FE23C},
+    {0xD2846FB1A93E50C7, 0x1FD8A374C56B0E92, 0x7B419CE206ADF358, 0x21E74A8DFC90356B},
+};
+
+// The bits of a value of the given width, in the order of a table.
+template <size_t N>
+constexpr uint64_t permute(uint64_t value, int width, const uint8_t (&table)[N])
+{
+    uint64_t result = 0;
+    for (uint8_t bit : table)
+        result = result << 1 | (value >> (width - bit) & 1);
+    return result;
+}
+
+// What each box gives for each input, already permuted.
+constexpr auto BOX_OUTPUT = [] {
+    std::array<std::array<uint32_t, 64>, BOXES> output{};
+    for (int box = 0; box < BOXES; ++box)
+        for (uint32_t input = 0; input < 64; ++input) {
+            const uint32_t row = (input >> 4 & 2) | (input & 1);
+            const uint32_t column = input >> 1 & 15;
+            const uint32_t value = SUBSTITUTION[box][row] >> (60 - 4 * column) & 15;
+            output[box][input] = uint32_t(permute(value << (28 - 4 * box), 32, PERMUTATION));
+        }
+    return output;
+}();
+
+// The round keys of one DES key, in reverse order for deciphering.
+DesKey RM_DesKey(const uint8_t* key, int direction)
+{
+    constexpr uint32_t HALF = (1 << 28) - 1;
+    const uint64_t chosen = permute(loadBe<uint64_t>(key), 64, KEY_CHOICE_1);
+    uint32_t left = uint32_t(chosen >> 28);
+    uint32_t right = chosen & HALF;
+
+    DesKey schedule;
+    for (int round = 0; round < ROUNDS; ++round) {
+        const int shift = KEY_SHIFTS[round];
+        left = (left << shift | left >> (28 - shift)) & HALF;
+        right = (right << shift | right >> (28 - shift)) & HALF;
+        const uint64_t bits = permute(uint64_t(left) << 28 | right, 56, KEY_CHOICE_2);
+        RoundKey& roundKey = schedule[direction == CIPHER_ENCRYPT ? round : ROUNDS - 1 - round];
+        for (int box = 0; box < BOXES; ++box)
+            roundKey[box] = bits >> (42 - 6 * box) & 63;
+    }
+    return schedule;
+}
+
+TripleKey RM_desTripleKey(const SecretKey& key, int direction)
+{
+    const uint8_t *first = key.data(), *second = first + BLOCK_SIZE, *third = second + BLOCK_SIZE;
+    if (direction == CIPHER_ENCRYPT)
+        return {RM_DesKey(first, CIPHER_ENCRYPT), RM_DesKey(second, CIPHER_DECRYPT), RM_DesKey(third, CIPHER_ENCRYPT)};
+    return {RM_DesKey(third, CIPHER_DECRYPT), RM_DesKey(second, CIPHER_ENCRYPT), RM_DesKey(first, CIPHER_DECRYPT)};
+}
+
+// Exchanges the bits of one word that the mask names with those of the other that lie further left by the shift.
+void exchangeBits(uint32_t& further, uint32_t& word, int shift, uint32_t mask)
+{
+    const uint32_t difference = (further >> shift ^ word) & mask;
+    word ^= difference;
+    further ^= difference << shift;
+}
+
+// One block, as its two halves, through the whole of DES.
+void RM_DesBase(const DesKey& key, uint32_t& left, uint32_t& right)
+{
+    exchangeBits(left, right, 4, 0x0F0F0F0F);  // the initial permutation
+    exchangeBits(left, right, 16, 0x0000FFFF);
+    exchangeBits(right, left, 2, 0x33333333);
+    exchangeBits(right, left, 8, 0x00FF00FF);
+    exchangeBits(left, right, 1, 0x55555555);
+
+    for (const RoundKey& roundKey : key) {
+        uint32_t mixed = left;
+        for (int box = 0; box < BOXES; ++box)
+            mixed ^= BOX_OUTPUT[box][(std::rotl(right, 4 * box + 5) & 63) ^ roundKey[box]];
+        left = std::exchange(right, mixed);
+    }
+    std::swap(left, right);
+
+    exchangeBits(left, right, 1, 0x55555555);  // and its inverse
+    exchangeBits(right, left, 8, 0x00FF00FF);
+    exchangeBits(right, left, 2, 0x33333333);
+    exchangeBits(left, right, 16, 0x0000FFFF);
+    exchangeBits(left, right, 4, 0x0F0F0F0F);
+}
+
+// One to three blocks. Between the stages neighbouring blocks exchange the halves that touch, so only a single block
+// comes out as plain triple-DES.
+void RM_tripleDes(const TripleKey& key, size_t blocks, const uint8_t* input, uint8_t* output)
+{
+    uint32_t halves[2 * MOST_BLOCKS];
+    for (size_t i = 0; i < 2 * blocks; ++i)
+        halves[i] = loadBe<uint32_t>(input + 4 * i);
+
+    auto exchangeNeighbours = [&] {
+        for (size_t i = 1; i + 1 < 2 * blocks; i += 2)
+            std::swap(halves[i], halves[i + 1]);
+    };
+    auto stage = [&](const DesKey& stageKey) {
+        for (size_t i = 0; i < 2 * blocks; i += 2)
+            RM_DesBase(stageKey, halves[i], halves[i + 1]);
+    };
+    stage(key[0]);
+    exchangeNeighbours();
+    stage(key[1]);
+    exchangeNeighbours();
+    stage(key[2]);
+
+    for (size_t i = 0; i < 2 * blocks; ++i)
+        storeBe(output + 4 * i, halves[i]);
+}
+
+const char* keyName(int keyIndex)
+{
+    switch (keyIndex) {
+        case CIPHER_KEY_THIRD:
+            return THIRD_CIPHER_KEY;
+        case CIPHER_KEY_CREDENTIALS:
+            return CREDENTIALS_CIPHER_KEY;
+        case CIPHER_KEY_CHAP:
+            return CHAP_CIPHER_KEY;
+        default:
+            return nullptr;
+    }
+}
+
+RM_STATUS cryptInPlace(int keyIndex, int direction, void* data, uint32_t size)
+{
+    uint8_t* bytes = static_cast<uint8_t*>(data);
+    return RM_3DES_Crypt(keyIndex, direction, size, bytes, bytes);
+}
+
+// Equal texts look different on the wire, because what follows them in their fields is random.
+void fillBehindText(char* field, size_t size)
+{
+    for (size_t i = strlen(field) + 1; i < size; ++i)
+        field[i] = char(rand());
+}
+
+}  // namespace
+
+RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint8_t* input, uint8_t* output)
+{
+    if (length % BLOCK_SIZE != 0) {
+        trace(TRACE_DETAIL, "error: encryption/decryption must be on 8 byte boundary; length = %d.\n", int(length));
+        return RM_STATUS_ERROR_ENCRYPTION;
+    }
+    const char* name = keyName(keyIndex);
+    if (!name) {
+        trace(TRACE_DETAIL, "RM_Encrypt: Error: bad key index passed into routine.\n");
+        return RM_STATUS_ERROR_ENCRYPTION;
+    }
+    SecretKey secret;
+    if (!getSecretKey(name, secret))
+        return RM_STATUS_ERROR_ENCRYPTION;
+
+    const TripleKey key = RM_desTripleKey(secret, direction);
+    for (size_t left = length / BLOCK_SIZE; left;) {
+        const size_t blocks = left < MOST_BLOCKS ? left : MOST_BLOCKS;
+        RM_tripleDes(key, blocks, input, output);
+        input += blocks * BLOCK_SIZE;
+        output += blocks * BLOCK_SIZE;
+        left -= blocks;
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS encryptCredentials(int direction, char* user, char* password)
+{
+    const bool encrypting = direction == CIPHER_ENCRYPT;
+    if (!user || !password)
+        return RM_STATUS_ERROR_CREDENTIALS;
+    if (encrypting) {
+        if (strnlen(user, USER_FIELD_SIZE) == USER_FIELD_SIZE ||
+            strnlen(password, PASSWORD_FIELD_SIZE) == PASSWORD_FIELD_SIZE)
+            return RM_STATUS_ERROR_CREDENTIALS;
+        fillBehindText(user, USER_FIELD_SIZE);
+        fillBehindText(password, PASSWORD_FIELD_SIZE);
+    }
+    RM_STATUS status = cryptInPlace(CIPHER_KEY_CREDENTIALS, direction, user, USER_FIELD_SIZE);
+    if (status == RM_STATUS_OK)
+        status = cryptInPlace(CIPHER_KEY_CREDENTIALS, direction, password, PASSWORD_FIELD_SIZE);
+    if (status != RM_STATUS_OK)
+        trace(encrypting ? TRACE_DETAIL : TRACE_SECURITY, "error: back from call to %s credentials, status  = %x.\n",
+              encrypting ? "encrypt" : "decrypt", status);
+    return status;
+}
+
+RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets)
+{
+    constexpr uint32_t SECRET_SIZE = 16;
+    const std::pair<uint8_t*, const char*> fields[] = {{secrets.targetSecret, "target"},
+                                                       {secrets.initiatorSecret, "initiator"}};
+    for (auto [secret, owner] : fields) {
+        if (!secret)
+            continue;
+        if (RM_STATUS status = cryptInPlace(CIPHER_KEY_CHAP, direction, secret, SECRET_SIZE)) {
+            trace(TRACE_DETAIL, "error: back from call to encrypt chap %s secret, status  = %x.\n", owner, status);
+            return status;
+        }
+    }
+    return RM_STATUS_OK;
+}
+
+void seedRng()
+{
+    srand(uint32_t(time(nullptr)) >> 1);
+}
+
+bool randomBytes(void* buffer, size_t size)
+{
+    for (uint8_t* to = static_cast<uint8_t*>(buffer); size;) {
+        const ssize_t got = getrandom(to, size, 0);
+        if (got < 0 && errno == EINTR)
+            continue;
+        if (got < 0)
+            return false;
+        to += got;
+        size -= size_t(got);
+    }
+    return true;
+}

@@ -1,0 +1,284 @@
+// The mode, the login and the management groups. Requests are secured and checked in SecureRequest.cpp.
+#include "common/SecureMgmt.h"
+
+#include <grp.h>
+#include <pwd.h>
+#include <security/pam_appl.h>
+#include <strings.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <type_traits>
+#include <vector>
+
+#include "common/Bytes.h"
+#include "common/Cipher.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+
+#define SECURE_MANAGEMENT_KEY "SecureManagement"
+
+static std::atomic<int> gSecureEnabled;
+
+static std::mutex credentialsLock;
+static char g_userName[USER_FIELD_SIZE];
+static char g_passWord[PASSWORD_FIELD_SIZE];
+
+static RM_STATUS getSecurityMode_Lin(int& enabled)
+{
+    enabled = 0;
+    char value[256] = "";
+    if (access(MAIN_SETTINGS_FILE, F_OK) == 0 && getKeyValue(MAIN_SETTINGS_FILE, SECURE_MANAGEMENT_KEY, value,
+                                                             sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE) {
+        rm_printf("getServerSecurityMode: call to getKeyValue failed\n");
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    }
+    if (*value) {
+        enabled = strcmp(value, "enabled") == 0;
+        return RM_STATUS_OK;
+    }
+    if (replaceKeyValue(MAIN_SETTINGS_FILE, SECURE_MANAGEMENT_KEY, "disabled") != RM_STATUS_OK) {
+        rm_printf("getServerSecurityMode: call to setKeyValue failed\n");
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SM_Init()
+{
+    seedRng();
+    int enabled;
+    const RM_STATUS status = getSecurityMode_Lin(enabled);
+    gSecureEnabled = enabled;
+    return status;
+}
+
+int getSecureEnabled(void)
+{
+    return gSecureEnabled;
+}
+
+// What the conversation with PAM needs, and what it reports back.
+struct Login {
+    const char* password;
+    bool outOfMemory;
+};
+
+// Answers every prompt with a copy of the password, which PAM frees.
+static int pamConversation(int count, const pam_message** messages, pam_response** responses, void* data)
+{
+    Login& login = *static_cast<Login*>(data);
+    if (count <= 0 || count > PAM_MAX_NUM_MSG)
+        return PAM_CONV_ERR;
+
+    pam_response* answers = static_cast<pam_response*>(calloc(size_t(count), sizeof(pam_response)));
+    login.outOfMemory = !answers;
+    for (int i = 0; i < count && !login.outOfMemory; ++i) {
+        const int style = messages[i]->msg_style;
+        if (style != PAM_PROMPT_ECHO_OFF && style != PAM_PROMPT_ECHO_ON)
+            continue;
+        answers[i].resp = strdup(login.password);
+        login.outOfMemory = !answers[i].resp;
+    }
+    if (!login.outOfMemory) {
+        *responses = answers;
+        return PAM_SUCCESS;
+    }
+    for (int i = 0; answers && i < count; ++i)
+        free(answers[i].resp);
+    free(answers);
+    return PAM_BUF_ERR;
+}
+
+static RM_STATUS refusedLogin(int pamStatus)
+{
+    switch (pamStatus) {
+        case PAM_AUTH_ERR:
+            trace(TRACE_SECURITY, "\nauthenticateUser_Unix: User failed PAM authentication.\nstatus = %x", pamStatus);
+            return RM_STATUS_ERROR_AUTHENTICATION;
+        case PAM_USER_UNKNOWN:
+            trace(TRACE_SECURITY, "\nauthenticateUser_Unix: User Unknown to PAM authentication.\nstatus = %x",
+                  pamStatus);
+            return RM_STATUS_ERROR_UNKNOWN_USER;
+        case PAM_CRED_INSUFFICIENT:
+            trace(TRACE_SECURITY,
+                  "\nauthenticateUser_Unix: application has insufficient privilege to make PAM authentication call.\n"
+                  "status = %x",
+                  pamStatus);
+            return RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS;
+        default:
+            trace(TRACE_SECURITY, "\nauthenticateUser_Unix: pam authenticate error.\nstatus = %x", pamStatus);
+            return RM_STATUS_ERROR_AUTHENTICATION;
+    }
+}
+
+static RM_STATUS checkPassword(pam_handle_t* pam, const Login& login)
+{
+    const int refused = pam_authenticate(pam, 0);
+    if (login.outOfMemory) {
+        LogMessage2(LogFp, "\nauthenticateUser_Unix: allocation failed.\n");
+        return RM_STATUS_ERROR;
+    }
+    if (refused)
+        return refusedLogin(refused);
+    // The right password of an account that has expired or is closed opens nothing.
+    if (int closed = pam_acct_mgmt(pam, 0)) {
+        trace(TRACE_SECURITY, "\nauthenticateUser_Unix: account not usable.\nstatus = %x", closed);
+        return RM_STATUS_ERROR_AUTHENTICATION;
+    }
+    trace(TRACE_SECURITY, "\nauthenticateUser_Unix: Authentication success.\n");
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS authenticateUser(const char* user, const char* password)
+{
+    Login login{password, false};
+    const pam_conv conversation{pamConversation, &login};
+    pam_handle_t* pam = nullptr;
+    if (int failed = pam_start("passwd", user, &conversation, &pam)) {
+        trace(TRACE_SECURITY, "\nauthenticateUser_Unix: error on pam_start.\nstatus = %x", failed);
+        return RM_STATUS(failed);
+    }
+    const RM_STATUS status = checkPassword(pam, login);
+    if (int failed = pam_end(pam, PAM_SUCCESS))
+        trace(TRACE_SECURITY, "\nauthenticateUser_Unix:pam_end failure.\nstatus = %x", failed);
+    return status;
+}
+
+int getNextGroupName(uint32_t group, char* name)
+{
+    static constexpr const char* names[] = {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"};
+    if (group < GROUP_LOCAL_USER || group > GROUP_ADMIN)
+        return 1;
+    strcpy(name, names[group - GROUP_LOCAL_USER]);
+    return 0;
+}
+
+// An entry of the system's user or group database.
+template <typename Record>
+class SystemEntry {
+public:
+    template <typename Key>
+    SystemEntry(int (*lookUp)(Key, Record*, char*, size_t, Record**), std::type_identity_t<Key> key)
+    {
+        while (lookUp(key, &m_record, m_texts.data(), m_texts.size(), &m_found) == ERANGE)
+            m_texts.resize(2 * m_texts.size());
+    }
+    explicit operator bool() const { return m_found; }
+    const Record* operator->() const { return m_found; }
+
+private:
+    Record m_record;
+    std::vector<char> m_texts = std::vector<char>(1024);
+    Record* m_found = nullptr;
+};
+
+// The management group with this name, or 0.
+static uint32_t managementGroup(const char* groupName)
+{
+    char name[GROUP_NAME_SIZE];
+    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, name) == 0; ++level) {
+        trace(TRACE_SECURITY, "group name = (%s)\n", groupName);
+        trace(TRACE_SECURITY, "VTM group name = (%s)\n", name);
+        if (strcasecmp(groupName, name) == 0)
+            return level;
+    }
+    return 0;
+}
+
+// The first management group in the user's list of groups, or 0.
+static uint32_t getUsersGroups(const char* user)
+{
+    const SystemEntry<passwd> account(getpwnam_r, user);
+    if (!account) {
+        trace(TRACE_SECURITY, "\ngetUserGroup: ERROR: getting the uid for this user.\n");
+        return 0;
+    }
+    gid_t ids[64];
+    int count = std::size(ids);
+    if (getgrouplist(account->pw_name, account->pw_gid, ids, &count) == -1) {
+        trace(TRACE_SECURITY, "\ngetgrouplist() returned -1; ngroups = %d\n", count);
+        return 0;
+    }
+    for (int i = 0; i < count; ++i) {
+        const SystemEntry<group> entry(getgrgid_r, ids[i]);
+        if (uint32_t found = entry ? managementGroup(entry->gr_name) : 0)
+            return found;
+    }
+    return 0;
+}
+
+static bool hasMember(const SystemEntry<group>& entry, const char* user)
+{
+    for (char** member = entry->gr_mem; *member; ++member)
+        if (strcmp(*member, user) == 0)
+            return true;
+    return false;
+}
+
+// The lowest management group that names the user as a member, or 0.
+static uint32_t getGroupsUsers(const char* user)
+{
+    constexpr gid_t FIRST_DOMAIN_GROUP = 500;
+
+    const SystemEntry<passwd> account(getpwnam_r, user);
+    char name[GROUP_NAME_SIZE];
+    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, name) == 0; ++level) {
+        const SystemEntry<group> entry(getgrnam_r, name);
+        if (!entry) {
+            trace(TRACE_SECURITY,
+                  "\ngetUserGroup: ERROR: VTM group not configured/found in the domain; group name is:size=%s", name);
+            continue;
+        }
+        if (!hasMember(entry, account ? account->pw_name : user))
+            continue;
+        if (level <= GROUP_USER && entry->gr_gid < FIRST_DOMAIN_GROUP)
+            trace(TRACE_SECURITY,
+                  "\ngetUserGroup: ERROR: local machine group used for domain group privileges.\nsize=%s", name);
+        return level;
+    }
+    trace(TRACE_SECURITY, "\ngetUserGroup: ERROR: user not a member of any VTM group; user = user=%s", user);
+    return 0;
+}
+
+RM_STATUS getUserGroup(const char* user, uint32_t* group)
+{
+    uint32_t found = getUsersGroups(user);
+    if (!found)
+        found = getGroupsUsers(user);
+    trace(TRACE_SECURITY, " getUserGroup: value of group type = %d.\n", int(found));
+    if (!found)
+        return RM_STATUS_ERROR_NOT_IN_GROUP;
+    *group = found;
+    return RM_STATUS_OK;
+}
+
+static bool fits(const char* text, size_t fieldSize)
+{
+    return text && *text && strnlen(text, fieldSize) < fieldSize;
+}
+
+RM_STATUS SM_AuthenticateUser(const char* user, const char* password, uint32_t* group)
+{
+    if (!fits(user, USER_FIELD_SIZE) || !fits(password, PASSWORD_FIELD_SIZE))
+        return RM_STATUS_ERROR_CREDENTIALS;
+    if (RM_STATUS status = authenticateUser(user, password))
+        return status;
+    {
+        std::lock_guard guard(credentialsLock);
+        copyText(g_userName, user);
+        copyText(g_passWord, password);
+    }
+    return getUserGroup(user, group);
+}
+
+void getKeptCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE])
+{
+    std::lock_guard guard(credentialsLock);
+    memcpy(user, g_userName, sizeof g_userName);
+    memcpy(password, g_passWord, sizeof g_passWord);
+}

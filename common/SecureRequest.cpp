@@ -1,0 +1,251 @@
+// Both ends of a secured request.
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+#include <cstring>
+#include <mutex>
+#include <string>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "common/SecureMgmt.h"
+#include "common/SecuredHeader.h"
+#include "common/Sha1.h"
+
+struct CommandRange {
+    uint16_t first, last;
+};
+
+// The receiver runs these in their secured form.
+static constexpr CommandRange securedFormCommands[] = {
+    {0x012D, 0x012D}, {0x031A, 0x031A}, {0x0451, 0x0451}, {0x0456, 0x0458},
+    {0x0602, 0x0602}, {0x0604, 0x0604}, {0x0704, 0x0705},
+};
+
+// And these after it has turned them back into plain requests.
+static constexpr CommandRange plainFormCommands[] = {
+    {0x0111, 0x0114}, {0x0117, 0x011C}, {0x011E, 0x011E}, {0x0122, 0x0123}, {0x0125, 0x0126}, {0x012C, 0x012C},
+    {0x012E, 0x012E}, {0x0133, 0x0133}, {0x0136, 0x0136}, {0x0138, 0x0138}, {0x0149, 0x0149}, {0x0151, 0x0151},
+    {0x0163, 0x0167}, {0x0172, 0x0174}, {0x0177, 0x0177}, {0x0187, 0x0187}, {0x018A, 0x018B}, {0x01E2, 0x01E2},
+    {0x01E6, 0x01E6}, {0x01EA, 0x01EA}, {0x01F1, 0x01F3}, {0x01F5, 0x01F5}, {0x01F7, 0x01F7}, {0x01F9, 0x01FA},
+    {0x01FF, 0x01FF}, {0x0315, 0x0319}, {0x031F, 0x0320}, {0x0324, 0x0325}, {0x0329, 0x032B}, {0x032E, 0x032E},
+    {0x0330, 0x0334}, {0x0336, 0x0337}, {0x0339, 0x033A}, {0x0402, 0x0402}, {0x0404, 0x0404}, {0x0406, 0x0406},
+    {0x0408, 0x0408}, {0x040A, 0x040A}, {0x040E, 0x040E}, {0x0410, 0x0410}, {0x0414, 0x0414}, {0x0416, 0x0416},
+    {0x0431, 0x0431}, {0x045A, 0x045C}, {0x0707, 0x0707}, {0x0760, 0x0760}, {0x0770, 0x0770},
+};
+
+bool isActiveGsCommand(uint16_t command, int mode)
+{
+    auto holdsCommand = [&](const CommandRange& range) { return range.first <= command && command <= range.last; };
+    return std::ranges::any_of(securedFormCommands, holdsCommand) ||
+           (mode != ACTIVE_IN_SECURED_FORM && std::ranges::any_of(plainFormCommands, holdsCommand));
+}
+
+// Between the natural order of the byte strings and the one in which they lie in a header of host-order words.
+static void reverseWords(SecuredHeader& header)
+{
+    auto reverse = [](void* field, size_t size) {
+        for (uint8_t* word = static_cast<uint8_t*>(field); size; word += 4, size -= 4)
+            storeBe(word, loadLe<uint32_t>(word));
+    };
+    reverse(header.digest, sizeof header.digest);
+    reverse(header.user, sizeof header.user);
+    reverse(header.password, sizeof header.password);
+}
+
+static RM_STATUS requestDigest(const SecuredHeader& header, const uint8_t requestKey[4], uint8_t digest[20])
+{
+    const std::string credentials = std::string(header.user) + header.password;
+    return generateAntiReplayHash(credentials.c_str(), uint32_t(credentials.size()), requestKey, digest);
+}
+
+RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
+{
+    if (*size < PLAIN_HEADER_SIZE) {
+        trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: command size less than required.size=%08x", *size);
+        return RM_STATUS_ERROR_CT_CONVERSION;
+    }
+    CtPreamble plain;
+    memcpy(&plain, *request, sizeof plain);
+    if (plain.options & CT_OPTION_SECURITY) {
+        trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: vendor specific preamble present on gs3.");
+        return RM_STATUS_ERROR_CT_CONVERSION;
+    }
+    const size_t payload = *size - PLAIN_HEADER_SIZE;
+    uint8_t* secured = static_cast<uint8_t*>(malloc(SECURED_HEADER_SIZE + payload));
+    if (!secured) {
+        trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: malloc failed.");
+        return RM_STATUS_ERROR;
+    }
+    const SecuredHeader header{.preamble = {.revision = CT_REVISION_SECURED,
+                                            .options = CT_OPTION_VENDOR_HEADER | CT_OPTION_SECURITY,
+                                            .gsSubtype = CT_SUBTYPE_MANAGEMENT,
+                                            .gsType = CT_TYPE_MANAGEMENT,
+                                            .maximumSize = CT_MAXIMUM_SIZE,
+                                            .command = plain.command}};
+    memcpy(secured, &header, sizeof header);
+    memcpy(secured + SECURED_HEADER_SIZE, *request + PLAIN_HEADER_SIZE, payload);
+    *request = secured;
+    *size += SECURED_HEADER_SIZE - PLAIN_HEADER_SIZE;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS convertGs4ToGs3(uint8_t* request, uint32_t* size)
+{
+    if (*size < SECURED_HEADER_SIZE)
+        return RM_STATUS_ERROR_CT_FORMAT;
+    request[offsetof(CtPreamble, revision)] = CT_REVISION_PLAIN;
+    request[offsetof(CtPreamble, options)] = CT_OPTION_VENDOR_HEADER;
+    memmove(request + PLAIN_HEADER_SIZE, request + SECURED_HEADER_SIZE, *size - SECURED_HEADER_SIZE);
+    *size -= SECURED_HEADER_SIZE - PLAIN_HEADER_SIZE;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4])
+{
+    if (*size < PLAIN_HEADER_SIZE || (*request)[offsetof(CtPreamble, revision)] == CT_REVISION_PLAIN) {
+        if (RM_STATUS status = convertGs3ToGs4(request, size)) {
+            trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from gs3 conversion to gs4.status=%x",
+                  status);
+            return status;
+        }
+    }
+    if (*size < SECURED_HEADER_SIZE || !((*request)[offsetof(CtPreamble, options)] & CT_OPTION_SECURITY))
+        return RM_STATUS_ERROR_CT_CONVERSION;  // a header without room for the security fields
+
+    SecuredHeader header;
+    memcpy(&header, *request, sizeof header);
+    memcpy(header.requestKey, requestKey, sizeof header.requestKey);
+    header.credentialsPresent = 1;
+    getKeptCredentials(header.user, header.password);
+    if (RM_STATUS status = requestDigest(header, requestKey, header.digest)) {
+        trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from generateAntiReplayHash.status=%x", status);
+        return status;
+    }
+    if (RM_STATUS status = encryptCredentials(CIPHER_ENCRYPT, header.user, header.password)) {
+        trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: Failure to encrypt credentials.\nstatus=%x", status);
+        return status;
+    }
+    reverseWords(header);
+    memcpy(*request, &header, sizeof header);
+    return RM_STATUS_OK;
+}
+
+using RequestKey = std::array<uint8_t, 4>;
+static constexpr RequestKey NO_REQUEST_KEY{};
+
+static std::mutex requestKeyLock;
+static RequestKey gCurrentRequestKey;  // the one issued last, until a request has used it
+
+RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
+{
+    constexpr int CURRENT_KEY = 1;
+
+    if (!getSecureEnabled())
+        return RM_STATUS_ERROR_SECURE_MODE_OFF;
+    std::lock_guard guard(requestKeyLock);
+    if (mode != CURRENT_KEY) {
+        RequestKey issued = NO_REQUEST_KEY;
+        while (issued == NO_REQUEST_KEY)
+            if (!randomBytes(issued.data(), issued.size()))
+                return RM_STATUS_ERROR;
+        gCurrentRequestKey = issued;
+    }
+    memcpy(key, gCurrentRequestKey.data(), gCurrentRequestKey.size());
+    return RM_STATUS_OK;
+}
+
+// Neither the log nor a caller learns the digest that was expected: with it a request could be forged while the key
+// is outstanding.
+static RM_STATUS verifyAntiReplayHash(const SecuredHeader& header, const uint8_t digest[20])
+{
+    if (gCurrentRequestKey == NO_REQUEST_KEY || memcmp(header.digest, digest, sizeof header.digest) != 0) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: anti replay digest mismatch.\n");
+        return RM_STATUS_ERROR_REPLAY_DIGEST;
+    }
+    trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: anti replay digest match.\n");
+    gCurrentRequestKey = NO_REQUEST_KEY;
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS spendRequestKey(const SecuredHeader& header)
+{
+    std::lock_guard guard(requestKeyLock);
+    uint8_t digest[sizeof header.digest];
+    if (RM_STATUS status = requestDigest(header, gCurrentRequestKey.data(), digest)) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: Failure to hash anti-replay data.\nstatus=%08x",
+              status);
+        return status;
+    }
+    return verifyAntiReplayHash(header, digest);
+}
+
+// Brings the header back into its natural order, with the credentials in the clear.
+static RM_STATUS openHeader(SecuredHeader& header)
+{
+    reverseWords(header);
+    if (RM_STATUS status = encryptCredentials(CIPHER_DECRYPT, header.user, header.password)) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: Failure to decrypt credentials.\nstatus=%08x",
+              status);
+        return status;
+    }
+    const bool terminated =
+        memchr(header.user, 0, sizeof header.user) && memchr(header.password, 0, sizeof header.password);
+    return terminated ? RM_STATUS_OK : RM_STATUS_ERROR_CREDENTIALS;
+}
+
+static RM_STATUS checkAdministrator(const SecuredHeader& header)
+{
+    uint32_t group = 0;
+    if (RM_STATUS status = SM_AuthenticateUser(header.user, header.password, &group)) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: Failed authentication.\nstatus=%08x", status);
+        return status;
+    }
+    if (group != GROUP_LOCAL_ADMIN && group != GROUP_ADMIN) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: User Group insufficient privilege.\ngroup # = %d",
+              int(group));
+        return RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS;
+    }
+    trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: SUCCESS authentication.\n");
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
+{
+    if (!getSecureEnabled())
+        return RM_STATUS_OK;
+    if (*size < offsetof(CtPreamble, vendorUnique))
+        return RM_STATUS_ERROR_CT_FORMAT;
+    const uint16_t command = loadLe<uint16_t>(request + offsetof(CtPreamble, command));
+    if (!isActiveGsCommand(command, ACTIVE_ALL))
+        return RM_STATUS_OK;
+    if (request[offsetof(CtPreamble, revision)] != CT_REVISION_SECURED) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: Failed authentication; active GS3 command.\n");
+        return RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS;
+    }
+    if (*size < SECURED_HEADER_SIZE)
+        return RM_STATUS_ERROR_CT_FORMAT;
+
+    SecuredHeader header;
+    memcpy(&header, request, sizeof header);
+    if (!header.credentialsPresent) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: Failed authentication; unsecure GS4 command.\n");
+        return RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS;
+    }
+    if (!(header.preamble.options & CT_OPTION_SECURITY)) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: vendor specific preamble not present on gs4.\n");
+        return RM_STATUS_ERROR_CT_FORMAT;
+    }
+    RM_STATUS status = openHeader(header);
+    if (status == RM_STATUS_OK)
+        status = spendRequestKey(header);
+    if (status == RM_STATUS_OK)
+        status = checkAdministrator(header);
+    if (status != RM_STATUS_OK)
+        return status;
+
+    if (!isActiveGsCommand(command, ACTIVE_IN_SECURED_FORM))
+        return convertGs4ToGs3(request, size);
+    memcpy(request, &header, sizeof header);
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,37 @@
+// The digest of one secured request, and the same work done by OpenSSL.
+#include <benchmark/benchmark.h>
+#include <openssl/evp.h>
+
+#include "common/Sha1.h"
+
+static constexpr int REPETITIONS = 1000;
+static constexpr uint8_t block[48] = {1, 2, 3};  // 20 characters of credentials and the keys
+
+static void digestOfRequest(benchmark::State& state)
+{
+    uint8_t digest[20];
+    for (auto _ : state) {
+        SHA1_CTX context;
+        SHA1Init(&context);
+        for (int i = 0; i < REPETITIONS; ++i)
+            SHA1Update(&context, block, sizeof block);
+        SHA1Final(digest, &context);
+        benchmark::DoNotOptimize(digest);
+    }
+}
+BENCHMARK(digestOfRequest);
+
+static void digestOfRequestByOpenssl(benchmark::State& state)
+{
+    uint8_t digest[20];
+    EVP_MD_CTX* context = EVP_MD_CTX_new();
+    for (auto _ : state) {
+        EVP_DigestInit(context, EVP_sha1());
+        for (int i = 0; i < REPETITIONS; ++i)
+            EVP_DigestUpdate(context, block, sizeof block);
+        EVP_DigestFinal(context, digest, nullptr);
+        benchmark::DoNotOptimize(digest);
+    }
+    EVP_MD_CTX_free(context);
+}
+BENCHMARK(digestOfRequestByOpenssl);
