@@ -34,7 +34,7 @@ enum ActiveCommands {
 };
 bool isActiveGsCommand(uint16_t command, int mode);
 
-// Sending side. The request is a header of host-order words (see SecuredHeader.h) with its payload, filled with the
+// Sending side. The request is a header of host-order words (see CtHeader.h) with its payload, filled with the
 // credentials of the last login. A plain one is replaced by a longer one on the heap (malloc), also when a later step
 // fails; the caller frees it beside the old one. 0, 166, 1, 165 or 176.
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4]);

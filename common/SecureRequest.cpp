@@ -7,9 +7,9 @@
 #include <string>
 
 #include "common/Bytes.h"
+#include "common/CtHeader.h"
 #include "common/Log.h"
 #include "common/SecureMgmt.h"
-#include "common/SecuredHeader.h"
 #include "common/Sha1.h"
 
 struct CommandRange {
@@ -42,7 +42,7 @@ bool isActiveGsCommand(uint16_t command, int mode)
 }
 
 // Between the natural order of the byte strings and the one in which they lie in a header of host-order words.
-static void reverseWords(SecuredHeader& header)
+static void reverseWords(CtGs4Header& header)
 {
     auto reverse = [](void* field, size_t size) {
         for (uint8_t* word = static_cast<uint8_t*>(field); size; word += 4, size -= 4)
@@ -53,7 +53,7 @@ static void reverseWords(SecuredHeader& header)
     reverse(header.password, sizeof header.password);
 }
 
-static RM_STATUS requestDigest(const SecuredHeader& header, const uint8_t requestKey[4], uint8_t digest[20])
+static RM_STATUS requestDigest(const CtGs4Header& header, const uint8_t requestKey[4], uint8_t digest[20])
 {
     const std::string credentials = std::string(header.user) + header.password;
     return generateAntiReplayHash(credentials.c_str(), uint32_t(credentials.size()), requestKey, digest);
@@ -61,7 +61,7 @@ static RM_STATUS requestDigest(const SecuredHeader& header, const uint8_t reques
 
 RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
 {
-    if (*size < PLAIN_HEADER_SIZE) {
+    if (*size < CT_GS3_HEADER_SIZE) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: command size less than required.size=%08x", *size);
         return RM_STATUS_ERROR_CT_CONVERSION;
     }
@@ -71,49 +71,49 @@ RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: vendor specific preamble present on gs3.");
         return RM_STATUS_ERROR_CT_CONVERSION;
     }
-    const size_t payload = *size - PLAIN_HEADER_SIZE;
-    uint8_t* secured = static_cast<uint8_t*>(malloc(SECURED_HEADER_SIZE + payload));
+    const size_t payload = *size - CT_GS3_HEADER_SIZE;
+    uint8_t* secured = static_cast<uint8_t*>(malloc(CT_GS4_HEADER_SIZE + payload));
     if (!secured) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: malloc failed.");
         return RM_STATUS_ERROR;
     }
-    const SecuredHeader header{.preamble = {.revision = CT_REVISION_SECURED,
-                                            .options = CT_OPTION_VENDOR_HEADER | CT_OPTION_SECURITY,
-                                            .gsSubtype = CT_SUBTYPE_MANAGEMENT,
-                                            .gsType = CT_TYPE_MANAGEMENT,
-                                            .maximumSize = CT_MAXIMUM_SIZE,
-                                            .command = plain.command}};
+    const CtGs4Header header{.preamble = {.revision = CT_REVISION_GS4,
+                                          .options = CT_OPTION_VENDOR_HEADER | CT_OPTION_SECURITY,
+                                          .gsSubtype = CT_SUBTYPE_MANAGEMENT,
+                                          .gsType = CT_TYPE_MANAGEMENT,
+                                          .maximumSize = CT_MAXIMUM_SIZE,
+                                          .command = plain.command}};
     memcpy(secured, &header, sizeof header);
-    memcpy(secured + SECURED_HEADER_SIZE, *request + PLAIN_HEADER_SIZE, payload);
+    memcpy(secured + CT_GS4_HEADER_SIZE, *request + CT_GS3_HEADER_SIZE, payload);
     *request = secured;
-    *size += SECURED_HEADER_SIZE - PLAIN_HEADER_SIZE;
+    *size += CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE;
     return RM_STATUS_OK;
 }
 
 RM_STATUS convertGs4ToGs3(uint8_t* request, uint32_t* size)
 {
-    if (*size < SECURED_HEADER_SIZE)
+    if (*size < CT_GS4_HEADER_SIZE)
         return RM_STATUS_ERROR_CT_FORMAT;
-    request[offsetof(CtPreamble, revision)] = CT_REVISION_PLAIN;
+    request[offsetof(CtPreamble, revision)] = CT_REVISION_GS3;
     request[offsetof(CtPreamble, options)] = CT_OPTION_VENDOR_HEADER;
-    memmove(request + PLAIN_HEADER_SIZE, request + SECURED_HEADER_SIZE, *size - SECURED_HEADER_SIZE);
-    *size -= SECURED_HEADER_SIZE - PLAIN_HEADER_SIZE;
+    memmove(request + CT_GS3_HEADER_SIZE, request + CT_GS4_HEADER_SIZE, *size - CT_GS4_HEADER_SIZE);
+    *size -= CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE;
     return RM_STATUS_OK;
 }
 
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4])
 {
-    if (*size < PLAIN_HEADER_SIZE || (*request)[offsetof(CtPreamble, revision)] == CT_REVISION_PLAIN) {
+    if (*size < CT_GS3_HEADER_SIZE || (*request)[offsetof(CtPreamble, revision)] == CT_REVISION_GS3) {
         if (RM_STATUS status = convertGs3ToGs4(request, size)) {
             trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: back from gs3 conversion to gs4.status=%x",
                   status);
             return status;
         }
     }
-    if (*size < SECURED_HEADER_SIZE || !((*request)[offsetof(CtPreamble, options)] & CT_OPTION_SECURITY))
+    if (*size < CT_GS4_HEADER_SIZE || !((*request)[offsetof(CtPreamble, options)] & CT_OPTION_SECURITY))
         return RM_STATUS_ERROR_CT_CONVERSION;  // a header without room for the security fields
 
-    SecuredHeader header;
+    CtGs4Header header;
     memcpy(&header, *request, sizeof header);
     memcpy(header.requestKey, requestKey, sizeof header.requestKey);
     header.credentialsPresent = 1;
@@ -157,7 +157,7 @@ RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
 
 // Neither the log nor a caller learns the digest that was expected: with it a request could be forged while the key
 // is outstanding.
-static RM_STATUS verifyAntiReplayHash(const SecuredHeader& header, const uint8_t digest[20])
+static RM_STATUS verifyAntiReplayHash(const CtGs4Header& header, const uint8_t digest[20])
 {
     if (gCurrentRequestKey == NO_REQUEST_KEY || memcmp(header.digest, digest, sizeof header.digest) != 0) {
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: ERROR: anti replay digest mismatch.\n");
@@ -168,7 +168,7 @@ static RM_STATUS verifyAntiReplayHash(const SecuredHeader& header, const uint8_t
     return RM_STATUS_OK;
 }
 
-static RM_STATUS spendRequestKey(const SecuredHeader& header)
+static RM_STATUS spendRequestKey(const CtGs4Header& header)
 {
     std::lock_guard guard(requestKeyLock);
     uint8_t digest[sizeof header.digest];
@@ -181,7 +181,7 @@ static RM_STATUS spendRequestKey(const SecuredHeader& header)
 }
 
 // Brings the header back into its natural order, with the credentials in the clear.
-static RM_STATUS openHeader(SecuredHeader& header)
+static RM_STATUS openHeader(CtGs4Header& header)
 {
     reverseWords(header);
     if (RM_STATUS status = encryptCredentials(CIPHER_DECRYPT, header.user, header.password)) {
@@ -194,7 +194,7 @@ static RM_STATUS openHeader(SecuredHeader& header)
     return terminated ? RM_STATUS_OK : RM_STATUS_ERROR_CREDENTIALS;
 }
 
-static RM_STATUS checkAdministrator(const SecuredHeader& header)
+static RM_STATUS checkAdministrator(const CtGs4Header& header)
 {
     uint32_t group = 0;
     if (RM_STATUS status = SM_AuthenticateUser(header.user, header.password, &group)) {
@@ -219,14 +219,14 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
     const uint16_t command = loadLe<uint16_t>(request + offsetof(CtPreamble, command));
     if (!isActiveGsCommand(command, ACTIVE_ALL))
         return RM_STATUS_OK;
-    if (request[offsetof(CtPreamble, revision)] != CT_REVISION_SECURED) {
+    if (request[offsetof(CtPreamble, revision)] != CT_REVISION_GS4) {
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: Failed authentication; active GS3 command.\n");
         return RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS;
     }
-    if (*size < SECURED_HEADER_SIZE)
+    if (*size < CT_GS4_HEADER_SIZE)
         return RM_STATUS_ERROR_CT_FORMAT;
 
-    SecuredHeader header;
+    CtGs4Header header;
     memcpy(&header, request, sizeof header);
     if (!header.credentialsPresent) {
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: Failed authentication; unsecure GS4 command.\n");

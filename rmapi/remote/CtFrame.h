@@ -1,15 +1,13 @@
 // CT requests: the payload of the out-of-band transport.
 //
-// A request is a 16-byte preamble, a vendor header up to byte 104 (GS3 form) or 240 (GS4 form, with the security
-// fields) and its own payload. In memory the words of the header, and the payload words that ByteOrder.h lists for the
-// opcode, are in host order; names, addresses and texts are as on the wire. A reply has the same preamble.
+// A request is a header (see common/CtHeader.h) and its own payload. In memory the words of the header, and the payload
+// words that ByteOrder.h lists for the opcode, are in host order; names, addresses and texts are as on the wire. A
+// reply has the same preamble.
 #pragma once
 
 #include "RmHost.h"
+#include "common/CtHeader.h"
 
-constexpr uint32_t CT_PREAMBLE_SIZE = 16;
-constexpr uint32_t CT_GS3_HEADER_SIZE = 104;
-constexpr uint32_t CT_GS4_HEADER_SIZE = 240;
 constexpr uint32_t CT_GS3_REPLY_DATA = 108;
 constexpr uint32_t CT_GS4_REPLY_DATA = 240;
 constexpr uint32_t CT_REPLY_SIZE = 9216;    // room for most replies

@@ -1,4 +1,5 @@
-// The headers of management requests, as far as secure management reads and writes them.
+// The headers of CT requests: a preamble, then a vendor header up to byte 104 (GS3 form) or up to byte 240 (GS4 form,
+// with the security fields). The payload follows.
 //
 // In memory a header is 32-bit words in host order, and the transport turns each word into network order when it
 // sends. So the fields within a word stand here in the reverse of their order on the wire. The digest and the
@@ -22,20 +23,21 @@ struct CtPreamble {
     uint8_t reason;
     uint8_t reserved12;
 };
-static_assert(sizeof(CtPreamble) == 16);
 
-constexpr uint8_t CT_REVISION_PLAIN = 2;
-constexpr uint8_t CT_REVISION_SECURED = 3;
+constexpr uint32_t CT_PREAMBLE_SIZE = 16;
+constexpr uint32_t CT_GS3_HEADER_SIZE = 104;
+constexpr uint32_t CT_GS4_HEADER_SIZE = 240;
+static_assert(sizeof(CtPreamble) == CT_PREAMBLE_SIZE);
+
+constexpr uint8_t CT_REVISION_GS3 = 2;
+constexpr uint8_t CT_REVISION_GS4 = 3;
 constexpr uint8_t CT_TYPE_MANAGEMENT = 0x0A;
 constexpr uint8_t CT_SUBTYPE_MANAGEMENT = 0x10;
 constexpr uint16_t CT_MAXIMUM_SIZE = 0x4000;
 constexpr uint8_t CT_OPTION_VENDOR_HEADER = 0x20;
 constexpr uint8_t CT_OPTION_SECURITY = 0x04;  // the header has the security fields
 
-constexpr uint32_t PLAIN_HEADER_SIZE = 104;  // the payload follows
-constexpr uint32_t SECURED_HEADER_SIZE = 240;
-
-struct SecuredHeader {
+struct CtGs4Header {
     CtPreamble preamble;
     uint32_t reserved16;
     uint32_t transactionId;
@@ -48,9 +50,9 @@ struct SecuredHeader {
     uint32_t credentialsPresent;
     uint32_t reserved224[4];
 };
-static_assert(offsetof(SecuredHeader, digest) == 40);
-static_assert(offsetof(SecuredHeader, user) == 120);
-static_assert(offsetof(SecuredHeader, password) == 152);
-static_assert(offsetof(SecuredHeader, requestKey) == 216);
-static_assert(offsetof(SecuredHeader, credentialsPresent) == 220);
-static_assert(sizeof(SecuredHeader) == SECURED_HEADER_SIZE);
+static_assert(offsetof(CtGs4Header, digest) == 40);
+static_assert(offsetof(CtGs4Header, user) == 120);
+static_assert(offsetof(CtGs4Header, password) == 152);
+static_assert(offsetof(CtGs4Header, requestKey) == 216);
+static_assert(offsetof(CtGs4Header, credentialsPresent) == 220);
+static_assert(sizeof(CtGs4Header) == CT_GS4_HEADER_SIZE);
