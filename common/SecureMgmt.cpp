@@ -5,7 +5,6 @@
 #include <pwd.h>
 #include <security/pam_appl.h>
 #include <strings.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -20,40 +19,18 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 
-#define SECURE_MANAGEMENT_KEY "SecureManagement"
-
 static std::atomic<int> gSecureEnabled;
 
 static std::mutex credentialsLock;
 static char g_userName[USER_FIELD_SIZE];
 static char g_passWord[PASSWORD_FIELD_SIZE];
 
-static RM_STATUS getSecurityMode_Lin(int& enabled)
-{
-    enabled = 0;
-    char value[256] = "";
-    if (access(MAIN_SETTINGS_FILE, F_OK) == 0 && getKeyValue(MAIN_SETTINGS_FILE, SECURE_MANAGEMENT_KEY, value,
-                                                             sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE) {
-        rm_printf("getServerSecurityMode: call to getKeyValue failed\n");
-        return RM_STATUS_ERROR_OPENING_RESOURCE;
-    }
-    if (*value) {
-        enabled = strcmp(value, "enabled") == 0;
-        return RM_STATUS_OK;
-    }
-    if (replaceKeyValue(MAIN_SETTINGS_FILE, SECURE_MANAGEMENT_KEY, "disabled") != RM_STATUS_OK) {
-        rm_printf("getServerSecurityMode: call to setKeyValue failed\n");
-        return RM_STATUS_ERROR_OPENING_RESOURCE;
-    }
-    return RM_STATUS_OK;
-}
-
 RM_STATUS SM_Init()
 {
     seedRng();
-    int enabled;
-    const RM_STATUS status = getSecurityMode_Lin(enabled);
-    gSecureEnabled = enabled;
+    uint32_t enabled;
+    const RM_STATUS status = getSecurityMode_Lin(&enabled);
+    gSecureEnabled = int(enabled);
     return status;
 }
 

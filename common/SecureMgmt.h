@@ -38,8 +38,6 @@ bool isActiveGsCommand(uint16_t command, int mode);
 // credentials of the last login. A plain one is replaced by a longer one on the heap (malloc), also when a later step
 // fails; the caller frees it beside the old one. 0, 166, 1, 165 or 176.
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4]);
-RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size);
-RM_STATUS convertGs4ToGs3(uint8_t* request, uint32_t* size);
 
 // Receiving side, called by the agent.
 // Issues the key for one request, in place of any that is still unused; mode 1 shows the present one. 143 with the

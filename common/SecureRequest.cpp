@@ -59,7 +59,7 @@ static RM_STATUS requestDigest(const CtGs4Header& header, const uint8_t requestK
     return generateAntiReplayHash(credentials.c_str(), uint32_t(credentials.size()), requestKey, digest);
 }
 
-RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
+static RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
 {
     if (*size < CT_GS3_HEADER_SIZE) {
         trace(TRACE_SECURITY, "\nSM_FormatSecurityClient: ERROR: command size less than required.size=%08x", *size);
@@ -90,15 +90,12 @@ RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)
     return RM_STATUS_OK;
 }
 
-RM_STATUS convertGs4ToGs3(uint8_t* request, uint32_t* size)
+static void convertGs4ToGs3(uint8_t* request, uint32_t* size)
 {
-    if (*size < CT_GS4_HEADER_SIZE)
-        return RM_STATUS_ERROR_CT_FORMAT;
     request[offsetof(CtPreamble, revision)] = CT_REVISION_GS3;
     request[offsetof(CtPreamble, options)] = CT_OPTION_VENDOR_HEADER;
     memmove(request + CT_GS3_HEADER_SIZE, request + CT_GS4_HEADER_SIZE, *size - CT_GS4_HEADER_SIZE);
     *size -= CT_GS4_HEADER_SIZE - CT_GS3_HEADER_SIZE;
-    return RM_STATUS_OK;
 }
 
 RM_STATUS SM_FormatSecurityClient(uint8_t** request, uint32_t* size, const uint8_t requestKey[4])
@@ -223,8 +220,11 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
         trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: Failed authentication; active GS3 command.\n");
         return RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS;
     }
-    if (*size < CT_GS4_HEADER_SIZE)
+    if (*size < CT_GS4_HEADER_SIZE) {
+        trace(TRACE_SECURITY, "\nSM_EnforceSecurityServer: error back from converting GS4 back to GS3.\nstatus # = %x",
+              RM_STATUS_ERROR_CT_FORMAT);
         return RM_STATUS_ERROR_CT_FORMAT;
+    }
 
     CtGs4Header header;
     memcpy(&header, request, sizeof header);
@@ -244,8 +244,9 @@ RM_STATUS SM_EnforceSecurityServer(uint8_t* request, uint32_t* size)
     if (status != RM_STATUS_OK)
         return status;
 
-    if (!isActiveGsCommand(command, ACTIVE_IN_SECURED_FORM))
-        return convertGs4ToGs3(request, size);
-    memcpy(request, &header, sizeof header);
+    if (isActiveGsCommand(command, ACTIVE_IN_SECURED_FORM))
+        memcpy(request, &header, sizeof header);
+    else
+        convertGs4ToGs3(request, size);
     return RM_STATUS_OK;
 }

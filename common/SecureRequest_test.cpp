@@ -192,6 +192,7 @@ TEST_F(SecureRequest, PassesOnceAtTheOtherHost)
     EXPECT_EQ(secured.status, 0u);
     ASSERT_EQ(secured.data.size(), plain.size() + 136);
     EXPECT_EQ(loadLe<uint32_t>(secured.data.data()), 0x03000000u);
+    EXPECT_STREQ(reinterpret_cast<const char*>(&secured.data[120]), "admin");
 
     const ByteString stale = agent.key(), fresh = agent.key();
     EXPECT_NE(stale, fresh);
@@ -203,6 +204,10 @@ TEST_F(SecureRequest, IsRefusedWhenItIsNotWhole)
 {
     Agent agent;
     const ByteString key = agent.key();
+    auto fillUserField = [](ByteString& request) {
+        const ByteString letters(32, 'u');
+        EXPECT_EQ(RM_3DES_Crypt(CIPHER_KEY_CREDENTIALS, CIPHER_ENCRYPT, 32, letters.data(), &request[120]), 0u);
+    };
     const struct {
         const char* what;
         std::function<void(ByteString&)> change;
@@ -215,6 +220,7 @@ TEST_F(SecureRequest, IsRefusedWhenItIsNotWhole)
         {"plain revision", [](ByteString& request) { request[0] = 2; }, 181},
         {"no credentials", [](ByteString& request) { request[223] = 0; }, 181},
         {"no security option", [](ByteString& request) { request[6] = 0x20; }, 167},
+        {"user name without an end", fillUserField, 165},
         {"another digest", [](ByteString& request) { request[59] ^= 1; }, 168},
     };
     for (const auto& row : cases) {
@@ -283,7 +289,13 @@ TEST_F(SecureRequest, PassesOnceHoweverManyComeTogether)
 {
     ASSERT_EQ(SM_Init(), 0u);
     ByteString key(4);
+    auto currentKey = [] {
+        ByteString current(4, 0xEE);
+        EXPECT_EQ(SM_GetSecureRequestKey(1, current.data()), 0u);
+        return current;
+    };
     ASSERT_EQ(SM_GetSecureRequestKey(2, key.data()), 0u);
+    EXPECT_EQ(currentKey(), key);
     ByteString request = plainRequest(SET_DRIVER_PARAMETER);
     ASSERT_EQ(secure(request, key), 0u);
 
@@ -300,4 +312,5 @@ TEST_F(SecureRequest, PassesOnceHoweverManyComeTogether)
         thread.join();
     EXPECT_EQ(passed, 1);
     EXPECT_EQ(refused, 7);
+    EXPECT_EQ(currentKey(), ByteString(4));
 }

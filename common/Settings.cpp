@@ -256,6 +256,14 @@ RM_STATUS getServerOperatingMode(uint32_t* enabled)
         [](std::string_view value) { return value == "enabled"; }, enabled);
 }
 
+RM_STATUS getSecurityMode_Lin(uint32_t* enabled)
+{
+    return readFlag(
+        {"SecureManagement", "disabled", "getServerSecurityMode: call to getKeyValue failed\n",
+         "getServerSecurityMode: call to setKeyValue failed\n"},
+        [](std::string_view value) { return value == "enabled"; }, enabled);
+}
+
 RM_STATUS getManagementHostMode(uint32_t* enabled)
 {
     return readFlag(

@@ -27,6 +27,7 @@ RM_API RM_STATUS getLogFilePath(char* path);
 RM_API RM_STATUS getIniFilePath(char* path);
 RM_API RM_STATUS getRepository(char* path);
 RM_API RM_STATUS getServerOperatingMode(uint32_t* enabled);
+RM_STATUS getSecurityMode_Lin(uint32_t* enabled);  // the setting; getSecureEnabled tells the mode of this process
 RM_API RM_STATUS getManagementHostMode(uint32_t* enabled);
 RM_API RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled);
 RM_API RM_STATUS getMgmntHostIpAddress(char* address);  // also 191: longer than the buffer

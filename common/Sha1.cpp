@@ -16,16 +16,15 @@ void SHA1Init(SHA1_CTX* context)
     *context = {.state = {0x67452301, 0xEFCDAB89, 0x98BADCFE, 0x10325476, 0xC3D2E1F0}};
 }
 
-void SHA1Transform(uint32_t state[5], const uint8_t block[64])
+static void SHA1Transform(uint32_t state[5], const uint8_t block[64])
 {
     uint32_t words[16];  // the last 16 of the message schedule
     for (int i = 0; i < 16; ++i)
         words[i] = loadBe<uint32_t>(block + 4 * i);
 
     uint32_t a = state[0], b = state[1], c = state[2], d = state[3], e = state[4];
-    auto twentyRounds = [&](int first, uint32_t constant, auto mix) __attribute__((always_inline))
-    {
-#pragma GCC unroll 20
+    auto twentyRounds = [&](int first, uint32_t constant, auto mix) {
+#pragma GCC unroll 20  // twice as fast: the positions in words become constants
         for (int i = first; i < first + 20; ++i) {
             uint32_t& word = words[i % 16];
             if (i >= 16)
