@@ -63,27 +63,41 @@ TEST(CipherDeathTest, NeedsItsKey)
 
 TEST(Cipher, CredentialsNeverLookTheSameTwice)
 {
-    const std::string user(31, 'u'), password(63, 'p');
-    char users[2][USER_FIELD_SIZE], passwords[2][PASSWORD_FIELD_SIZE];
+    char users[2][USER_FIELD_SIZE] = {}, passwords[2][PASSWORD_FIELD_SIZE] = {};
     for (int i = 0; i < 2; ++i) {
         strcpy(users[i], "root");
-        strcpy(passwords[i], password.c_str());
+        strcpy(passwords[i], "secret");
         ASSERT_EQ(encryptCredentials(CIPHER_ENCRYPT, users[i], passwords[i]), 0u);
     }
     EXPECT_NE(memcmp(users[0], users[1], sizeof users[0]), 0);
+    EXPECT_NE(memcmp(passwords[0], passwords[1], sizeof passwords[0]), 0);
     for (int i = 0; i < 2; ++i) {
         ASSERT_EQ(encryptCredentials(CIPHER_DECRYPT, users[i], passwords[i]), 0u);
         EXPECT_STREQ(users[i], "root");
-        EXPECT_STREQ(passwords[i], password.c_str());
+        EXPECT_STREQ(passwords[i], "secret");
     }
+}
 
-    strcpy(users[0], user.c_str());
-    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, users[0], passwords[0]), 0u);
-    memset(users[0], 'u', sizeof users[0]);
-    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, users[0], passwords[1]), 165u);
-    memset(passwords[1], 'p', sizeof passwords[1]);
-    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, users[1], passwords[1]), 165u);
-    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, users[1], nullptr), 165u);
+TEST(Cipher, CredentialsFitTheirFields)
+{
+    const std::string longestUser(31, 'u'), longestPassword(63, 'p');
+    char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
+    auto set = [&] {
+        strcpy(user, longestUser.c_str());
+        strcpy(password, longestPassword.c_str());
+    };
+    set();
+    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, user, password), 0u);
+    EXPECT_EQ(encryptCredentials(CIPHER_DECRYPT, user, password), 0u);
+    EXPECT_EQ(user, longestUser);
+    EXPECT_EQ(password, longestPassword);
+
+    user[31] = 'u';
+    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, user, password), 165u);
+    set();
+    password[63] = 'p';
+    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, user, password), 165u);
+    EXPECT_EQ(encryptCredentials(CIPHER_ENCRYPT, user, nullptr), 165u);
 }
 
 TEST(Cipher, EnciphersOnlyTheChapSecretsThatAreThere)

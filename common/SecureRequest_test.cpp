@@ -143,6 +143,7 @@ protected:
     void SetUp() override
     {
         addAccount("admin", "-G vtmadmin", "s3cret");
+        addAccount("localadmin", "-G vtmlocaladmin", "s3cret");
         addAccount("guest", "-G vtmuser", "s3cret");
         replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled");
         login("admin", "s3cret");
@@ -236,6 +237,8 @@ TEST_F(SecureRequest, RunsOnlyForAdministrators)
     Agent agent;
     login("guest", "s3cret");
     EXPECT_EQ(agent.check(securedRequest(SET_DRIVER_PARAMETER, agent.key())).status, 181u);
+    login("localadmin", "s3cret");
+    EXPECT_EQ(agent.check(securedRequest(SET_DRIVER_PARAMETER, agent.key())).status, 0u);
 
     login("admin", "s3cret");
     shell("echo admin:changed | chpasswd");
