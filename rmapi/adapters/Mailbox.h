@@ -1,8 +1,11 @@
 // Mailbox commands to an adapter's firmware. The caller holds the port's semaphore around any sequence of them.
 //
-// Words are host-order 32-bit numbers: word n stands at byte 4n. A failed command leaves its code and status in
-// gErrorData and returns a driver or mailbox status, 231 for an overheated adapter, or one of the MBX_* results.
+// Words are host-order 32-bit numbers: word n stands at byte 4n. Unless a comment says otherwise, a function returns 0
+// on success. A failed command leaves its code and status in gErrorData and returns a driver or mailbox status, 231 for
+// an overheated adapter, -1 for any other status of the mailbox, or one of the MBX_* results.
 #pragma once
+
+#include <atomic>
 
 #include "RmTypes.h"
 #include "common/Bytes.h"
@@ -16,14 +19,11 @@ struct SliMailbox {
     void setWord(size_t n, uint32_t value) { storeLe(bytes + 4 * n, value); }
 };
 
-struct Sli4Mailbox {
-    uint8_t bytes[384];
-
-    uint8_t& command() { return bytes[1]; }
-    uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
-    uint32_t word(size_t n) const { return loadLe<uint32_t>(bytes + 4 * n); }
-    void setWord(size_t n, uint32_t value) { storeLe(bytes + 4 * n, value); }
+// For the driver library's calls of SLI-4 adapters: the same head, and room behind it.
+struct Sli4Mailbox : SliMailbox {
+    uint8_t room[128];
 };
+static_assert(sizeof(Sli4Mailbox) == 384);
 
 // Length of a Sli4Mailbox as the driver library wants it, in words.
 constexpr int SLI4_MAILBOX_WORDS = 64;
@@ -70,49 +70,76 @@ constexpr int MBX_REGISTER_WRITE_FAILED = int(0xFFFD0000);
 constexpr int MBX_MEMORY_READ_FAILED = int(0xFFFC0000);
 constexpr int MBX_SELF_TEST_FAILED = int(0xFFF40000);  // the error number is added
 
-// The last failed command of the process.
+// The last failed command of the process, whichever thread sent it.
 struct ErrorData {
     uint16_t command;
     uint16_t status;
+    bool operator==(const ErrorData&) const = default;
 };
-extern ErrorData gErrorData;
+extern std::atomic<ErrorData> gErrorData;
+
+inline void recordFailure(SliMailbox& mailbox)
+{
+    gErrorData = {mailbox.command(), mailbox.status()};
+}
 
 // 1: big-endian adapter data, 0: little-endian host. Set when the adapters are enumerated.
 extern uint32_t gHostEndian;
 
+// Issues a prepared mailbox; outSize bytes of it come back. While the mailbox or the driver is busy, the command is
+// sent again, 16 times in 8 s. inSize does not count: the whole mailbox is sent. gErrorData is left to the caller.
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
 
+// What a mailbox status (MailboxStatus) means to users; the second argument for any other.
+RM_STATUS mailboxFailure(int status, RM_STATUS otherwise);
+
+// ---- link, rings and resources. Records are laid out as in the mailbox, from byte 4 on.
 int ReadNvparms(int board, uint32_t* out);
-int InitLink(int board, const uint8_t* record);
+int InitLink(int board, const uint8_t* record);  // reads its byte 4
 int DownLink(int board, const void* unused);
-int ConfigLink(int board, const uint32_t* record);
-int PartSlim(int board, uint8_t out[40]);
-int ConfigRing(int board, const uint8_t* record);
+int ConfigLink(int board, const uint32_t* record);  // 8 words
+int ConfigRing(int board, const uint8_t* record);   // 8 bytes
 int ResetRing(int board, const void* unused);
+int PartSlim(int board, uint8_t out[40]);
 int ReadConfig(int board, uint8_t out[44]);
 int ReadRconfig(int board, uint8_t out[48]);
-int ReadStatus(int board, uint8_t out[48], int clear);
 int ReadXri(int board, uint8_t out[32]);
+
+// ---- counters and revision. A set clear flag resets the counters after they were read.
+int ReadStatus(int board, uint8_t out[48], int clear);
+int ReadLinkStatus(int board, uint8_t out[92]);
+int ResetPortStatistics(int board);
+// The answer is the whole mailbox; MBX_READ_FAILED.
 int ReadRev(int board, SliMailbox* mailbox, int sli3Form);
 int ReadRev4(int board, Sli4Mailbox* mailbox, int unused);
-int ReadLinkStatus(int board, uint8_t out[92]);
-int DumpMemory(int board, void* out, uint32_t address, uint32_t words);  // at most 58 words
+
+// ---- only on SLI-4 adapters, 1 on others
+int ReadForcedLinkSpeed(int board, uint8_t out[252]);  // 2: the port offers none
+int ReadConfig4(int board, uint8_t out[252]);
+int ReadTopology(int board, uint8_t out[52]);  // fails with 148, 150, 231, 254 or 1
+
+// ---- memory, flash and the locally administered address
+int DumpMemory(int board, void* out, uint32_t address, uint32_t words);  // MBX_READ_FAILED; 4 for more than 58 words
+// Writes length bytes, at most 236 (else 4), of a configuration region that is total bytes long.
 int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total);
 int DeleteLoadEntry(int board, const uint8_t programId[8]);
 int ReadUla(int board, uint32_t out[2]);
 int WriteUla(int board, const uint32_t in[2]);
-int ReadForcedLinkSpeed(int board, uint8_t out[252]);
-int ReadConfig4(int board, uint8_t out[252]);
-int ReadTopology(int board, uint8_t out[52]);
 
-int ResetPortStatistics(int board);
+// ---- restart and state
 int Restart(int board, int unused = 0, int unused2 = 0);
+// Leaves the adapter to the caller, who brings it back with SetBrdEnv; so does InitializeDraxil.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
 int InitializeDraxil(int board);
-int SetPolledMode(int board);
-int GetAdapterState(int board);  // 2: up and ready
-int CheckPostStatus(int board);
+int SetPolledMode(int board);  // MBX_REGISTER_WRITE_FAILED
+// 2: up and ready, 1: its mailbox is not, 3: its firmware is not. Otherwise the result of CheckPostStatus or
+// MBX_REGISTER_READ_FAILED.
+int GetAdapterState(int board);
+int CheckPostStatus(int board);  // of the power-on self test: MBX_SELF_TEST_FAILED, MBX_MEMORY_READ_FAILED
+
+// Segment and offset as a linear address.
 uint32_t MapVirtualToPhysical(uint32_t address);
 
+// Whether new firmware waits for a reset, as SLI_CFG_GetResetNeededStatus_V0 and _V1 (ObjectStore.h) tell it.
 RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4]);
 RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4]);

@@ -11,7 +11,6 @@
 #include "rmapi/adapters/FwParams.h"
 #include "rmapi/adapters/LinkMonitor.h"
 #include "rmapi/adapters/Luns.h"
-#include "rmapi/adapters/Mailbox.h"
 #include "rmapi/adapters/NicSettings.h"
 #include "rmapi/adapters/Nvme.h"
 #include "rmapi/adapters/PortEvents.h"
@@ -322,43 +321,6 @@ WEAK RM_STATUS GetExtScsiReadCapacity(HBA_NAME, HBA_NAME, uint64_t, LunCapacity*
 WEAK RM_STATUS GetVpScsiReadCapacity(HBA_NAME, HBA_NAME, HBA_NAME, uint64_t, LunCapacity*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
 WEAK RM_STATUS GetVpScsiReportLUNs(HBA_NAME, HBA_NAME, HBA_NAME, void*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
 WEAK void Swap_GLL_RM_LunList(RM_LUN_LIST*, int) {  }
-
-// Mailbox.h
-WEAK ErrorData gErrorData;
-WEAK uint32_t gHostEndian;
-WEAK int IssueMboxWithRetry(int, SliMailbox*, int, int) { return 0; }
-WEAK int ReadNvparms(int, uint32_t*) { return 0; }
-WEAK int InitLink(int, const uint8_t*) { return 0; }
-WEAK int DownLink(int, const void*) { return 0; }
-WEAK int ConfigLink(int, const uint32_t*) { return 0; }
-WEAK int PartSlim(int, uint8_t*) { return 0; }
-WEAK int ConfigRing(int, const uint8_t*) { return 0; }
-WEAK int ResetRing(int, const void*) { return 0; }
-WEAK int ReadConfig(int, uint8_t*) { return 0; }
-WEAK int ReadRconfig(int, uint8_t*) { return 0; }
-WEAK int ReadStatus(int, uint8_t*, int) { return 0; }
-WEAK int ReadXri(int, uint8_t*) { return 0; }
-WEAK int ReadRev(int, SliMailbox*, int) { return 0; }
-WEAK int ReadRev4(int, Sli4Mailbox*, int) { return 0; }
-WEAK int ReadLinkStatus(int, uint8_t*) { return 0; }
-WEAK int DumpMemory(int, void*, uint32_t, uint32_t) { return 0; }
-WEAK int UpdateConfig(int, const void*, uint16_t, uint16_t, uint32_t) { return 0; }
-WEAK int DeleteLoadEntry(int, const uint8_t*) { return 0; }
-WEAK int ReadUla(int, uint32_t*) { return 0; }
-WEAK int WriteUla(int, const uint32_t*) { return 0; }
-WEAK int ReadForcedLinkSpeed(int, uint8_t*) { return 0; }
-WEAK int ReadConfig4(int, uint8_t*) { return 0; }
-WEAK int ReadTopology(int, uint8_t*) { return 0; }
-WEAK int ResetPortStatistics(int) { return 0; }
-WEAK int Restart(int, int, int) { return 0; }
-WEAK int AutomaticRestart(int, int, int) { return 0; }
-WEAK int InitializeDraxil(int) { return 0; }
-WEAK int SetPolledMode(int) { return 0; }
-WEAK int GetAdapterState(int) { return 0; }
-WEAK int CheckPostStatus(int) { return 0; }
-WEAK uint32_t MapVirtualToPhysical(uint32_t) { return 0; }
-WEAK RM_STATUS GetResetNeededStatus_V0(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetResetNeededStatus_V1(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
 
 // NicSettings.h
 WEAK RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
