@@ -19,380 +19,1377 @@
 #define WEAK __attribute__((weak))
 
 // AdapterModel.h
-WEAK uint8_t GetAdapterModelAndDesc(AdapterModelDesc*) { return 0; }
+WEAK uint8_t GetAdapterModelAndDesc(AdapterModelDesc*)
+{
+    return 0;
+}
 
 // AdapterNames.h
-WEAK RM_STATUS ReadAdapterWWN(int, int, HBA_NAME*, HBA_NAME*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS ChangeAdapterWWN(int, HBA_NAME, HBA_NAME, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS ReadFlashIEEEAddress(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetBoardTemp(int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetFRUVPD(int, uint8_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void printfWwn(HBA_NAME) {  }
-WEAK void logPrintfWwn(HBA_NAME) {  }
+WEAK RM_STATUS ReadAdapterWWN(int, int, HBA_NAME*, HBA_NAME*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS ChangeAdapterWWN(int, HBA_NAME, HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS ReadFlashIEEEAddress(int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetBoardTemp(int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetFRUVPD(int, uint8_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void printfWwn(HBA_NAME) {}
+WEAK void logPrintfWwn(HBA_NAME) {}
 
 // AdapterUtil.h
-WEAK void mapDhchapStatus(uint32_t*) {  }
-WEAK bool IsDovovePort(const HBA_NAME*) { return false; }
-WEAK bool IsDovoveHBA(const HBA_NAME*) { return false; }
-WEAK bool IsProxyLocalhost(HBA_NAME) { return false; }
-WEAK bool IsPrivilegedUser() { return false; }
-WEAK int TVXKDLGetVPD(int, void*, uint32_t) { return 0; }
-WEAK int HexToInt(char) { return 0; }
-WEAK int checkVPDProgType(const char*, uint8_t, uint8_t) { return 0; }
-WEAK int SwapDataBlock(void*, const void*, uint32_t) { return 0; }
-WEAK void SwapScsiSenseBlock(void*, const void*, uint32_t) {  }
-WEAK int GetWinDriverNameByBoard(int, char*) { return 0; }
-WEAK RM_STATUS GetDriverType(HBA_NAME, HBA_HANDLE, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetLinuxDriverType(HBA_NAME, HBA_HANDLE, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetDriverTypeByBoard(int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetDriverParamValue(HBA_NAME, const char*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetBootBiosState(HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetNetbootParams(HBA_NAME, uint32_t, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getForcedLinkSpeedSupport(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK void mapDhchapStatus(uint32_t*) {}
+WEAK bool IsDovovePort(const HBA_NAME*)
+{
+    return false;
+}
+WEAK bool IsDovoveHBA(const HBA_NAME*)
+{
+    return false;
+}
+WEAK bool IsProxyLocalhost(HBA_NAME)
+{
+    return false;
+}
+WEAK bool IsPrivilegedUser()
+{
+    return false;
+}
+WEAK int TVXKDLGetVPD(int, void*, uint32_t)
+{
+    return 0;
+}
+WEAK int HexToInt(char)
+{
+    return 0;
+}
+WEAK int checkVPDProgType(const char*, uint8_t, uint8_t)
+{
+    return 0;
+}
+WEAK int SwapDataBlock(void*, const void*, uint32_t)
+{
+    return 0;
+}
+WEAK void SwapScsiSenseBlock(void*, const void*, uint32_t) {}
+WEAK int GetWinDriverNameByBoard(int, char*)
+{
+    return 0;
+}
+WEAK RM_STATUS GetDriverType(HBA_NAME, HBA_HANDLE, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetLinuxDriverType(HBA_NAME, HBA_HANDLE, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetDriverTypeByBoard(int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetDriverParamValue(HBA_NAME, const char*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetBootBiosState(HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetNetbootParams(HBA_NAME, uint32_t, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getForcedLinkSpeedSupport(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // AttributeBlocks.h
-WEAK RM_STATUS buildServerAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildHbaAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildPortAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildPortStatistics(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildHbaAttributes2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildPortAttributes2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildPortStatistics2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildDiscoveryAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAGetPortState(HBA_NAME, void*, uint32_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS LocalSetAdapterAttribute(const HBA_NAME*, uint32_t, const void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int GetLinuxDistribution(char*) { return 0; }
-WEAK RM_STATUS getAddlHbaAttributes(const HBA_NAME*, HBA_HANDLE, AddlHbaAttributes*, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME*, HBA_HANDLE, AddlHbaAttributesSLI4*, const void*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getBootAttributesSLI4(const HBA_NAME*, HBA_HANDLE, ControllerBootAttributes*, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getAddlHbaStatistics(const HBA_NAME*, HBA_HANDLE, AddlHbaStatistics*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFECRegisters(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS updateFCPortState(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME*, HBA_HANDLE, int32_t*, const void*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME*, HBA_HANDLE, int32_t*, char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS setFCLinkSpeedAttr(HBA_NAME, const char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS initLinkCodeToSpeedValString(uint32_t, char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS strSpeedValToInitLinkCode(uint16_t*, const char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK RM_STATUS buildServerAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildHbaAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildPortAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildPortStatistics(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildHbaAttributes2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildPortAttributes2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildPortStatistics2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildDiscoveryAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAGetPortState(HBA_NAME, void*, uint32_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LocalSetAdapterAttribute(const HBA_NAME*, uint32_t, const void*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int GetLinuxDistribution(char*)
+{
+    return 0;
+}
+WEAK RM_STATUS getAddlHbaAttributes(const HBA_NAME*, HBA_HANDLE, AddlHbaAttributes*, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME*, HBA_HANDLE, AddlHbaAttributesSLI4*, const void*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getBootAttributesSLI4(const HBA_NAME*, HBA_HANDLE, ControllerBootAttributes*, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getAddlHbaStatistics(const HBA_NAME*, HBA_HANDLE, AddlHbaStatistics*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFECRegisters(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS updateFCPortState(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME*, HBA_HANDLE, int32_t*, const void*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME*, HBA_HANDLE, int32_t*, char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS setFCLinkSpeedAttr(HBA_NAME, const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS initLinkCodeToSpeedValString(uint32_t, char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS strSpeedValToInitLinkCode(uint16_t*, const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // Bindings.h
-WEAK RM_STATUS GetCurrentBindingSupport(HBA_NAME, HBA_HANDLE, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetLinuxBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetRangeValue(HBA_NAME, HBA_HANDLE, RM_BindingRange*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetCurrentPersistentBindings(HBA_NAME, HBA_HANDLE, RM_BindingList*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetUnixCurPersistentBindings(int, RM_BindingList*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetPersistentBindingsImmediate(HBA_NAME, RM_BindingList*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetUnixPbindingsImmediate(HBA_NAME, HBA_HANDLE, RM_BindingList*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetAllNodeInfoV2(HBA_NAME, HBA_HANDLE, int, RM_NodeInfo*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetAllNodeInfo(HBA_NAME, HBA_HANDLE, RM_NodeInfo*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetSolarisAllNodeInfo(HBA_NAME, int, RM_NodeInfo*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetAllTgtNodes(HBA_NAME, HBA_HANDLE, int, RM_NodeInfo*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void SetNodeState(uint32_t, uint32_t*) {  }
-WEAK int SwapBindingData(RM_NodeInfoEntry*, const RM_NodeInfoEntry*, uint32_t) { return 0; }
-WEAK RM_STATUS Riz_GetBindingCapability(HBA_HANDLE, HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE, HBA_NAME, HBA_FCPBINDING2*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS Riz_SetPersistentBindingV2(HBA_HANDLE, HBA_NAME, HBA_FCPBINDING2*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS Riz_RemovePersistentBinding(HBA_HANDLE, HBA_NAME, HBA_FCPBINDING2*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE, HBA_NAME) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS AutoPBState(uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS AutoPBConfigure(uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK RM_STATUS GetCurrentBindingSupport(HBA_NAME, HBA_HANDLE, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetLinuxBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetRangeValue(HBA_NAME, HBA_HANDLE, RM_BindingRange*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetCurrentPersistentBindings(HBA_NAME, HBA_HANDLE, RM_BindingList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetUnixCurPersistentBindings(int, RM_BindingList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetPersistentBindingsImmediate(HBA_NAME, RM_BindingList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetUnixPbindingsImmediate(HBA_NAME, HBA_HANDLE, RM_BindingList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetAllNodeInfoV2(HBA_NAME, HBA_HANDLE, int, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetAllNodeInfo(HBA_NAME, HBA_HANDLE, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetSolarisAllNodeInfo(HBA_NAME, int, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetAllTgtNodes(HBA_NAME, HBA_HANDLE, int, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void SetNodeState(uint32_t, uint32_t*) {}
+WEAK int SwapBindingData(RM_NodeInfoEntry*, const RM_NodeInfoEntry*, uint32_t)
+{
+    return 0;
+}
+WEAK RM_STATUS Riz_GetBindingCapability(HBA_HANDLE, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE, HBA_NAME, HBA_FCPBINDING2*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS Riz_SetPersistentBindingV2(HBA_HANDLE, HBA_NAME, HBA_FCPBINDING2*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS Riz_RemovePersistentBinding(HBA_HANDLE, HBA_NAME, HBA_FCPBINDING2*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS AutoPBState(uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS AutoPBConfigure(uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // BoardMap.h
 WEAK BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 WEAK uint32_t _gBoardMapCount;
 WEAK int boardMapInitialized;
 WEAK KdlAdapter adapters[MAX_BOARDS];
-WEAK RM_STATUS RizInitBoardMap(int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int createHbaSemaphore(int) { return 0; }
-WEAK void RizResetBoardMap() {  }
-WEAK uint32_t RizGetDovoveBoardCount() { return 0; }
-WEAK int RizGetBoardNumber(const HBA_NAME*) { return 0; }
-WEAK int RizGetWwpn(int, HBA_NAME*) { return 0; }
-WEAK int RizGetHbaApiBoardNumber(const HBA_NAME*) { return 0; }
-WEAK int RizBrdNumToHbaApiBrdNum(int) { return 0; }
-WEAK int RizHbaApiBrdNumToBrdNum(int) { return 0; }
-WEAK uint32_t AdapterFamily(int) { return 0; }
-WEAK RM_STATUS GetSerialNumUsingBoardNum(int, char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int OpenLocalAdapter(int, HBA_HANDLE*) { return 0; }
-WEAK int CloseLocalAdapter(HBA_HANDLE) { return 0; }
-WEAK HBA_HANDLE findHbaByWwn(const HBA_NAME*, int) { return 0; }
-WEAK HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME*) { return 0; }
-WEAK uint32_t GetNumberOfHbaAdapters() { return 0; }
-WEAK uint32_t GetLocalDovovePortCount() { return 0; }
-WEAK RM_STATUS GetAllLocalHBAInstances(uint32_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int IsPCIExpressUsingDeviceID(uint32_t) { return 0; }
-WEAK int IsPCIExpressUsingBoardNum(int) { return 0; }
-WEAK int IsPCIExpressUsingHbaName(HBA_NAME) { return 0; }
-WEAK int IsTargetModeUsingBoardNum(int) { return 0; }
-WEAK int IsTargetModeUsingHbaApiBoardNum(int) { return 0; }
-WEAK int IsTargetModeUsingWWN(const HBA_NAME*) { return 0; }
-WEAK int UpdateTargetModeInBoardMap() { return 0; }
-WEAK int ValidateWwn(const HBA_NAME*) { return 0; }
-WEAK int GetHbaChannelNumber(int) { return 0; }
-WEAK int GetDizaPid() { return 0; }
-WEAK int GetAdmServerPid() { return 0; }
-WEAK RM_STATUS SynchWithDiza(int, int*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK uint32_t PrintRizBoardTable() { return 0; }
+WEAK RM_STATUS RizInitBoardMap(int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int createHbaSemaphore(int)
+{
+    return 0;
+}
+WEAK void RizResetBoardMap() {}
+WEAK uint32_t RizGetDovoveBoardCount()
+{
+    return 0;
+}
+WEAK int RizGetBoardNumber(const HBA_NAME*)
+{
+    return 0;
+}
+WEAK int RizGetWwpn(int, HBA_NAME*)
+{
+    return 0;
+}
+WEAK int RizGetHbaApiBoardNumber(const HBA_NAME*)
+{
+    return 0;
+}
+WEAK int RizBrdNumToHbaApiBrdNum(int)
+{
+    return 0;
+}
+WEAK int RizHbaApiBrdNumToBrdNum(int)
+{
+    return 0;
+}
+WEAK uint32_t AdapterFamily(int)
+{
+    return 0;
+}
+WEAK RM_STATUS GetSerialNumUsingBoardNum(int, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int OpenLocalAdapter(int, HBA_HANDLE*)
+{
+    return 0;
+}
+WEAK int CloseLocalAdapter(HBA_HANDLE)
+{
+    return 0;
+}
+WEAK HBA_HANDLE findHbaByWwn(const HBA_NAME*, int)
+{
+    return 0;
+}
+WEAK HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME*)
+{
+    return 0;
+}
+WEAK uint32_t GetNumberOfHbaAdapters()
+{
+    return 0;
+}
+WEAK uint32_t GetLocalDovovePortCount()
+{
+    return 0;
+}
+WEAK RM_STATUS GetAllLocalHBAInstances(uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int IsPCIExpressUsingDeviceID(uint32_t)
+{
+    return 0;
+}
+WEAK int IsPCIExpressUsingBoardNum(int)
+{
+    return 0;
+}
+WEAK int IsPCIExpressUsingHbaName(HBA_NAME)
+{
+    return 0;
+}
+WEAK int IsTargetModeUsingBoardNum(int)
+{
+    return 0;
+}
+WEAK int IsTargetModeUsingHbaApiBoardNum(int)
+{
+    return 0;
+}
+WEAK int IsTargetModeUsingWWN(const HBA_NAME*)
+{
+    return 0;
+}
+WEAK int UpdateTargetModeInBoardMap()
+{
+    return 0;
+}
+WEAK int ValidateWwn(const HBA_NAME*)
+{
+    return 0;
+}
+WEAK int GetHbaChannelNumber(int)
+{
+    return 0;
+}
+WEAK int GetDizaPid()
+{
+    return 0;
+}
+WEAK int GetAdmServerPid()
+{
+    return 0;
+}
+WEAK RM_STATUS SynchWithDiza(int, int*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK uint32_t PrintRizBoardTable()
+{
+    return 0;
+}
 
 // Capabilities.h
-WEAK RM_STATUS _IntGetHBAFeature(HBA_NAME, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS _IntGetHBAFeatureList(HBA_NAME, uint32_t, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK bool hasFeature(const HBA_NAME&, uint32_t) { return false; }
-WEAK RM_STATUS RizInitCNAMgmt(uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizClearCNAMgmt() { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int RizIsSli4(int) { return 0; }
-WEAK int RizIsRunningInVM() { return 0; }
-WEAK RM_STATUS RizUpdateDriverType(int, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFCAttrInt32ByBoardNum(int, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME, uint32_t, uint64_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFCAttrInt64ByBoardNum(int, uint32_t, uint64_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME, uint32_t, char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFCAttrStringByBoardNum(int, uint32_t, char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetVpdSerialNumber(HBA_NAME, char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int RizGetPortNumber(int) { return 0; }
-WEAK RM_STATUS RizGetPciIds(int, uint16_t*, uint16_t*, uint16_t*, uint16_t*, uint8_t*, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int RizIsFCoEMapped(int) { return 0; }
-WEAK RM_STATUS RizGetFcoeWwpn(HBA_NAME, HBA_NAME*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetFunction0(HBA_NAME, HBA_NAME*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK uint32_t RizGetAsicNumber(HBA_NAME) { return 0; }
-WEAK int RizIsBC2(HBA_NAME) { return 0; }
-WEAK RM_STATUS RizGetCNABoardNum(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNABoardCount(uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME*, HBA_NAME) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNAHbaName(int, HBA_NAME*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNATags(HBA_NAME, uint32_t*, uint32_t*, uint32_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME, uint32_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int, uint32_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNAEventLog(HBA_NAME, _RM_CNA_EVENT_LOG*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizClearCNAEventLog(HBA_NAME) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizRefreshCNAAttrs(HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNAAttrString(HBA_NAME, uint32_t, char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNAAttrInt32(HBA_NAME, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizGetCNAAttrInt64(HBA_NAME, uint32_t, uint64_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAReadPCIRegisters(HBA_NAME, uint8_t*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAGetPortSpeed(HBA_NAME, char*, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNABeaconing(HBA_NAME, uint8_t, RM_BEACON_STATE*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNALoopback(HBA_NAME, RM_DIAG_TEST, uint32_t, uint32_t, uint32_t, char*, rm_diag_results*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAMDIOSelfTest(HBA_NAME, rm_diag_results*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNATDRTest(HBA_NAME, rm_diag_results*, _RM_TDR_RESULTS*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME, HBA_NAME*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME, RM_PersonalityInfo*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAGetPfcThrottle(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNASetPfcThrottle(HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNASetVNTagState(HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME, rmvntagconfigInfo*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME, const char*, RM_PHY_SPEED_MODE, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizCNAEraseConfig(HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RizSetDizaDebugLevel(uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int RizIsDizaRunning() { return 0; }
+WEAK RM_STATUS _IntGetHBAFeature(HBA_NAME, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS _IntGetHBAFeatureList(HBA_NAME, uint32_t, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK bool hasFeature(const HBA_NAME&, uint32_t)
+{
+    return false;
+}
+WEAK RM_STATUS RizInitCNAMgmt(uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizClearCNAMgmt()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int RizIsSli4(int)
+{
+    return 0;
+}
+WEAK int RizIsRunningInVM()
+{
+    return 0;
+}
+WEAK RM_STATUS RizUpdateDriverType(int, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFCAttrInt32ByBoardNum(int, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME, uint32_t, uint64_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFCAttrInt64ByBoardNum(int, uint32_t, uint64_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME, uint32_t, char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFCAttrStringByBoardNum(int, uint32_t, char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetVpdSerialNumber(HBA_NAME, char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int RizGetPortNumber(int)
+{
+    return 0;
+}
+WEAK RM_STATUS RizGetPciIds(int, uint16_t*, uint16_t*, uint16_t*, uint16_t*, uint8_t*, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int RizIsFCoEMapped(int)
+{
+    return 0;
+}
+WEAK RM_STATUS RizGetFcoeWwpn(HBA_NAME, HBA_NAME*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetFunction0(HBA_NAME, HBA_NAME*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK uint32_t RizGetAsicNumber(HBA_NAME)
+{
+    return 0;
+}
+WEAK int RizIsBC2(HBA_NAME)
+{
+    return 0;
+}
+WEAK RM_STATUS RizGetCNABoardNum(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNABoardCount(uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME*, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNAHbaName(int, HBA_NAME*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNATags(HBA_NAME, uint32_t*, uint32_t*, uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME, uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int, uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNAEventLog(HBA_NAME, _RM_CNA_EVENT_LOG*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizClearCNAEventLog(HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizRefreshCNAAttrs(HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNAAttrString(HBA_NAME, uint32_t, char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNAAttrInt32(HBA_NAME, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizGetCNAAttrInt64(HBA_NAME, uint32_t, uint64_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAReadPCIRegisters(HBA_NAME, uint8_t*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAGetPortSpeed(HBA_NAME, char*, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNABeaconing(HBA_NAME, uint8_t, RM_BEACON_STATE*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNALoopback(HBA_NAME, RM_DIAG_TEST, uint32_t, uint32_t, uint32_t, char*, rm_diag_results*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAMDIOSelfTest(HBA_NAME, rm_diag_results*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNATDRTest(HBA_NAME, rm_diag_results*, _RM_TDR_RESULTS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME, HBA_NAME*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME, RM_PersonalityInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAGetPfcThrottle(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNASetPfcThrottle(HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNASetVNTagState(HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME, rmvntagconfigInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME, const char*, RM_PHY_SPEED_MODE, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizCNAEraseConfig(HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RizSetDizaDebugLevel(uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int RizIsDizaRunning()
+{
+    return 0;
+}
 
 // Families.h
-WEAK uint32_t GetAdapterFamily(int) { return 0; }
-WEAK uint16_t ReadJedecID(int) { return 0; }
-WEAK int GetMaxSramSize(int, uint32_t*, uint32_t*) { return 0; }
-WEAK int ReadHbaPciIds(int, uint16_t*, uint16_t*, uint16_t*, uint16_t*, uint8_t*, uint8_t*) { return 0; }
-WEAK int GetPciIds(int, uint16_t*, uint16_t*, uint16_t*, uint16_t*, uint8_t*, uint8_t*) { return 0; }
-WEAK bool getPciIds(int, PciIds&) { return false; }
-WEAK int CopyToPcieConfig(int, PcieConfigRecord*, const uint8_t*, uint32_t) { return 0; }
-WEAK int ReadPCIELinkStatusCtl(int, uint32_t*) { return 0; }
-WEAK int HasExpansionRom(uint32_t) { return 0; }
-WEAK int GetDomainNumber(HBA_NAME) { return 0; }
-WEAK int GetDomainNumUsingLibSysFS(HBA_NAME) { return 0; }
-WEAK int GetDomainNumUsingSysDir(HBA_NAME) { return 0; }
-WEAK int GetAdapterType(uint32_t, char*) { return 0; }
-WEAK int isDraxilBoard(uint32_t) { return 0; }
-WEAK int isOskeltBoard(uint32_t) { return 0; }
-WEAK int isKettirBoard(uint32_t) { return 0; }
-WEAK int isOmbrelBoard(uint32_t) { return 0; }
-WEAK int isCaskelBoard(uint32_t) { return 0; }
-WEAK int isPellixBoard(uint32_t) { return 0; }
-WEAK int isSilvarBoard(uint32_t) { return 0; }
-WEAK int isDrusselFCoEBoard(uint32_t) { return 0; }
-WEAK int isDrusseliSCSIBoard(uint32_t) { return 0; }
-WEAK int isDrusselNICBoard(uint32_t) { return 0; }
-WEAK int isDrusselBoard(uint32_t) { return 0; }
-WEAK int isDrusselBoardPhase1(uint32_t) { return 0; }
-WEAK int isBrondelFCoEBoard(uint32_t) { return 0; }
-WEAK int isBrondeliSCSIBoard(uint32_t) { return 0; }
-WEAK int isBrondelNICBoard(uint32_t) { return 0; }
-WEAK int isBrondelBoard(uint32_t) { return 0; }
-WEAK int isMorvaneFCoEBoard(uint32_t) { return 0; }
-WEAK int isMorvaneiSCSIBoard(uint32_t) { return 0; }
-WEAK int isMorvaneNICBoard(uint32_t) { return 0; }
-WEAK int isMorvaneBoard(uint32_t) { return 0; }
-WEAK int isBandcoreFCoEBoard(uint32_t) { return 0; }
-WEAK int isBandcoreiSCSIBoard(uint32_t) { return 0; }
-WEAK int isBandcoreNICBoard(uint32_t) { return 0; }
-WEAK int isBandcoreBoard(uint32_t) { return 0; }
-WEAK int isDirezovFCoEBoard(uint32_t) { return 0; }
-WEAK int isDirezoviSCSIBoard(uint32_t) { return 0; }
-WEAK int isDirezovNICBoard(uint32_t) { return 0; }
-WEAK int isDirezovCNABoard(uint32_t) { return 0; }
-WEAK int isDirezovG5Board(uint32_t) { return 0; }
-WEAK int isDirezovG6Board(uint32_t) { return 0; }
-WEAK int isDirezovFCBoard(uint32_t) { return 0; }
-WEAK int isDirezovBoard(uint32_t) { return 0; }
-WEAK int isZevudePlusBoard(uint32_t) { return 0; }
-WEAK int isZevudeBoard(uint32_t) { return 0; }
-WEAK int isZevudeFCBladeBoard(uint32_t) { return 0; }
-WEAK int isPellixBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezovFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezov8GbFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezov16GbFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezov32GbFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezovFCoEBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezovNICBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezovCNABladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isBeaconableBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isPellixGastrelBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isKettirBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isOmbrelBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isCaskelBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDualDualChannelPellix(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDualDualChannelCaskel(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isBandcoreCopperPhyBoard(uint16_t, uint16_t) { return 0; }
-WEAK int isDrusselZJxAVBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isDirezovFCNICBoard(uint16_t, uint16_t, uint16_t, uint16_t) { return 0; }
-WEAK int isFCorFCoEAdapterByBoardNum(int) { return 0; }
-WEAK int IsDrusselUsingBoardNum(int) { return 0; }
-WEAK int IsDrusselUsingHbaName(HBA_NAME) { return 0; }
-WEAK int isPellixBlade(int) { return 0; }
-WEAK int isDirezovFCBlade(int) { return 0; }
-WEAK int isBeaconableBlade(int) { return 0; }
-WEAK int isGastrelBlade(int) { return 0; }
-WEAK int isQuostin(int) { return 0; }
-WEAK int isQuenor(int) { return 0; }
-WEAK int IsTamrel(int) { return 0; }
-WEAK int IsPellixEnterprise(int) { return 0; }
-WEAK int IsSilvar(int, uint32_t*) { return 0; }
-WEAK int isDrussel(int) { return 0; }
-WEAK int isBrondel(int) { return 0; }
-WEAK int isMorvane(int) { return 0; }
-WEAK int isDirezovG6(int) { return 0; }
-WEAK int isDirezovFC(int) { return 0; }
-WEAK int isDirezov(int) { return 0; }
-WEAK int isZevude(int) { return 0; }
-WEAK int isZevudePlus(int) { return 0; }
-WEAK int isDirezovCnaUsingBoardNum(int) { return 0; }
-WEAK int isDirezovFCoEUsingBoardNum(int) { return 0; }
+WEAK uint32_t GetAdapterFamily(int)
+{
+    return 0;
+}
+WEAK uint16_t ReadJedecID(int)
+{
+    return 0;
+}
+WEAK int GetMaxSramSize(int, uint32_t*, uint32_t*)
+{
+    return 0;
+}
+WEAK int ReadHbaPciIds(int, uint16_t*, uint16_t*, uint16_t*, uint16_t*, uint8_t*, uint8_t*)
+{
+    return 0;
+}
+WEAK int GetPciIds(int, uint16_t*, uint16_t*, uint16_t*, uint16_t*, uint8_t*, uint8_t*)
+{
+    return 0;
+}
+WEAK bool getPciIds(int, PciIds&)
+{
+    return false;
+}
+WEAK int CopyToPcieConfig(int, PcieConfigRecord*, const uint8_t*, uint32_t)
+{
+    return 0;
+}
+WEAK int ReadPCIELinkStatusCtl(int, uint32_t*)
+{
+    return 0;
+}
+WEAK int HasExpansionRom(uint32_t)
+{
+    return 0;
+}
+WEAK int GetDomainNumber(HBA_NAME)
+{
+    return 0;
+}
+WEAK int GetDomainNumUsingLibSysFS(HBA_NAME)
+{
+    return 0;
+}
+WEAK int GetDomainNumUsingSysDir(HBA_NAME)
+{
+    return 0;
+}
+WEAK int GetAdapterType(uint32_t, char*)
+{
+    return 0;
+}
+WEAK int isDraxilBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isOskeltBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isKettirBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isOmbrelBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isCaskelBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isPellixBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isSilvarBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDrusselFCoEBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDrusseliSCSIBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDrusselNICBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDrusselBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDrusselBoardPhase1(uint32_t)
+{
+    return 0;
+}
+WEAK int isBrondelFCoEBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isBrondeliSCSIBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isBrondelNICBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isBrondelBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isMorvaneFCoEBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isMorvaneiSCSIBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isMorvaneNICBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isMorvaneBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isBandcoreFCoEBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isBandcoreiSCSIBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isBandcoreNICBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isBandcoreBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezovFCoEBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezoviSCSIBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezovNICBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezovCNABoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezovG5Board(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezovG6Board(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezovFCBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isDirezovBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isZevudePlusBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isZevudeBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isZevudeFCBladeBoard(uint32_t)
+{
+    return 0;
+}
+WEAK int isPellixBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezovFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezov8GbFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezov16GbFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezov32GbFCBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezovFCoEBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezovNICBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezovCNABladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isBeaconableBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isPellixGastrelBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isKettirBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isOmbrelBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isCaskelBladeBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDualDualChannelPellix(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDualDualChannelCaskel(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isBandcoreCopperPhyBoard(uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDrusselZJxAVBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isDirezovFCNICBoard(uint16_t, uint16_t, uint16_t, uint16_t)
+{
+    return 0;
+}
+WEAK int isFCorFCoEAdapterByBoardNum(int)
+{
+    return 0;
+}
+WEAK int IsDrusselUsingBoardNum(int)
+{
+    return 0;
+}
+WEAK int IsDrusselUsingHbaName(HBA_NAME)
+{
+    return 0;
+}
+WEAK int isPellixBlade(int)
+{
+    return 0;
+}
+WEAK int isDirezovFCBlade(int)
+{
+    return 0;
+}
+WEAK int isBeaconableBlade(int)
+{
+    return 0;
+}
+WEAK int isGastrelBlade(int)
+{
+    return 0;
+}
+WEAK int isQuostin(int)
+{
+    return 0;
+}
+WEAK int isQuenor(int)
+{
+    return 0;
+}
+WEAK int IsTamrel(int)
+{
+    return 0;
+}
+WEAK int IsPellixEnterprise(int)
+{
+    return 0;
+}
+WEAK int IsSilvar(int, uint32_t*)
+{
+    return 0;
+}
+WEAK int isDrussel(int)
+{
+    return 0;
+}
+WEAK int isBrondel(int)
+{
+    return 0;
+}
+WEAK int isMorvane(int)
+{
+    return 0;
+}
+WEAK int isDirezovG6(int)
+{
+    return 0;
+}
+WEAK int isDirezovFC(int)
+{
+    return 0;
+}
+WEAK int isDirezov(int)
+{
+    return 0;
+}
+WEAK int isZevude(int)
+{
+    return 0;
+}
+WEAK int isZevudePlus(int)
+{
+    return 0;
+}
+WEAK int isDirezovCnaUsingBoardNum(int)
+{
+    return 0;
+}
+WEAK int isDirezovFCoEUsingBoardNum(int)
+{
+    return 0;
+}
 
 // FwParams.h
-WEAK RM_STATUS GetFwParams(HBA_NAME, RM_FwParam*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetFwParam(HBA_NAME, const RM_FwParam*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME, const char*, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetFwParamDefaultInfo(HBA_NAME, RM_FwParam*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void SwapFwParams(RM_FwParam*, const RM_FwParam*, int) {  }
-WEAK void CopyFwParams(RM_FwParam*, const RM_FwParam*, int) {  }
-WEAK RM_STATUS GetCongestStats(HBA_NAME, void*, uint32_t*, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK RM_STATUS GetFwParams(HBA_NAME, RM_FwParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetFwParam(HBA_NAME, const RM_FwParam*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME, const char*, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetFwParamDefaultInfo(HBA_NAME, RM_FwParam*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void SwapFwParams(RM_FwParam*, const RM_FwParam*, int) {}
+WEAK void CopyFwParams(RM_FwParam*, const RM_FwParam*, int) {}
+WEAK RM_STATUS GetCongestStats(HBA_NAME, void*, uint32_t*, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // LinkMonitor.h
-WEAK int DiscoverDevices() { return 0; }
-WEAK int subscribeForEvents() { return 0; }
-WEAK int unSubscribeForEvent() { return 0; }
-WEAK int Str2HBAName(HBA_NAME*, const char*) { return 0; }
-WEAK void print_if_flags(uint32_t) {  }
-WEAK void addLinkDevice(const DevElem&) {  }
+WEAK int DiscoverDevices()
+{
+    return 0;
+}
+WEAK int subscribeForEvents()
+{
+    return 0;
+}
+WEAK int unSubscribeForEvent()
+{
+    return 0;
+}
+WEAK int Str2HBAName(HBA_NAME*, const char*)
+{
+    return 0;
+}
+WEAK void print_if_flags(uint32_t) {}
+WEAK void addLinkDevice(const DevElem&) {}
 
 // Luns.h
-WEAK RM_STATUS RIZ_GetOASLunList(HBA_NAME, HBA_NAME, HBA_NAME, int, RM_OAS_LUN_LIST*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetOASLunListV2(HBA_NAME, HBA_NAME, HBA_NAME, int, RM_OAS_LUN_LIST_V2*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_SetOASLunState(HBA_NAME, HBA_NAME, HBA_NAME, uint32_t, int, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_SetOASLunInfo(HBA_NAME, HBA_NAME, HBA_NAME, int, const RM_OAS_LUN_INFO*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetLunList(HBA_NAME, HBA_NAME, int, RM_LUN_LIST*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_SetLunMask(HBA_NAME, HBA_NAME, uint32_t, uint32_t, uint32_t, uint64_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME, int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME, HBA_NAME, int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_RescanLuns(HBA_NAME, HBA_NAME) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS buildLunAttributes(HBA_NAME, HBA_NAME, uint64_t, void*, uint32_t*, uint16_t*, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getOSDeviceName(HBA_NAME, HBA_NAME, uint64_t, char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getCachedOsDeviceName(HBA_NAME, HBA_NAME, uint64_t, char*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int getSysfsTargetOSDeviceName(int, int, int, char*) { return 0; }
-WEAK RM_STATUS GetScsiInquiry(HBA_NAME, HBA_NAME, uint64_t, void*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetVpScsiInquiry(HBA_NAME, HBA_NAME, HBA_NAME, uint64_t, void*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetScsiReadCapacity(HBA_NAME, HBA_NAME, uint64_t, LunCapacity*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetExtScsiReadCapacity(HBA_NAME, HBA_NAME, uint64_t, LunCapacity*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetVpScsiReadCapacity(HBA_NAME, HBA_NAME, HBA_NAME, uint64_t, LunCapacity*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetVpScsiReportLUNs(HBA_NAME, HBA_NAME, HBA_NAME, void*, uint32_t, void*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void Swap_GLL_RM_LunList(RM_LUN_LIST*, int) {  }
+WEAK RM_STATUS RIZ_GetOASLunList(HBA_NAME, HBA_NAME, HBA_NAME, int, RM_OAS_LUN_LIST*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetOASLunListV2(HBA_NAME, HBA_NAME, HBA_NAME, int, RM_OAS_LUN_LIST_V2*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_SetOASLunState(HBA_NAME, HBA_NAME, HBA_NAME, uint32_t, int, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_SetOASLunInfo(HBA_NAME, HBA_NAME, HBA_NAME, int, const RM_OAS_LUN_INFO*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetLunList(HBA_NAME, HBA_NAME, int, RM_LUN_LIST*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_SetLunMask(HBA_NAME, HBA_NAME, uint32_t, uint32_t, uint32_t, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME, int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME, HBA_NAME, int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_RescanLuns(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS buildLunAttributes(HBA_NAME, HBA_NAME, uint64_t, void*, uint32_t*, uint16_t*, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getOSDeviceName(HBA_NAME, HBA_NAME, uint64_t, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getCachedOsDeviceName(HBA_NAME, HBA_NAME, uint64_t, char*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int getSysfsTargetOSDeviceName(int, int, int, char*)
+{
+    return 0;
+}
+WEAK RM_STATUS GetScsiInquiry(HBA_NAME, HBA_NAME, uint64_t, void*, uint32_t, void*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetVpScsiInquiry(HBA_NAME, HBA_NAME, HBA_NAME, uint64_t, void*, uint32_t, void*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetScsiReadCapacity(HBA_NAME, HBA_NAME, uint64_t, LunCapacity*, uint32_t, void*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetExtScsiReadCapacity(HBA_NAME, HBA_NAME, uint64_t, LunCapacity*, uint32_t, void*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetVpScsiReadCapacity(HBA_NAME, HBA_NAME, HBA_NAME, uint64_t, LunCapacity*, uint32_t, void*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetVpScsiReportLUNs(HBA_NAME, HBA_NAME, HBA_NAME, void*, uint32_t, void*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void Swap_GLL_RM_LunList(RM_LUN_LIST*, int) {}
 
 // NicSettings.h
-WEAK RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME, int, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_NIC_GetQoS(HBA_NAME, RM_NicQoS*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_NIC_SetQoS(HBA_NAME, const RM_NicQoS*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME, RM_VF_LIST*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME, HBA_NAME, RM_VF_PROPERTIES*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int CRM_GetNicRunninInVM() { return 0; }
-WEAK RM_STATUS GetTags_10GBaseT(HBA_NAME, uint32_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME, uint64_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_DiagSetNVP(HBA_NAME, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats*, const RM_ComstarPortStats*) {  }
-WEAK void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats*, const RM_ComstarPortStats*) {  }
+WEAK RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME, int, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_NIC_GetQoS(HBA_NAME, RM_NicQoS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_NIC_SetQoS(HBA_NAME, const RM_NicQoS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME, RM_VF_LIST*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME, HBA_NAME, RM_VF_PROPERTIES*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int CRM_GetNicRunninInVM()
+{
+    return 0;
+}
+WEAK RM_STATUS GetTags_10GBaseT(HBA_NAME, uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_DiagSetNVP(HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats*, const RM_ComstarPortStats*) {}
+WEAK void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats*, const RM_ComstarPortStats*) {}
 
 // Nvme.h
-WEAK RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME, HBA_NAME, RM_NvmeSubsystemList*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME, HBA_NAME, RM_NvmeSubsystemNsMap*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetCtrlID(HBA_NAME, uint64_t, HBA_NAME, const char*, uint16_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int getSysfsNvmeTargetOSDeviceName(int, int, HBA_NAME, char*) { return 0; }
-WEAK int strWwn2HbaName(HBA_NAME*, const char*) { return 0; }
-WEAK RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNVMeSubsystemList(HBA_NAME, uint64_t, HBA_NAME, RM_NvmeSubsystemList*, uint8_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeControllerList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint32_t, uint64_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeNamespaceList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint64_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeNamespaceAttributes(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint32_t, uint64_t, uint32_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeFeatures(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint64_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeControllerAttributes(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint32_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_CreateNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint64_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_DeleteNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_AttachNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint64_t, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_DetachNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint64_t, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeLogPage(HBA_NAME, uint64_t, uint64_t, uint64_t, uint8_t, uint16_t, uint64_t, uint64_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS RIZ_GetNvmeSubsystemNsMapping(HBA_NAME, uint64_t, uint64_t, uint64_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SendNvmeAdminCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SendNvmeIdentifyCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SendNvmeGetFeatureCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t, uint16_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SendNvmeNSAttachmentCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SendNvmeGetLogPageCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint8_t, uint16_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SendNvmeNSManagementCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME, HBA_NAME, RM_NvmeSubsystemList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME, HBA_NAME, RM_NvmeSubsystemNsMap*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetCtrlID(HBA_NAME, uint64_t, HBA_NAME, const char*, uint16_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int getSysfsNvmeTargetOSDeviceName(int, int, HBA_NAME, char*)
+{
+    return 0;
+}
+WEAK int strWwn2HbaName(HBA_NAME*, const char*)
+{
+    return 0;
+}
+WEAK RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNVMeSubsystemList(HBA_NAME, uint64_t, HBA_NAME, RM_NvmeSubsystemList*, uint8_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeControllerList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint32_t, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeNamespaceList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeNamespaceAttributes(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint32_t,
+                                              uint64_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeFeatures(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeControllerAttributes(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint32_t,
+                                               uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_CreateNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_DeleteNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_AttachNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint64_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_DetachNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint64_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeLogPage(HBA_NAME, uint64_t, uint64_t, uint64_t, uint8_t, uint16_t, uint64_t, uint64_t,
+                                  uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RIZ_GetNvmeSubsystemNsMapping(HBA_NAME, uint64_t, uint64_t, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SendNvmeAdminCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SendNvmeIdentifyCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SendNvmeGetFeatureCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t, uint16_t,
+                                         uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SendNvmeNSAttachmentCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SendNvmeGetLogPageCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint8_t, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SendNvmeNSManagementCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // PortEvents.h
-WEAK RM_STATUS RegisterForAdapterPortEvents(PortEventCallback, HBA_NAME, const CNA_PortEventType_s*, void**) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS UnRegisterForAdapterPortEvents(void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK bool isRegisteredForLinkEvents(const HBA_NAME&) { return false; }
-WEAK void deliverLinkEvent(const HBA_NAME&, bool) {  }
+WEAK RM_STATUS RegisterForAdapterPortEvents(PortEventCallback, HBA_NAME, const CNA_PortEventType_s*, void**)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS UnRegisterForAdapterPortEvents(void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK bool isRegisteredForLinkEvents(const HBA_NAME&)
+{
+    return false;
+}
+WEAK void deliverLinkEvent(const HBA_NAME&, bool) {}
 
 // SliConfig.h
-WEAK RM_STATUS SC_ProcessSliConfigResponseStatus(int, uint32_t, uint32_t, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_PerformCommonGetBootConfig(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_PerformCommonSetBootConfig(int, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int, ControllerBootAttributes*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_GetFlashPart(int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_CommonGetFECErrRegs(int, uint8_t*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_CommonGetProfileConfig_V0(int, uint8_t, uint8_t, uint8_t, ProfileDescriptor*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_CommonSetProfileConfig_V0(int, uint8_t, uint8_t, const ProfileDescriptor*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_GetXROMPresentation(int, uint8_t*, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_SetXROMPresentation(int, uint32_t, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_GetVPD_V0(int, uint8_t*, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_GetVPD_V1(int, uint8_t, uint8_t*, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_GetPhyConfig(int, PhyConfig*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_CommonSetFeature(int, uint32_t, uint32_t, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int, uint32_t, uint32_t, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_GetFRUVPD(int, uint8_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int SLI_CFG_GetOEMIndicator(int) { return 0; }
-WEAK int SLI_CFG_GetPortNumber(int) { return 0; }
-WEAK RM_STATUS SLI_CFG_GetPortName(int, uint8_t*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_Perform_FcoeSetLinkDiagState(int, uint8_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_Perform_FcoeSetDPortMode(int, int, int, uint8_t*, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_Perform_FcoeGetDPortResults(int, _RM_DIAG_RESULTS_DPORT*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SC_Perform_FCSetTrunkMode(int, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK RM_STATUS SC_ProcessSliConfigResponseStatus(int, uint32_t, uint32_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_PerformCommonGetBootConfig(int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_PerformCommonSetBootConfig(int, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int, ControllerBootAttributes*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_GetFlashPart(int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_CommonGetFECErrRegs(int, uint8_t*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_CommonGetProfileConfig_V0(int, uint8_t, uint8_t, uint8_t, ProfileDescriptor*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_CommonSetProfileConfig_V0(int, uint8_t, uint8_t, const ProfileDescriptor*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_GetXROMPresentation(int, uint8_t*, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_SetXROMPresentation(int, uint32_t, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_GetVPD_V0(int, uint8_t*, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_GetVPD_V1(int, uint8_t, uint8_t*, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_GetPhyConfig(int, PhyConfig*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_CommonSetFeature(int, uint32_t, uint32_t, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int, uint32_t, uint32_t, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_GetFRUVPD(int, uint8_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int SLI_CFG_GetOEMIndicator(int)
+{
+    return 0;
+}
+WEAK int SLI_CFG_GetPortNumber(int)
+{
+    return 0;
+}
+WEAK RM_STATUS SLI_CFG_GetPortName(int, uint8_t*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_Perform_FcoeSetLinkDiagState(int, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_Perform_FcoeSetDPortMode(int, int, int, uint8_t*, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_Perform_FcoeGetDPortResults(int, _RM_DIAG_RESULTS_DPORT*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SC_Perform_FCSetTrunkMode(int, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

@@ -1,32 +1,645 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
+#include "LrmApi.h"
+#include "RmApi.h"
 #include "rmapi/api/FwParamFeatures.h"
+#include "rmapi/api/HostList.h"
 #include "rmapi/api/LocalCRM.h"
 
 #define WEAK __attribute__((weak))
 
 // FwParamFeatures.h
-WEAK RM_STATUS CRM_GetFecEnable(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_SetFecEnable(HBA_NAME, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetCongestionParams(HBA_NAME, RM_FwParam*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_SetCgnParam(HBA_NAME, const RM_FwParam*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetFwParamTopology(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_SetFwParamTopology(HBA_NAME, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetCongestionStats(HBA_NAME, void*, uint32_t, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK RM_STATUS CRM_GetFecEnable(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_SetFecEnable(HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetCongestionParams(HBA_NAME, RM_FwParam*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_SetCgnParam(HBA_NAME, const RM_FwParam*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetFwParamTopology(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_SetFwParamTopology(HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetCongestionStats(HBA_NAME, void*, uint32_t, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // LocalCRM.h
-WEAK uint32_t CRM_GetOsVersionStr(char*, uint32_t) { return 0; }
-WEAK RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME, void*, int, int, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetLinkInfo(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_GetPersistLinkDownCfg(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_QueryNVMeBootParamSupport(int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS getDriverParamVal(HBA_NAME, const char*, uint32_t**) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetVPD(HBA_NAME, uint8_t*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CRM_ConvertVPD(uint8_t*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK const uint8_t* GetNextVpdEntry(const uint8_t*, char*, uint32_t, uint8_t*, uint32_t) { return 0; }
+WEAK uint32_t CRM_GetOsVersionStr(char*, uint32_t)
+{
+    return 0;
+}
+WEAK RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME, void*, int, int, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetLinkInfo(int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetPersistLinkDownCfg(int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_QueryNVMeBootParamSupport(int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS getDriverParamVal(HBA_NAME, const char*, uint32_t**)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetVPD(HBA_NAME, uint8_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_ConvertVPD(uint8_t*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK const uint8_t* GetNextVpdEntry(const uint8_t*, char*, uint32_t, uint8_t*, uint32_t)
+{
+    return 0;
+}
+
+// RmApi.h
+WEAK RM_STATUS RM_ExitLib()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_VSInit()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_VDSInit()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_VSExit()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void RM_NewThread() {}
+WEAK void RM_ThreadExit() {}
+WEAK RM_STATUS RM_StatusString(RM_STATUS, char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetVersion(uint32_t, char*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_Revision(uint32_t*, uint32_t*, char*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAdapterType(uint32_t, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetKdlLibVer(char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_DizaVersion(char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAppInstallDirA(char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAppInstallDirW(wchar_t*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAllVersions(HBA_NAME, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_RemoteOOBHostAddr(const char*, uint16_t, HBA_NAME*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_RemoteCimHostAddr(const char*, uint16_t, HBA_NAME*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_RemoteOOBHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_Str2Net6(const char*, RM_IP_INFO*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME*, RM_IP_INFO)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK char* RM_IPtoStrA(const RM_IP_INFO*, char*)
+{
+    return 0;
+}
+WEAK wchar_t* RM_IPtoStrW(const RM_IP_INFO*, wchar_t*)
+{
+    return 0;
+}
+WEAK RM_STATUS RM_SetOOBTimeout(uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_OOBHandleCacheControl(int32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_InitCimLookupTable()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_DeleteCimLookupTable()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_ClearCimLookupTable()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_HandleCimHostEntry(const CIMCredentials*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetCimHostEntry(const char*, CIMCredentials*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetCimCount(uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetCimEntries(uint32_t, CIMCredentials**)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_IsCIMServerRunning(HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetReportHostCount(uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int IsCimHost(HBA_NAME)
+{
+    return 0;
+}
+WEAK RM_STATUS RM_OpenGlobalLock(const char*, int32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetGlobalLock(int32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_ReleaseGlobalLock(int32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_CloseGlobalLock(int32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetSecureMgmtConfig(uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_IsLocalHBA(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_IsDovovePort(const uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_IsDovoveNodeName(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetBoardNumber(HBA_NAME, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK uint32_t RM_GetNumberOfLocalAdapters()
+{
+    return 0;
+}
+WEAK RM_STATUS RM_GetAllLocalHBAInstances(uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort*, HBA_info*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort*, HBA_info_v2*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort*, HBA_info_v3*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort*, HBA_info_v4*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort*, HBA_info*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort*, HBA_info*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort*, HBA_info_v2*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort*, HBA_info_v3*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort*, HBA_info_v4*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort*, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_CloseAdapter()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void* RM_GetAttributeValue(const void*, uint32_t, uint16_t*, uint32_t*)
+{
+    return 0;
+}
+WEAK RM_STATUS RM_GetServerAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetHBAAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetPortAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetPortStatistics(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetHBAAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetPortAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetServerAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetHBAAttributes2(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetPortAttributes2(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetPortStatistics2(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_ResetPortStatistics(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDriverType(HBA_NAME, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CreateSoftwareResource()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetWWNCapability(HBA_NAME, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_ReadWWN(HBA_NAME, HBA_NAME, uint32_t, HBA_NAME*, HBA_NAME*, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_ChangeWWN(HBA_NAME, HBA_NAME, HBA_NAME, HBA_NAME, uint32_t, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_RestoreWWN(HBA_NAME, HBA_NAME, uint32_t, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetHBAFeature(HBA_NAME, HBA_NAME, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetHBAFeatureList(HBA_NAME, HBA_NAME, uint32_t, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetSymbolicNodeName(HBA_NAME, HBA_NAME, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_ResetHBA(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetPortEnabled(HBA_NAME, HBA_NAME, int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_QueryHBA(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetStatus(HBA_NAME, HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_getKdlLibraryVersion(HBA_NAME, HBA_NAME, int32_t*, int32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetSwitchConfigParams()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetSwitchConfigParam()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetMultSwitchConfigParams()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_IsSesProcess()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_IsDefaultSesPassword()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetFwParams(HBA_NAME, HBA_NAME, RM_FwParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetFwParam(HBA_NAME, HBA_NAME, RM_FwParam*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDriverParams(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_SetDriverParam(HBA_NAME, HBA_NAME, const char*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAllNodeInfo(HBA_NAME, HBA_NAME, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME, HBA_NAME, int, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// LrmApi.h
+WEAK RM_STATUS LRM_GetServerAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetHBAAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetPortAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetPortStatistics(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetAllVersions(char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_ResetPortStatistics(HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetDriverType(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetWWNCapability(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_ReadWWN(HBA_NAME, uint32_t, HBA_NAME*, HBA_NAME*, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_ChangeWWN(HBA_NAME, HBA_NAME, HBA_NAME, uint32_t, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_RestoreWWN(HBA_NAME, uint32_t, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetHBAFeature(HBA_NAME, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetHBAFeatureList(HBA_NAME, uint32_t, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetBoardNumber(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_ResetHBA(HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_SetPortEnabled(HBA_NAME, int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_QueryHBA(HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t*, int32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetFwParams(HBA_NAME, RM_FwParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_SetFwParam(HBA_NAME, RM_FwParam*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetCongestStats(HBA_NAME, void*, uint32_t*, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetDriverParams(HBA_NAME, RM_DriverParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME, RM_DriverParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_SetDriverParam(HBA_NAME, const char*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetAllNodeInfo(HBA_NAME, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME, int, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// HostList.h
+WEAK RM_STATUS CRM_ParseHostFileEntry(char*, char**, char**, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_AddOrReplaceHostInHostFile(const char*, RM_IP_INFO)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_RemoveHostInHostFile(const char*, RM_IP_INFO)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

@@ -8,78 +8,270 @@
 #define WEAK __attribute__((weak))
 
 // ConfigRegions.h
-WEAK int BFS_IssueMboxWithRetry(int, void*, int, int, int, int) { return 0; }
-WEAK int BFS_IssueMboxWithRetryEx(int, void*, void*, int, int, int, int, int) { return 0; }
-WEAK int BFS_IssueDumpMBox(int, int, int, int, void*, uint32_t*) { return 0; }
-WEAK RM_STATUS BFS_IssueUpdateCfgMBox(int, int, int, void*, uint32_t, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_GenericDumpV2(int, int, int, uint32_t, uint32_t*, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_GenericDumpV3(int, int, int, int, uint32_t, uint32_t*, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadConfigRegion(int, int, uint32_t, uint32_t*, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadConfigRegion0(int, NvParams*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadConfigRegion8_X86(int, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadConfigRegion8_OB(int, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadConfigRegion9(int, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadConfigRegion10(int, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadWakeupParams(int, void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegion(int, int, uint32_t, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegionV2(int, int, uint32_t, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegionSLI4(int, int, uint32_t, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegion8_X86(int, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegion8_OB(int, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegion9(int, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegion10(int, const void*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReconstructRegion(int, int, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_ReadNvParms(int, NvParams*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteNvParms(int, const NvParams*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void BFS_InitConfigRegion0Data(int, NvParams*) {  }
-WEAK RM_STATUS BFS_BuildConfigRegion0(int, uint8_t, NvParams*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_WriteConfigRegion0(int, const NvParams*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS BFS_UpdateWakeupParams(int, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void BFS_PrintConfigRegion8_X86(const void*) {  }
-WEAK void BFS_PrintConfigRegion10(const void*) {  }
+WEAK int BFS_IssueMboxWithRetry(int, void*, int, int, int, int)
+{
+    return 0;
+}
+WEAK int BFS_IssueMboxWithRetryEx(int, void*, void*, int, int, int, int, int)
+{
+    return 0;
+}
+WEAK int BFS_IssueDumpMBox(int, int, int, int, void*, uint32_t*)
+{
+    return 0;
+}
+WEAK RM_STATUS BFS_IssueUpdateCfgMBox(int, int, int, void*, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_GenericDumpV2(int, int, int, uint32_t, uint32_t*, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_GenericDumpV3(int, int, int, int, uint32_t, uint32_t*, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadConfigRegion(int, int, uint32_t, uint32_t*, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadConfigRegion0(int, NvParams*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadConfigRegion8_X86(int, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadConfigRegion8_OB(int, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadConfigRegion9(int, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadConfigRegion10(int, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadWakeupParams(int, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegion(int, int, uint32_t, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegionV2(int, int, uint32_t, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegionSLI4(int, int, uint32_t, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegion8_X86(int, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegion8_OB(int, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegion9(int, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegion10(int, const void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReconstructRegion(int, int, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_ReadNvParms(int, NvParams*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteNvParms(int, const NvParams*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void BFS_InitConfigRegion0Data(int, NvParams*) {}
+WEAK RM_STATUS BFS_BuildConfigRegion0(int, uint8_t, NvParams*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_WriteConfigRegion0(int, const NvParams*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS BFS_UpdateWakeupParams(int, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void BFS_PrintConfigRegion8_X86(const void*) {}
+WEAK void BFS_PrintConfigRegion10(const void*) {}
 
 // DriverParams.h
-WEAK RM_STATUS GetDriverParams(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetDriverParamsGlobal(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetDriverParam(HBA_NAME, const char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetCfgParamUnix(int, HBA_NAME, RM_DriverParam*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SetCfgParamUnix(int, HBA_NAME, int, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int ConvertDriverParamsToGeneralFormat(RM_DriverParam*, const void*, int) { return 0; }
-WEAK int CopyDriverParams(RM_DriverParam*, const RM_DriverParam*, int) { return 0; }
-WEAK int SwapDriverParams(RM_DriverParam*, const RM_DriverParam*, int) { return 0; }
-WEAK int IsCommentLine(const char*, int*) { return 0; }
-WEAK RM_STATUS SetDriverParamLinux(HBA_NAME, const char*, uint32_t, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetDriverParamsLinux(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SdpLinuxDynamic(HBA_NAME, const char*, uint32_t, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME, const char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME, const char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SdpLinuxPermSpecific(HBA_NAME, const char*, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK char* LinuxReadConfFile(uint32_t*, uint32_t*, RM_STATUS*) { return 0; }
-WEAK RM_STATUS LinuxWriteConfFile(uint32_t, uint32_t, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK char* LinuxReadModprobeFile(uint32_t*, uint32_t*, RM_STATUS*) { return 0; }
-WEAK RM_STATUS LinuxWriteModprobeFile(uint32_t, uint32_t, const char*, int, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS LinuxCleanupModprobeFile(const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int getDriverParamFileType(uint32_t*) { return 0; }
-WEAK int updateEntry(char*, const char*, uint32_t) { return 0; }
-WEAK int removeEntry(char*, const char*) { return 0; }
-WEAK int mergeEntry(char*, const char*, const char*) { return 0; }
-WEAK void stripEntry(char*) {  }
-WEAK RM_STATUS SetLunQueueDepthUnixSysfs(int, HBA_NAME, uint32_t) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK int findSysfsHostIdByWwn(HBA_NAME) { return 0; }
-WEAK int readSysfsNode(const char*, char*, int) { return 0; }
-WEAK int fork_ramdisk_task() { return 0; }
-WEAK void create_init_ram_disk(int) {  }
-WEAK int GetZozIroPid() { return 0; }
+WEAK RM_STATUS GetDriverParams(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetDriverParamsGlobal(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetDriverParam(HBA_NAME, const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetCfgParamUnix(int, HBA_NAME, RM_DriverParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SetCfgParamUnix(int, HBA_NAME, int, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int ConvertDriverParamsToGeneralFormat(RM_DriverParam*, const void*, int)
+{
+    return 0;
+}
+WEAK int CopyDriverParams(RM_DriverParam*, const RM_DriverParam*, int)
+{
+    return 0;
+}
+WEAK int SwapDriverParams(RM_DriverParam*, const RM_DriverParam*, int)
+{
+    return 0;
+}
+WEAK int IsCommentLine(const char*, int*)
+{
+    return 0;
+}
+WEAK RM_STATUS SetDriverParamLinux(HBA_NAME, const char*, uint32_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetDriverParamsLinux(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SdpLinuxDynamic(HBA_NAME, const char*, uint32_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME, const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME, const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SdpLinuxPermSpecific(HBA_NAME, const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK char* LinuxReadConfFile(uint32_t*, uint32_t*, RM_STATUS*)
+{
+    return 0;
+}
+WEAK RM_STATUS LinuxWriteConfFile(uint32_t, uint32_t, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK char* LinuxReadModprobeFile(uint32_t*, uint32_t*, RM_STATUS*)
+{
+    return 0;
+}
+WEAK RM_STATUS LinuxWriteModprobeFile(uint32_t, uint32_t, const char*, int, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LinuxCleanupModprobeFile(const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int getDriverParamFileType(uint32_t*)
+{
+    return 0;
+}
+WEAK int updateEntry(char*, const char*, uint32_t)
+{
+    return 0;
+}
+WEAK int removeEntry(char*, const char*)
+{
+    return 0;
+}
+WEAK int mergeEntry(char*, const char*, const char*)
+{
+    return 0;
+}
+WEAK void stripEntry(char*) {}
+WEAK RM_STATUS SetLunQueueDepthUnixSysfs(int, HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int findSysfsHostIdByWwn(HBA_NAME)
+{
+    return 0;
+}
+WEAK int readSysfsNode(const char*, char*, int)
+{
+    return 0;
+}
+WEAK int fork_ramdisk_task()
+{
+    return 0;
+}
+WEAK void create_init_ram_disk(int) {}
+WEAK int GetZozIroPid()
+{
+    return 0;
+}
 
 // FeatureLog.h
-WEAK int MapInterfaceType(const char*) { return 0; }
+WEAK int MapInterfaceType(const char*)
+{
+    return 0;
+}
 
 // Inventory.h
-WEAK const char* Feature_GetDizaVersion(void*) { return 0; }
-WEAK int is_Sriov_SupportedByOs() { return 0; }
-WEAK bool is_SecureMgmt_Enabled() { return false; }
-WEAK bool is_Direzov_CNA(HBA_NAME) { return false; }
-WEAK bool is_Morvane(HBA_NAME) { return false; }
-WEAK bool RizIsSriovSettable(HBA_NAME) { return false; }
+WEAK const char* Feature_GetDizaVersion(void*)
+{
+    return 0;
+}
+WEAK int is_Sriov_SupportedByOs()
+{
+    return 0;
+}
+WEAK bool is_SecureMgmt_Enabled()
+{
+    return false;
+}
+WEAK bool is_Direzov_CNA(HBA_NAME)
+{
+    return false;
+}
+WEAK bool is_Morvane(HBA_NAME)
+{
+    return false;
+}
+WEAK bool RizIsSriovSettable(HBA_NAME)
+{
+    return false;
+}

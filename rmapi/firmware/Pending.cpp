@@ -1,5 +1,6 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
+#include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Images.h"
 #include "rmapi/firmware/LoadList.h"
 #include "rmapi/firmware/ObjectStore.h"
@@ -8,69 +9,238 @@
 #define WEAK __attribute__((weak))
 
 // Images.h
-WEAK uint32_t GetImageType(FILE*) { return 0; }
-WEAK uint32_t GetAbsImageType(FILE*, uint8_t*) { return 0; }
-WEAK int GetFileChecksumType(const char*) { return 0; }
-WEAK uint32_t ValidateFileChecksum(FILE*, unsigned) { return 0; }
-WEAK uint32_t ValidateChecksum(const uint32_t*, const uint32_t*) { return 0; }
-WEAK uint32_t ReadPRGImageHeader(FILE*, uint8_t*) { return 0; }
-WEAK int GetProgramTypeString(const uint32_t*, char*) { return 0; }
-WEAK int GetVersionString(const uint8_t*, char*) { return 0; }
-WEAK void ShowEncodedRevHelper(const uint32_t*, char*) {  }
-WEAK void ShowEncodedRev(const uint32_t*, char*, int) {  }
-WEAK void show_encoded_rev1(const uint8_t*, char*) {  }
-WEAK int GetProgramDescription(int, short, LoadListEntry*) { return 0; }
-WEAK void SwapBytes(const uint8_t*, uint8_t*, unsigned short) {  }
-WEAK void setOnline(int) {  }
+WEAK uint32_t GetImageType(FILE*)
+{
+    return 0;
+}
+WEAK uint32_t GetAbsImageType(FILE*, uint8_t*)
+{
+    return 0;
+}
+WEAK int GetFileChecksumType(const char*)
+{
+    return 0;
+}
+WEAK uint32_t ValidateFileChecksum(FILE*, unsigned)
+{
+    return 0;
+}
+WEAK uint32_t ValidateChecksum(const uint32_t*, const uint32_t*)
+{
+    return 0;
+}
+WEAK uint32_t ReadPRGImageHeader(FILE*, uint8_t*)
+{
+    return 0;
+}
+WEAK int GetProgramTypeString(const uint32_t*, char*)
+{
+    return 0;
+}
+WEAK int GetVersionString(const uint8_t*, char*)
+{
+    return 0;
+}
+WEAK void ShowEncodedRevHelper(const uint32_t*, char*) {}
+WEAK void ShowEncodedRev(const uint32_t*, char*, int) {}
+WEAK void show_encoded_rev1(const uint8_t*, char*) {}
+WEAK int GetProgramDescription(int, short, LoadListEntry*)
+{
+    return 0;
+}
+WEAK void SwapBytes(const uint8_t*, uint8_t*, unsigned short) {}
+WEAK void setOnline(int) {}
 
 // LoadList.h
-WEAK uint32_t ReadFlashLoadList(int, LoadList*) { return 0; }
-WEAK uint32_t ReadRamLoadList(int, LoadList*) { return 0; }
-WEAK uint32_t GetNextFlashEntry(int, LoadListEntry*, uint32_t*) { return 0; }
-WEAK uint32_t GetNextRamEntry(int, LoadListEntry*, uint32_t*) { return 0; }
+WEAK uint32_t ReadFlashLoadList(int, LoadList*)
+{
+    return 0;
+}
+WEAK uint32_t ReadRamLoadList(int, LoadList*)
+{
+    return 0;
+}
+WEAK uint32_t GetNextFlashEntry(int, LoadListEntry*, uint32_t*)
+{
+    return 0;
+}
+WEAK uint32_t GetNextRamEntry(int, LoadListEntry*, uint32_t*)
+{
+    return 0;
+}
 
 // ObjectStore.h
-WEAK bool isBigEndian() { return false; }
-WEAK void SwapSizeN(uint8_t*, int) {  }
-WEAK uint32_t SwapString(uint8_t*, const char*) { return 0; }
-WEAK bool IsIssueMboxV2ExtSupported(int) { return false; }
-WEAK bool IsPciBusResetSupported(uint8_t) { return false; }
-WEAK RM_STATUS SLI_CFG_GetObjectListCount(int, const char*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_ListObjects(int, uint8_t*, int, const char*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_GetObjectSize(int, const char*, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_ReadObject(int, const char*, void*, int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_WriteObject(int, const char*, const void*, int, int*, int) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_DeleteObject(int, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_GetFwVersion(int, char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS CLU_SLI_CFG_GetFwVersion(int, char*, char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int, uint8_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FFS_ReadVPD(int, const char*, void*, int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FFS_DownloadFile(int, const char*, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FFS_DownloadFirmware(int, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK void SwapGRPHeaderForBigEndian(_GRP_HEADER*) {  }
-WEAK RM_STATUS FFS_VerifyFirmware(void*, const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FFS_VerifyFirmwareV2(const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FFS_VerifyFirmwareG6(const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FFS_VerifyFirmwareZevude(const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK RM_STATUS FFS_VerifyFirmwareZevudePlus(const char*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
+WEAK bool isBigEndian()
+{
+    return false;
+}
+WEAK void SwapSizeN(uint8_t*, int) {}
+WEAK uint32_t SwapString(uint8_t*, const char*)
+{
+    return 0;
+}
+WEAK bool IsIssueMboxV2ExtSupported(int)
+{
+    return false;
+}
+WEAK bool IsPciBusResetSupported(uint8_t)
+{
+    return false;
+}
+WEAK RM_STATUS SLI_CFG_GetObjectListCount(int, const char*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_ListObjects(int, uint8_t*, int, const char*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_GetObjectSize(int, const char*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_ReadObject(int, const char*, void*, int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_WriteObject(int, const char*, const void*, int, int*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_DeleteObject(int, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_GetFwVersion(int, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CLU_SLI_CFG_GetFwVersion(int, char*, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FFS_ReadVPD(int, const char*, void*, int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FFS_DownloadFile(int, const char*, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FFS_DownloadFirmware(int, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK void SwapGRPHeaderForBigEndian(_GRP_HEADER*) {}
+WEAK RM_STATUS FFS_VerifyFirmware(void*, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FFS_VerifyFirmwareV2(const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FFS_VerifyFirmwareG6(const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FFS_VerifyFirmwareZevude(const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS FFS_VerifyFirmwareZevudePlus(const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // Wakeup.h
-WEAK uint32_t ReadWakeupParms(int, RM_WAKEUP_PARAMS*) { return 0; }
-WEAK uint32_t IsWakeupImage(int, const ProgramId*) { return 0; }
-WEAK uint32_t UpdateWakeupParms(int, const ProgramId*) { return 0; }
-WEAK uint32_t UpdateTempWakeupParms(int, const ProgramId*, RM_WAKEUP_PARAMS*) { return 0; }
-WEAK uint32_t UpdateAbsWakeupParms(int, const RM_WAKEUP_PARAMS*) { return 0; }
-WEAK uint32_t BuildWakeupParms(int, FILE*, Aif_header*, RM_WAKEUP_PARAMS*) { return 0; }
-WEAK uint32_t processLoadExpRom(int, RM_WAKEUP_PARAMS*, int) { return 0; }
-WEAK uint32_t DisableBootBios(int) { return 0; }
-WEAK int IsBootBiosEnabled(int, BootBiosState*) { return 0; }
-WEAK int IsBootBiosEnabled2Mb(int, BootBiosState*) { return 0; }
-WEAK RM_STATUS IsSecureFwEnabled(int, uint32_t*) { return RM_STATUS_ERROR_NOT_SUPPORTED; }
-WEAK uint32_t DumpConfigurationData(int, void*, uint16_t, uint32_t, uint16_t, uint32_t*) { return 0; }
-WEAK uint32_t DumpConfigurationData4(int, void*, uint16_t, uint32_t, uint16_t, uint32_t*) { return 0; }
-WEAK uint32_t LoadConfigImage(int, const char*, uint16_t) { return 0; }
-WEAK uint32_t ReadNvramParams(int, void*) { return 0; }
-WEAK uint32_t ReadNvramParamsSLI4(int, void*) { return 0; }
-WEAK uint32_t InitializeRegion(int, uint16_t, uint32_t) { return 0; }
-WEAK uint32_t CleanupRegionConfig(int) { return 0; }
+WEAK uint32_t ReadWakeupParms(int, RM_WAKEUP_PARAMS*)
+{
+    return 0;
+}
+WEAK uint32_t IsWakeupImage(int, const ProgramId*)
+{
+    return 0;
+}
+WEAK uint32_t UpdateWakeupParms(int, const ProgramId*)
+{
+    return 0;
+}
+WEAK uint32_t UpdateTempWakeupParms(int, const ProgramId*, RM_WAKEUP_PARAMS*)
+{
+    return 0;
+}
+WEAK uint32_t UpdateAbsWakeupParms(int, const RM_WAKEUP_PARAMS*)
+{
+    return 0;
+}
+WEAK uint32_t BuildWakeupParms(int, FILE*, Aif_header*, RM_WAKEUP_PARAMS*)
+{
+    return 0;
+}
+WEAK uint32_t processLoadExpRom(int, RM_WAKEUP_PARAMS*, int)
+{
+    return 0;
+}
+WEAK uint32_t DisableBootBios(int)
+{
+    return 0;
+}
+WEAK int IsBootBiosEnabled(int, BootBiosState*)
+{
+    return 0;
+}
+WEAK int IsBootBiosEnabled2Mb(int, BootBiosState*)
+{
+    return 0;
+}
+WEAK RM_STATUS IsSecureFwEnabled(int, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK uint32_t DumpConfigurationData(int, void*, uint16_t, uint32_t, uint16_t, uint32_t*)
+{
+    return 0;
+}
+WEAK uint32_t DumpConfigurationData4(int, void*, uint16_t, uint32_t, uint16_t, uint32_t*)
+{
+    return 0;
+}
+WEAK uint32_t LoadConfigImage(int, const char*, uint16_t)
+{
+    return 0;
+}
+WEAK uint32_t ReadNvramParams(int, void*)
+{
+    return 0;
+}
+WEAK uint32_t ReadNvramParamsSLI4(int, void*)
+{
+    return 0;
+}
+WEAK uint32_t InitializeRegion(int, uint16_t, uint32_t)
+{
+    return 0;
+}
+WEAK uint32_t CleanupRegionConfig(int)
+{
+    return 0;
+}
+
+// Download.h
+WEAK RM_STATUS RMDL_ResetHBA(const HBA_NAME*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RMDL_Reset(const RMDL_ResetRequest*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

@@ -4,6 +4,7 @@
 #include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/Fabric.h"
 #include "rmapi/remote/OobTransport.h"
+#include "rmapi/remote/RrmApi.h"
 
 #define WEAK __attribute__((weak))
 
@@ -181,6 +182,180 @@ WEAK int OOB_UnregisterForCTEventsFunc()
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK int OOB_GetConnIpAddress(uint32_t, RM_IP_INFO*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// RrmApi.h
+WEAK RM_STATUS RRM_GetServerAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetHBAAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetPortAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetPortStatistics(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_SetHBAAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_SetPortAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_SetServerAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetHBAAttributes2(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetPortAttributes2(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetPortStatistics2(HBA_NAME, RM_AttributeBlock*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_ResetPortStatistics(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetDriverType(HBA_NAME, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetHBAFeature(HBA_NAME, HBA_NAME, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetHBAFeatureList(HBA_NAME, HBA_NAME, uint32_t, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetWWNCapability(HBA_NAME, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_ReadWWN(HBA_NAME, HBA_NAME, uint32_t, HBA_NAME*, HBA_NAME*, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_ChangeWWN(HBA_NAME, HBA_NAME, HBA_NAME, HBA_NAME, uint32_t, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_RestoreWWN(HBA_NAME, HBA_NAME, uint32_t, RM_WWN_STATUS*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetSymbolicNodeName(HBA_NAME, HBA_NAME, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_ResetHBA(HBA_NAME, HBA_NAME, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_SetPortEnabled(HBA_NAME, HBA_NAME, int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetStatus(HBA_NAME, HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME, HBA_NAME, int32_t*, int32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetFwParams(HBA_NAME, HBA_NAME, RM_FwParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_SetFwParam(HBA_NAME, HBA_NAME, RM_FwParam*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetDriverParams(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_SetDriverParam(HBA_NAME, HBA_NAME, const char*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetAllNodeInfo(HBA_NAME, HBA_NAME, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetAllNodeInfoV2(HBA_NAME, HBA_NAME, int, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_Test(HBA_NAME, HBA_NAME, RM_TestRecord*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_QueryHBA(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_SendSoftwareResource(HBA_NAME, HBA_NAME, const char*, const char*, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_DownloadFirmware(HBA_NAME, HBA_NAME, const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME, HBA_NAME, const char*, uint32_t, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_RegisterWithManagementHost(const char*, uint8_t, void*, RM_IP_INFO)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS RRM_GetHostIpAddrs(uint32_t*, RM_IP_INFO*, RM_IP_INFO)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

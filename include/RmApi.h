@@ -1,0 +1,175 @@
+/* The management API: reads and changes adapter ports of this host and of others.
+ *
+ * RM_InitLib comes first, RM_ExitLib last; both from one thread. A call that takes a host address (RmHost.h) and a port
+ * runs here when the port is one of this host's, else it asks the host's agent; it blocks until the answer is there.
+ * Every call returns a status (RmStatus.h). The caller owns all buffers; sizes and counts are the room on the way in
+ * and what was used, or is needed, on the way out. */
+#ifndef RM_API_H
+#define RM_API_H
+
+#include "RmAdapterInfo.h"
+#include "RmAttributes.h"
+#include "RmCim.h"
+#include "RmHost.h"
+#include "RmParams.h"
+#include "RmStorage.h"
+
+/* An attribute list: see RM_GetAttributeValue. */
+typedef struct RM_AttributeBlock {
+    uint32_t count;
+    uint8_t entries[];
+} RM_AttributeBlock;
+
+/* ---- Library ---- */
+
+RM_API RM_STATUS RM_InitLib(void);
+RM_API RM_STATUS RM_ExitLib(void);
+RM_API RM_STATUS RM_VSInit(void);
+RM_API RM_STATUS RM_VDSInit(void);
+RM_API RM_STATUS RM_VSExit(void);
+RM_API void RM_NewThread(void);
+RM_API void RM_ThreadExit(void);
+
+/* 4 and an empty text for a code without one. */
+RM_API RM_STATUS RM_StatusString(RM_STATUS status, char* text, uint32_t size);
+
+enum RM_VersionType {
+    VERSION_SUITE = 101,
+    VERSION_API = 102,
+    VERSION_DISCOVERY = 103,
+    VERSION_DRIVER_LIBRARY = 104,
+    VERSION_CNA_SERVICE = 105,
+    VERSION_CNA_LIBRARY = 106,
+    VERSION_AGENT = 107,
+    VERSION_AUTO_CONFIGURATION = 108
+};
+RM_API RM_STATUS RM_GetVersion(uint32_t type, char* text, uint32_t* size);
+RM_API RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* build);
+RM_API RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model);
+RM_API RM_STATUS RM_GetKdlLibVer(char* text);
+RM_API RM_STATUS RM_DizaVersion(char* text, uint32_t size);
+RM_API RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t size);
+RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size);
+RM_API RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448]);
+
+/* ---- Hosts ---- */
+
+/* port 0: the default. 4 for a port below 1024 or a name that does not resolve. */
+RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME* address);
+RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
+RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
+RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
+RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
+/* The same address always gives the same host address. */
+RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info);
+RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);
+RM_API char* RM_IPtoStrA(const RM_IP_INFO* info, char* text); /* at least 40 bytes */
+RM_API wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
+RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
+RM_API RM_STATUS RM_OOBHandleCacheControl(int32_t* control);
+
+RM_API RM_STATUS RM_InitCimLookupTable(void);
+RM_API RM_STATUS RM_DeleteCimLookupTable(void);
+RM_API RM_STATUS RM_ClearCimLookupTable(void);
+enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE = 2 };
+RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
+RM_API RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials);
+RM_API RM_STATUS RM_GetCimCount(uint32_t* count);
+RM_API RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials);
+RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name);
+RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);
+RM_API RM_STATUS RM_GetReportHostCount(uint8_t* count);
+RM_API int IsCimHost(HBA_NAME host); /* 0: it is one */
+
+/* Named locks between processes: 0 or 1. */
+RM_API RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle);
+RM_API RM_STATUS RM_GetGlobalLock(int32_t handle);
+RM_API RM_STATUS RM_ReleaseGlobalLock(int32_t handle);
+RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
+RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on);
+RM_API RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
+
+/* ---- Adapter ports of this host ---- */
+
+RM_API RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local);
+RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]); /* 0: it is one of the maker's */
+RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
+RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board);
+RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
+RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
+RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
+RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
+RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
+RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
+RM_API RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info);
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info);
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info);
+RM_API RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attributes); /* HBA_PORTATTRIBUTES */
+RM_API RM_STATUS RM_GetAllDiscoveredPortsInfo(void* unused, uint32_t* count);
+RM_API RM_STATUS RM_CloseAdapter(void);
+
+/* ---- Attributes and statistics ---- */
+
+/* The value of the first entry with the tag, or null; status is 0 or 4. */
+RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
+RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+/* 231 with a complete block: the adapter stopped, it is too hot. */
+RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
+RM_API RM_STATUS CreateSoftwareResource(void);
+
+/* ---- Names and capabilities ---- */
+
+typedef struct RM_WWN_STATUS RM_WWN_STATUS;
+RM_API RM_STATUS RM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability);
+RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
+                            RM_WWN_STATUS* status);
+RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
+                              RM_WWN_STATUS* status);
+RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
+RM_API RM_STATUS RM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value);
+RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
+RM_API RM_STATUS RM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[256]);
+
+/* ---- Control and parameters of a port ---- */
+
+/* Waits until the adapter answers again. */
+RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
+RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
+RM_API RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);
+RM_API RM_STATUS RM_GetSwitchConfigParams(void);
+RM_API RM_STATUS RM_SetSwitchConfigParam(void);
+RM_API RM_STATUS RM_SetMultSwitchConfigParams(void);
+RM_API RM_STATUS RM_IsSesProcess(void);
+RM_API RM_STATUS RM_IsDefaultSesPassword(void);
+
+RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count);
+RM_API RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param);
+RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
+RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
+RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
+/* request: "name=value"; flags: SET_PARAM_* */
+RM_API RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags);
+
+/* ---- Targets ---- */
+
+RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
+RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
+
+#endif
