@@ -27,6 +27,30 @@ void makeDirectories(const std::filesystem::path& project);
 // Settings, installed files, groups and services, as on a host with the management software.
 void installSoftware(const std::filesystem::path& libraries);
 
+// The host's place in a network, as --net names it.
+struct NetworkPlace {
+    std::string network;
+    std::string address;
+    std::string address6;  // may be empty
+};
+NetworkPlace parseNetwork(const std::string& text);
+
+void startLoopback();
+// After makeDirectories, and while /proc still shows the processes of the one who starts the host.
+void joinNetwork(const NetworkPlace& place);
+
+// "simhost", or in a network the network's name and the address's last number: "lab-2".
+void nameHost(const NetworkPlace& place);
+
+// How many times faster time runs where this program is; 0 on a real machine.
+int64_t presentSpeed();
+// Lets the host's time run so many times faster than the machine's; 0: as on the machine.
+void startClock(int64_t speed, const std::filesystem::path& libraries);
+
+// The machine's steady clock in nanoseconds, also within a host whose time runs faster.
+int64_t machineTime();
+
+// Replaces what is there.
 void writeFile(const std::filesystem::path& path, std::string_view content, mode_t mode);
 
 }  // namespace sim

@@ -1,6 +1,7 @@
 // simhost [--scenario FILE] [--net NAME=ADDRESS[,ADDRESS6]] [--speed N] -- COMMAND
 //
 // Runs a command on a simulated host. The host ends with the command, and the exit status is the command's.
+#include <fcntl.h>
 #include <poll.h>
 #include <sched.h>
 #include <signal.h>
@@ -24,9 +25,9 @@ static constexpr char USAGE[] =
     "usage: simhost [--scenario FILE] [--net NAME=ADDRESS[,ADDRESS6]] [--speed N] -- COMMAND\n";
 
 struct Options {
-    std::string scenario;  // empty: the default one; "none": no adapters
-    std::string net;
-    std::string speed;
+    std::string scenario = "default.scn";  // "none": no adapters
+    std::string network;
+    std::string speed;  // empty: the one of whoever starts the host
     char** command = nullptr;
 };
 
@@ -56,7 +57,7 @@ static bool readOptions(char** arguments, Options& options)
     for (; *arguments && strcmp(*arguments, "--"); arguments += 2) {
         std::string_view name = *arguments;
         std::string* value = name == "--scenario" ? &options.scenario
-                             : name == "--net"    ? &options.net
+                             : name == "--net"    ? &options.network
                              : name == "--speed"  ? &options.speed
                                                   : nullptr;
         if (!value || !arguments[1])
@@ -67,6 +68,17 @@ static bool readOptions(char** arguments, Options& options)
         return false;
     options.command = arguments + 1;
     return true;
+}
+
+static int64_t readSpeed(const std::string& text)
+{
+    char* end;
+    const long speed = strtol(text.c_str(), &end, 10);
+    if (speed < 1 || speed > 10000 || *end) {
+        errno = 0;
+        fail("--speed wants a number from 1 on, not " + text);
+    }
+    return speed;
 }
 
 static int statusOf(int waited)
@@ -94,16 +106,27 @@ static int watch(pid_t child, const sigset_t& signals)
     }
 }
 
-static void createAdapters(const Options& options, const fs::path& project)
+// The folder of a scenario, opened while its path still leads there; a plain name means one that the project brings.
+static int openScenarios(const fs::path& scenario, const fs::path& project)
 {
-    if (options.scenario == "none")
+    const fs::path folder = scenario.has_parent_path() ? scenario.parent_path() : project / "platform/scenarios";
+    const int place = open(folder.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC);
+    if (place < 0)
+        fail("opening " + folder.string());
+    return place;
+}
+
+static void createAdapters(const fs::path& scenario, int folder)
+{
+    if (scenario == "none")
         return;
-    fs::path scenarios = project / "platform/scenarios";
-    std::string file = options.scenario.empty() ? (scenarios / "default.scn").string() : options.scenario;
     std::string error;
-    errno = 0;
-    if (!sim::Store::create(file, error))
+    if (fchdir(folder))
+        fail("opening the scenarios");
+    if (!sim::Store::create(scenario.filename(), error)) {
+        errno = 0;
         fail(error);
+    }
 }
 
 [[noreturn]] static void runCommand(char** command, const sigset_t& originalSignals)
@@ -120,16 +143,29 @@ static void createAdapters(const Options& options, const fs::path& project)
 {
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
         fail("making namespaces");
-    fs::path project = sim::projectFolder();
-    std::string folder = fs::current_path();
+    const fs::path project = sim::projectFolder();
+    const fs::path folder = fs::current_path();
+    const int scenarios = openScenarios(options.scenario, project);
+    const int64_t speed = options.speed.empty() ? sim::presentSpeed() : readSpeed(options.speed);
+
     sim::makeDirectories(project);
+    sim::startLoopback();
+    sim::NetworkPlace place;
+    if (!options.network.empty()) {
+        place = sim::parseNetwork(options.network);
+        sim::joinNetwork(place);
+    }
     if (mount("proc", "/proc", "proc", MS_NOSUID | MS_NODEV | MS_NOEXEC, nullptr))
         fail("mounting /proc");
-    sim::installSoftware(sim::buildFolder() / "lib");
-    createAdapters(options, project);
+
+    sim::nameHost(place);
+    const fs::path libraries = sim::buildFolder() / "lib";
+    sim::installSoftware(libraries);
+    sim::startClock(speed, libraries);
+    createAdapters(options.scenario, scenarios);
     (void)!chdir(folder.c_str());  // the same folder, but reached through the host's own mounts
 
-    pid_t child = fork();
+    const pid_t child = fork();
     if (child < 0)
         fail("starting the command");
     if (child == 0)

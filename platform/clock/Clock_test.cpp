@@ -1,0 +1,144 @@
+// run: simhost --speed 50
+#include <errno.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <pthread.h>
+#include <semaphore.h>
+#include <sys/epoll.h>
+#include <sys/select.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <functional>
+#include <thread>
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+using std::chrono::system_clock;
+
+// Seconds on the machine, where time does not run faster.
+static double machineSeconds()
+{
+    timespec time;
+    syscall(SYS_clock_gettime, CLOCK_MONOTONIC, &time);
+    return time.tv_sec + time.tv_nsec * 1e-9;
+}
+
+static timespec in(clockid_t clock, int seconds)
+{
+    timespec time;
+    clock_gettime(clock, &time);
+    time.tv_sec += seconds;
+    return time;
+}
+
+static int waitForCondition(clockid_t clock, const timespec& deadline)
+{
+    pthread_condattr_t attributes;
+    pthread_condattr_init(&attributes);
+    pthread_condattr_setclock(&attributes, clock);
+    pthread_cond_t condition;
+    pthread_cond_init(&condition, &attributes);
+    pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
+    pthread_mutex_lock(&mutex);
+    const int result = pthread_cond_timedwait(&condition, &mutex, &deadline);
+    pthread_mutex_unlock(&mutex);
+    pthread_cond_destroy(&condition);
+    return result;
+}
+
+// Each waits 5 s of the host's time: by both of its clocks no less, and only a moment of the machine's.
+TEST(HostClock, ShortensEveryKindOfWait)
+{
+    sem_t semaphore;
+    sem_init(&semaphore, 0, 0);
+    const int epoll = epoll_create1(0);
+    std::mutex mutex;
+    std::condition_variable condition;
+    const std::pair<const char*, std::function<void()>> waits[] = {
+        {"sleep", [] { sleep(5); }},
+        {"usleep", [] { usleep(5000000); }},
+        {"sleep_for", [] { std::this_thread::sleep_for(5s); }},
+        {"clock_nanosleep until",
+         [] {
+             const timespec end = in(CLOCK_MONOTONIC, 5);
+             clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr);
+         }},
+        {"select",
+         [] {
+             timeval time{5, 0};
+             select(0, nullptr, nullptr, nullptr, &time);
+             EXPECT_EQ(time.tv_sec, 0);
+         }},
+        {"poll", [] { poll(nullptr, 0, 5000); }},
+        {"epoll_wait",
+         [&] {
+             epoll_event event;
+             EXPECT_EQ(epoll_wait(epoll, &event, 1, 5000), 0);
+         }},
+        {"sem_timedwait",
+         [&] {
+             const timespec end = in(CLOCK_REALTIME, 5);
+             EXPECT_EQ(sem_timedwait(&semaphore, &end), -1);
+             EXPECT_EQ(errno, ETIMEDOUT);
+         }},
+        {"sem_clockwait",
+         [&] {
+             const timespec end = in(CLOCK_MONOTONIC, 5);
+             EXPECT_EQ(sem_clockwait(&semaphore, CLOCK_MONOTONIC, &end), -1);
+             EXPECT_EQ(errno, ETIMEDOUT);
+         }},
+        {"pthread_cond_timedwait, time of day",
+         [] { EXPECT_EQ(waitForCondition(CLOCK_REALTIME, in(CLOCK_REALTIME, 5)), ETIMEDOUT); }},
+        {"pthread_cond_timedwait, steady",
+         [] { EXPECT_EQ(waitForCondition(CLOCK_MONOTONIC, in(CLOCK_MONOTONIC, 5)), ETIMEDOUT); }},
+        {"wait_for",
+         [&] {
+             std::unique_lock lock(mutex);
+             EXPECT_FALSE(condition.wait_for(lock, 5s, [] { return false; }));
+         }},
+        {"wait_until",
+         [&] {
+             std::unique_lock lock(mutex);
+             EXPECT_FALSE(condition.wait_until(lock, system_clock::now() + 5s, [] { return false; }));
+         }},
+    };
+    const double start = machineSeconds();
+    for (const auto& [name, wait] : waits) {
+        const auto steady = steady_clock::now();
+        const auto wall = system_clock::now();
+        wait();
+        EXPECT_GE(steady_clock::now() - steady, 5s) << name;
+        EXPECT_GE(system_clock::now() - wall, 5s) << name;
+    }
+    EXPECT_LT(machineSeconds() - start, 20) << "for 65 s";
+    close(epoll);
+}
+
+TEST(HostClock, EndsAWaitWhenItsEventComes)
+{
+    std::mutex mutex;
+    std::condition_variable condition;
+    bool done = false;
+    std::thread other([&] {
+        const std::lock_guard lock(mutex);
+        done = true;
+        condition.notify_one();
+    });
+    std::unique_lock lock(mutex);
+    EXPECT_TRUE(condition.wait_for(lock, 1h, [&] { return done; }));
+    other.join();
+}
+
+TEST(HostClock, IsTheSameForAllProcesses)
+{
+    std::this_thread::sleep_for(20s);  // by now the machine's time is far behind
+    FILE* date = popen("date +%s", "r");
+    long other = 0;
+    ASSERT_EQ(fscanf(date, "%ld", &other), 1);
+    pclose(date);
+    EXPECT_NEAR(other, time(nullptr), 10);
+}

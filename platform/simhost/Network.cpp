@@ -1,0 +1,198 @@
+// A network is a bridge in a network namespace of its own, and each host has a cable to it. Nothing else knows the
+// network: its hosts keep the namespace, and it goes with the last of them, however that one ends.
+#include <arpa/inet.h>
+#include <fcntl.h>
+#include <linux/magic.h>
+#include <net/if.h>
+#include <sched.h>
+#include <sys/file.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
+#include <sys/vfs.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <fstream>
+
+#include "platform/simhost/Setup.h"
+
+namespace fs = std::filesystem;
+
+namespace sim {
+
+// A host keeps the namespace of its network here, by the network's name. ip(8) looks for names in the same place.
+static const fs::path NETWORKS = "/run/netns";
+
+// A host that has just ended holds its address for a moment: the kernel clears network namespaces away on the side.
+static constexpr int64_t ADDRESS_WAIT = 5'000'000'000;
+
+NetworkPlace parseNetwork(const std::string& text)
+{
+    const size_t equals = std::min(text.find('='), text.size());
+    const size_t comma = std::min(text.find(',', equals), text.size());
+    NetworkPlace place;
+    place.network = text.substr(0, equals);
+    place.address = text.substr(std::min(equals + 1, comma), comma - std::min(equals + 1, comma));
+    place.address6 = text.substr(std::min(comma + 1, text.size()));
+
+    in6_addr binary;
+    if (place.network.empty() || place.network.find('/') != std::string::npos ||
+        inet_pton(AF_INET, place.address.c_str(), &binary) != 1 ||
+        (comma != text.size() && inet_pton(AF_INET6, place.address6.c_str(), &binary) != 1)) {
+        errno = 0;
+        fail("--net wants NAME=ADDRESS[,ADDRESS6], not " + text);
+    }
+    return place;
+}
+
+// Runs commands of ip(8) in the present namespace, one per line.
+static void ip(const std::string& commands)
+{
+    int input[2];
+    if (pipe2(input, O_CLOEXEC))
+        fail("making a pipe");
+    const pid_t child = fork();
+    if (child == 0) {
+        dup2(input[0], STDIN_FILENO);
+        execl("/sbin/ip", "ip", "-batch", "-", nullptr);
+        fail("running /sbin/ip");
+    }
+    close(input[0]);
+    (void)!write(input[1], commands.data(), commands.size());
+    close(input[1]);
+    int status = 0;
+    if (child < 0 || waitpid(child, &status, 0) < 0)
+        fail("running /sbin/ip");
+    errno = 0;
+    if (status != 0)
+        fail("cannot set up the network");
+}
+
+static int openNamespace(const char* path)
+{
+    const int found = open(path, O_RDONLY | O_CLOEXEC);
+    struct statfs system;
+    if (found < 0 || (fstatfs(found, &system) == 0 && system.f_type == NSFS_MAGIC))
+        return found;
+    close(found);
+    return -1;
+}
+
+static void enter(int networkNamespace)
+{
+    if (setns(networkNamespace, CLONE_NEWNET))
+        fail("entering a network namespace");
+}
+
+// The network of that name among the hosts that run on this machine, or inside this host, from the same build: people
+// who test several builds side by side do not meet.
+static int findNetwork(const std::string& name)
+{
+    const fs::path program = fs::read_symlink("/proc/self/exe");
+    for (const auto& process : fs::directory_iterator("/proc")) {
+        std::error_code ended;
+        if (!isdigit(process.path().filename().native()[0]) ||
+            fs::read_symlink(process.path() / "exe", ended) != program)
+            continue;
+        const fs::path place = process.path() / "root" / (NETWORKS / name).relative_path();
+        if (const int found = openNamespace(place.c_str()); found >= 0)
+            return found;
+    }
+    return -1;
+}
+
+static int makeNetwork()
+{
+    if (unshare(CLONE_NEWNET))
+        fail("making a network namespace");
+    ip("link add name switch type bridge mcast_snooping 0\n"
+       "link set dev switch up\n");
+    return openNamespace("/proc/self/ns/net");
+}
+
+static void keepNetwork(const std::string& name)
+{
+    fs::create_directories(NETWORKS);
+    const fs::path place = NETWORKS / name;
+    writeFile(place, "", 0600);
+    if (mount("/proc/self/ns/net", place.c_str(), nullptr, MS_BIND, nullptr))
+        fail("keeping the network");
+}
+
+// Enters it, too.
+static int findOrMakeNetwork(const std::string& name)
+{
+    const int lock = open("/proc/self/exe", O_RDONLY | O_CLOEXEC);
+    if (flock(lock, LOCK_EX))
+        fail("locking the networks");
+    int network = findNetwork(name);
+    if (network < 0)
+        network = makeNetwork();
+    enter(network);
+    keepNetwork(name);
+    close(lock);
+    return network;
+}
+
+static void waitUntilFree(const NetworkPlace& place)
+{
+    const int64_t end = machineTime() + ADDRESS_WAIT;
+    while (if_nametoindex(place.address.c_str())) {
+        errno = 0;
+        if (machineTime() > end)
+            fail("network " + place.network + " has a host " + place.address + " already");
+        usleep(5000);
+    }
+}
+
+void startLoopback()
+{
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ifreq request{};
+    strcpy(request.ifr_name, "lo");
+    request.ifr_flags = IFF_UP;
+    if (ioctl(socket, SIOCSIFFLAGS, &request))
+        fail("starting the loopback interface");
+    close(socket);
+}
+
+void joinNetwork(const NetworkPlace& place)
+{
+    // Without a search for duplicates, addresses are of use at once.
+    std::ofstream("/proc/sys/net/ipv6/conf/default/accept_dad") << 0;
+
+    const int host = openNamespace("/proc/self/ns/net");
+    const int network = findOrMakeNetwork(place.network);
+    waitUntilFree(place);
+
+    // The cable's far end is named by the host's address, so no two hosts can have the same.
+    enter(host);
+    ip("link add name eth0 type veth peer name " + place.address + " netns " + place.network + "\n" + "address add " +
+       place.address + "/24 dev eth0\n" +
+       (place.address6.empty() ? "" : "address add " + place.address6 + "/64 dev eth0 nodad\n") +
+       "link set dev eth0 up\n");
+    enter(network);
+    ip("link set dev " + place.address + " master switch up\n");
+    enter(host);
+    close(network);
+    close(host);
+}
+
+void nameHost(const NetworkPlace& place)
+{
+    std::string name = "simhost";
+    std::string address = "127.0.1.1";
+    if (!place.network.empty()) {
+        address = place.address;
+        name = place.network + "-" + address.substr(address.rfind('.') + 1);
+    }
+    if (sethostname(name.data(), name.size()))
+        fail("naming the host");
+    writeFile("/etc/hostname", name + "\n", 0644);
+    writeFile("/etc/hosts", "127.0.0.1 localhost\n::1 localhost\n" + address + " " + name + "\n", 0644);
+    writeFile("/etc/resolv.conf", "", 0644);
+}
+
+}  // namespace sim

@@ -1,0 +1,54 @@
+// run: simhost --net simhost-test=10.9.0.1,fd09::1
+#include <gtest/gtest.h>
+#include <netinet/in.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include "platform/simhost/Host.h"
+
+using sim::FurtherHost;
+
+// Listens on all addresses of both kinds.
+static int listenAt(uint16_t port)
+{
+    const int server = socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    sockaddr_in6 address{};
+    address.sin6_family = AF_INET6;
+    address.sin6_port = htons(port);
+    EXPECT_EQ(bind(server, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    EXPECT_EQ(listen(server, 5), 0);
+    return server;
+}
+
+static std::string received(int server)
+{
+    pollfd ready{server, POLLIN, 0};
+    if (poll(&ready, 1, 10000) != 1)
+        return "nobody came";
+    const int connection = accept(server, nullptr, nullptr);
+    std::string text;
+    char part[100];
+    for (ssize_t size; (size = read(connection, part, sizeof part)) > 0;)
+        text.append(part, size);
+    close(connection);
+    return text;
+}
+
+TEST(SimulatedNetwork, HostsReachEachOther)
+{
+    const int server = listenAt(7000);
+    FurtherHost other({"--net", "simhost-test=10.9.0.2,fd09::2", "--scenario", "none", "--", "bash", "-c",
+                       "hostname >/dev/tcp/10.9.0.1/7000; hostname >/dev/tcp/fd09::1/7000; exit 7"});
+    EXPECT_EQ(received(server), "simhost-test-2\n");
+    EXPECT_EQ(received(server), "simhost-test-2\n");
+    EXPECT_EQ(other.wait(), 7);
+
+    // In the place of one that has just ended; and one that is in no network.
+    FurtherHost next({"--net", "simhost-test=10.9.0.2", "--scenario", "none", "--", "bash", "-c",
+                      "echo next >/dev/tcp/10.9.0.1/7000"});
+    EXPECT_EQ(received(server), "next\n");
+    FurtherHost lonely({"--scenario", "none", "--", "bash", "-c", "(: >/dev/tcp/10.9.0.1/7000) 2>/dev/null"});
+    EXPECT_EQ(lonely.wait(), 1);
+    close(server);
+}
