@@ -10,6 +10,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstdlib>
+#include <filesystem>
 
 void Descriptor::reset(int fd)
 {
@@ -45,6 +46,15 @@ bool readWholeFile(const char* path, std::string& content, size_t limit)
     content.clear();
     const Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
     return file && readAll(file.get(), content, limit);
+}
+
+std::vector<std::string> directoryEntries(const char* path)
+{
+    std::vector<std::string> names;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))
+        names.push_back(entry->path().filename());
+    return names;
 }
 
 static bool writeAll(int fd, std::string_view content)

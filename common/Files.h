@@ -36,6 +36,9 @@ private:
 // The whole file, or false with errno.
 bool readWholeFile(const char* path, std::string& content, size_t limit = 16 << 20);
 
+// The names in a directory but "." and ".."; none when it cannot be read.
+std::vector<std::string> directoryEntries(const char* path);
+
 // Replaces a file's content so that readers see the old text or the new one, never a part, and a failure (a full
 // disk too) leaves the old file: writes a temporary file beside it, gives it the old one's owner, mode and access
 // list, checks write and close, renames. Follows a symbolic link to the file behind it. Who may write the file but

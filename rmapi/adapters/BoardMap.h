@@ -67,6 +67,20 @@ private:
 uint32_t GetLocalDovovePortCount();
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
+// How an adapter is attached, by its generation. Below BUS_OMBREL stand the older ones; from BUS_DIREZOV on the PCI
+// Express link registers can be read.
+enum BusKind {
+    BUS_UNKNOWN = -1,
+    BUS_DRAXIL = 0,  // also a family that no other kind knows
+    BUS_OSKELT = 1,
+    BUS_KETTIR = 2,
+    BUS_OMBREL = 3,
+    BUS_CASKEL = 4,
+    BUS_PELLIX = 5,
+    BUS_DIREZOV = 6,
+    BUS_BANDCORE = 7,
+    BUS_ZEVUDE = 8,
+};
 int IsPCIExpressUsingDeviceID(uint32_t family);
 int IsPCIExpressUsingBoardNum(int board);
 int IsPCIExpressUsingHbaName(HBA_NAME port);
