@@ -121,17 +121,19 @@ uint8_t dportResults(Port& port, ConfigCommand& command)
         uint32_t first, second;  // latency, or errors found here and at the other end
     } PHASES[] = {
         {PASSED, 1, 0, 12, 0}, {PASSED, 2, 0, 14, 0}, {PASSED, 3, 0, 55, 0}, {PASSED, 4, ERROR_COUNTERS, 0, 3}};
-    std::vector<uint8_t> content(16 + std::size(PHASES) * 12);
+    const auto count = static_cast<uint8_t>(port.settingNumber("dport-phases", std::size(PHASES)));
+    std::vector<uint8_t> content(16 + count * size_t{12});
     if (test.finished) {
         ByteWriter out(content.data(), content.size());
         out.u8(PASSED);
-        out.u8(std::size(PHASES));
+        out.u8(count);
         out.u16le(0);
         out.u32le(1200);  // ns for the round trip
         out.u32le(20);    // m
         out.u16le(2112);  // frame size
         out.u16le(8);     // buffers
-        for (const auto& phase : PHASES) {
+        for (uint8_t i = 0; i < count; ++i) {
+            const auto& phase = PHASES[i % std::size(PHASES)];
             out.u8(phase.result);
             out.u8(phase.phase);
             out.u8(phase.flags);

@@ -13,7 +13,6 @@
 #include "rmapi/adapters/NicSettings.h"
 #include "rmapi/adapters/Nvme.h"
 #include "rmapi/adapters/PortEvents.h"
-#include "rmapi/adapters/SliConfig.h"
 
 #define WEAK __attribute__((weak))
 
@@ -944,97 +943,3 @@ WEAK bool isRegisteredForLinkEvents(const HBA_NAME&)
     return false;
 }
 WEAK void deliverLinkEvent(const HBA_NAME&, bool) {}
-
-// SliConfig.h
-WEAK RM_STATUS SC_ProcessSliConfigResponseStatus(int, uint32_t, uint32_t, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_PerformCommonGetBootConfig(int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_PerformCommonSetBootConfig(int, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int, ControllerBootAttributes*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_GetFlashPart(int, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_CommonGetFECErrRegs(int, uint8_t*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_CommonGetProfileConfig_V0(int, uint8_t, uint8_t, uint8_t, ProfileDescriptor*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_CommonSetProfileConfig_V0(int, uint8_t, uint8_t, const ProfileDescriptor*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_GetXROMPresentation(int, uint8_t*, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_SetXROMPresentation(int, uint32_t, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_GetVPD_V0(int, uint8_t*, uint32_t, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_GetVPD_V1(int, uint8_t, uint8_t*, uint32_t, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_GetPhyConfig(int, PhyConfig*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_CommonSetFeature(int, uint32_t, uint32_t, const void*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int, uint32_t, uint32_t, const void*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_GetFRUVPD(int, uint8_t*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int SLI_CFG_GetOEMIndicator(int)
-{
-    return 0;
-}
-WEAK int SLI_CFG_GetPortNumber(int)
-{
-    return 0;
-}
-WEAK RM_STATUS SLI_CFG_GetPortName(int, uint8_t*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_Perform_FcoeSetLinkDiagState(int, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_Perform_FcoeSetDPortMode(int, int, int, uint8_t*, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_Perform_FcoeGetDPortResults(int, _RM_DIAG_RESULTS_DPORT*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SC_Perform_FCSetTrunkMode(int, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
