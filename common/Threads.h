@@ -1,7 +1,7 @@
 // Threads, a pool of workers, and the lock that the tables of the libraries are guarded with.
 //
 // A thread is asked to end (Terminate) and ends by itself: its procedure tests Terminated() after each wake-up.
-// A class derived from CRizThread ends the thread in its own destructor, before its members go.
+// A class derived from CRizThread or CRizThreadPool ends its threads in its own destructor, before its members go.
 #pragma once
 
 #include <pthread.h>
@@ -49,7 +49,7 @@ public:
     // 0 when signalled (the signal is then used up), -1 after that many milliseconds; negative: no limit.
     int WaitForSignal(int milliseconds);
 
-    void Terminate();           // asks the thread to end and joins it
+    void Terminate();           // asks the thread to end and joins it; on the thread itself it only asks
     void TerminateImmediate();  // asks only
     bool Terminated() const;
     int WaitForTermination(int milliseconds = -1);  // joins, without a limit; 1
@@ -58,12 +58,12 @@ public:
     void CleanUp();  // ends a thread that is still there
 
 private:
-    pthread_t m_handle = 0;
-    pthread_t m_id = 0;
+    std::mutex m_mutex;                // over the id, and over signals so that none is missed
+    std::condition_variable m_change;  // a signal came, or the thread has been joined
+    pthread_t m_id = 0;                // until the thread has been joined
+    bool m_joining = false;
     std::atomic<bool> m_terminate{false};
     std::atomic<bool> m_signal{false};
-    std::mutex m_mutex;
-    std::condition_variable m_wake;
     ThreadProcedure m_procedure = nullptr;
     void* m_userData = nullptr;
 };
@@ -94,18 +94,19 @@ public:
     void WaitUntilDone();  // until nothing handed over is left
 
 private:
-    static void* Run(void* self);
     void Loop();
+    void DeleteThreads();
 
+    bool m_started;  // else each thread is joined as it is handed over
     std::mutex m_listMutex;
-    std::condition_variable m_listChanged;
-    std::vector<CRizThread*> m_threads;
-    size_t m_joining = 0;
+    std::condition_variable m_done;
+    std::vector<std::unique_ptr<CRizThread>> m_threads;  // each stays until it has ended
 };
 
 using WorkerFunction = void (*)(CRizTpThread* worker, void* userData);
 
-// At most 15 workers that run one function. A worker must not call operations of its own pool.
+// At most 15 workers that run one function. A worker must not call operations of its own pool. One whose thread
+// cannot be started is left out, so that nobody waits for it.
 class CRizThreadPool {
 public:
     static constexpr unsigned MAX_THREADS = 15;
@@ -125,6 +126,6 @@ public:
 
 private:
     CRizThreadLock m_lock;
-    std::vector<CRizTpThread*> m_workers;
+    std::vector<std::unique_ptr<CRizTpThread>> m_workers;
     std::unique_ptr<CThreadTerminator> m_terminator;
 };

@@ -1,0 +1,140 @@
+#include "common/Threads.h"
+
+#include <chrono>
+#include <csignal>
+#include <cstdio>
+
+CRizThreadLock::CRizThreadLock()
+{
+    pthread_mutex_init(&m_mutex, nullptr);
+}
+
+CRizThreadLock::~CRizThreadLock()
+{
+    pthread_mutex_destroy(&m_mutex);
+}
+
+int CRizThreadLock::GetLock()
+{
+    return pthread_mutex_lock(&m_mutex);
+}
+
+int CRizThreadLock::ReleaseLock()
+{
+    return pthread_mutex_unlock(&m_mutex);
+}
+
+CRizThread::CRizThread()
+{
+    // An alarm may interrupt a sleep, but must not end the process.
+    signal(SIGALRM, [](int) {});
+}
+
+CRizThread::~CRizThread()
+{
+    CleanUp();
+    if (m_id)
+        pthread_detach(m_id);  // the thread deletes its own object
+}
+
+static void* runThread(void* thread)
+{
+    return static_cast<CRizThread*>(thread)->RunThread();
+}
+
+pthread_t CRizThread::Create(ThreadProcedure procedure, void* userData, int, int direct)
+{
+    std::lock_guard lock(m_mutex);
+    if (m_id)
+        return 0;
+    m_terminate = false;
+    m_procedure = procedure;
+    m_userData = userData;
+    if (pthread_create(&m_id, nullptr, direct ? procedure : runThread, direct ? userData : this) != 0) {
+        m_id = 0;
+        printf("ERROR: CRizThread::Create: pthread_create\n");
+        fflush(stdout);
+    }
+    return m_id;
+}
+
+void* CRizThread::RunThread()
+{
+    return m_procedure(m_userData);
+}
+
+void CRizThread::Signal()
+{
+    std::lock_guard lock(m_mutex);
+    m_signal = true;
+    m_change.notify_all();
+}
+
+void CRizThread::UnSignal()
+{
+    m_signal = false;
+}
+
+int CRizThread::WaitForSignal(int milliseconds)
+{
+    const auto signalled = [this] { return m_signal.exchange(false); };
+    std::unique_lock lock(m_mutex);
+    if (milliseconds >= 0)
+        return m_change.wait_for(lock, std::chrono::milliseconds(milliseconds), signalled) ? 0 : -1;
+    m_change.wait(lock, signalled);
+    return 0;
+}
+
+void CRizThread::Terminate()
+{
+    TerminateImmediate();
+    WaitForTermination();
+}
+
+void CRizThread::TerminateImmediate()
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_id)
+        return;
+    m_terminate = true;
+    m_signal = true;
+    m_change.notify_all();
+}
+
+bool CRizThread::Terminated() const
+{
+    return m_terminate;
+}
+
+int CRizThread::WaitForTermination(int)
+{
+    std::unique_lock lock(m_mutex);
+    if (!m_id || pthread_equal(m_id, pthread_self()))
+        return 1;
+    if (m_joining) {
+        m_change.wait(lock, [this] { return !m_joining; });
+        return 1;
+    }
+    m_joining = true;
+    lock.unlock();
+    pthread_join(m_id, nullptr);
+    lock.lock();
+    m_joining = false;
+    m_id = 0;
+    m_change.notify_all();
+    return 1;
+}
+
+void CRizThread::Resume()
+{
+    std::lock_guard lock(m_mutex);
+    if (m_id)
+        m_terminate = false;
+}
+
+void CRizThread::Suspend() {}
+
+void CRizThread::CleanUp()
+{
+    Terminate();
+}

@@ -1,0 +1,194 @@
+// The pool of workers and the thread that sees its workers off.
+#include <algorithm>
+
+#include "common/Threads.h"
+
+CRizTpThread::~CRizTpThread()
+{
+    Terminate();
+}
+
+void CRizTpThread::Enable()
+{
+    m_enabled = true;
+    m_busy = true;
+    Signal();
+}
+
+void CRizTpThread::Disable()
+{
+    m_enabled = false;
+}
+
+bool CRizTpThread::IsEnabled() const
+{
+    return m_enabled;
+}
+
+void CRizTpThread::SetIdle()
+{
+    m_busy = false;
+}
+
+bool CRizTpThread::IsIdle() const
+{
+    return !m_busy;
+}
+
+CThreadTerminator::CThreadTerminator()
+{
+    const auto run = [](void* self) -> void* {
+        static_cast<CThreadTerminator*>(self)->Loop();
+        return nullptr;
+    };
+    m_started = Create(run, this) != 0;
+}
+
+CThreadTerminator::~CThreadTerminator()
+{
+    Terminate();
+}
+
+void CThreadTerminator::TerminateThread(CRizThread* thread)
+{
+    thread->TerminateImmediate();
+    {
+        std::lock_guard lock(m_listMutex);
+        m_threads.emplace_back(thread);
+    }
+    if (m_started)
+        Signal();
+    else
+        DeleteThreads();
+}
+
+void CThreadTerminator::WaitUntilDone()
+{
+    std::unique_lock lock(m_listMutex);
+    m_done.wait(lock, [this] { return m_threads.empty(); });
+}
+
+void CThreadTerminator::Loop()
+{
+    bool last = false;
+    while (!last) {
+        WaitForSignal(-1);
+        last = Terminated();
+        DeleteThreads();
+    }
+}
+
+void CThreadTerminator::DeleteThreads()
+{
+    std::unique_lock lock(m_listMutex);
+    while (!m_threads.empty()) {
+        CRizThread& thread = *m_threads.front();
+        lock.unlock();
+        thread.WaitForTermination();  // without the lock: others hand over threads meanwhile
+        lock.lock();
+        m_threads.erase(m_threads.begin());
+    }
+    m_done.notify_all();
+}
+
+CRizThreadPool::CRizThreadPool() = default;
+
+CRizThreadPool::~CRizThreadPool()
+{
+    TerminateThreadsImmediate();
+}
+
+namespace {
+struct WorkerStart {
+    CRizTpThread* worker;
+    WorkerFunction function;
+    void* userData;
+};
+}  // namespace
+
+static void* runWorker(void* block)
+{
+    const std::unique_ptr<WorkerStart> start(static_cast<WorkerStart*>(block));
+    start->function(start->worker, start->userData);
+    return nullptr;
+}
+
+// Null when the system has no thread left.
+static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* userData, int direct)
+{
+    auto worker = std::make_unique<CRizTpThread>();
+    auto start = std::make_unique<WorkerStart>(WorkerStart{worker.get(), function, userData});
+    if (!worker->Create(runWorker, start.get(), 0, direct))
+        return nullptr;
+    start.release();  // the thread frees it
+    return worker;
+}
+
+void CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct)
+{
+    std::lock_guard lock(m_lock);
+    if (!m_terminator)
+        m_terminator = std::make_unique<CThreadTerminator>();
+    count = std::min(count, MAX_THREADS);
+    while (m_workers.size() < count) {
+        auto worker = startWorker(function, userData, direct);
+        if (!worker)
+            return;
+        m_workers.push_back(std::move(worker));
+    }
+    while (m_workers.size() > count) {
+        m_workers.back()->Disable();
+        m_workers.pop_back();
+    }
+}
+
+void CRizThreadPool::EnableThreads()
+{
+    std::lock_guard lock(m_lock);
+    for (auto& worker : m_workers)
+        worker->Enable();
+}
+
+void CRizThreadPool::DisableThreads()
+{
+    std::lock_guard lock(m_lock);
+    for (auto& worker : m_workers)
+        worker->Disable();
+}
+
+bool CRizThreadPool::AllThreadsIdle()
+{
+    std::lock_guard lock(m_lock);
+    return std::all_of(m_workers.begin(), m_workers.end(), [](auto& worker) { return worker->IsIdle(); });
+}
+
+void CRizThreadPool::TerminateThreads()
+{
+    std::lock_guard lock(m_lock);
+    for (auto& worker : m_workers) {
+        worker->Disable();
+        worker->TerminateImmediate();  // all of them first, so that they end side by side
+    }
+    m_workers.clear();
+}
+
+void CRizThreadPool::TerminateThreadsImmediate()
+{
+    std::lock_guard lock(m_lock);
+    for (auto& worker : m_workers)
+        worker->Disable();
+    for (auto& worker : m_workers)
+        m_terminator->TerminateThread(worker.release());
+    m_workers.clear();
+}
+
+void CRizThreadPool::WaitUntilTerminated()
+{
+    CThreadTerminator* terminator;
+    {
+        std::lock_guard lock(m_lock);
+        terminator = m_terminator.get();
+    }
+    if (terminator)
+        terminator->WaitUntilDone();
+}

@@ -1,0 +1,274 @@
+// run: threads
+#include "common/Threads.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+
+#include <chrono>
+#include <thread>
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+static void* countRun(void* counter)
+{
+    ++*static_cast<std::atomic<int>*>(counter);
+    return nullptr;
+}
+
+TEST(Threads, OneThreadAtATimeUntilItHasBeenJoined)
+{
+    std::atomic<int> runs{0};
+    CRizThread thread;
+    for (int direct : {0, 1}) {
+        EXPECT_NE(thread.Create(countRun, &runs, 0, direct), 0u);
+        EXPECT_EQ(thread.Create(countRun, &runs, 0, direct), 0u);
+        EXPECT_FALSE(thread.Terminated());
+        thread.Terminate();
+        EXPECT_TRUE(thread.Terminated());
+        EXPECT_EQ(runs, 1 + direct);
+    }
+    EXPECT_EQ(thread.WaitForTermination(), 1);
+}
+
+TEST(Threads, SignalWaitsForItsWaiterAndIsUsedUp)
+{
+    CRizThread thread;
+    thread.Signal();
+    thread.Signal();
+    EXPECT_EQ(thread.WaitForSignal(-1), 0);
+    EXPECT_EQ(thread.WaitForSignal(0), -1);
+    thread.Signal();
+    thread.UnSignal();
+    const auto start = Clock::now();
+    EXPECT_EQ(thread.WaitForSignal(30), -1);
+    EXPECT_GE(Clock::now() - start, 30ms);
+}
+
+TEST(Threads, SignalWakesAtOnce)
+{
+    static constexpr int ROUNDS = 200;
+    struct Pair {
+        CRizThread ping, pong;
+    } pair;
+    const auto answer = [](void* data) -> void* {
+        auto& [ping, pong] = *static_cast<Pair*>(data);
+        for (int i = 0; i < ROUNDS; ++i) {
+            ping.WaitForSignal(i % 2 ? -1 : 60000);
+            pong.Signal();
+        }
+        return nullptr;
+    };
+    const auto start = Clock::now();
+    pair.ping.Create(answer, &pair);
+    for (int i = 0; i < ROUNDS; ++i) {
+        pair.ping.Signal();
+        ASSERT_EQ(pair.pong.WaitForSignal(60000), 0);
+    }
+    pair.ping.WaitForTermination();
+    EXPECT_LT(Clock::now() - start, 10s);  // by far: a wait that polls needs half a second for each round
+}
+
+namespace {
+// A thread that sleeps until it is asked to end, and takes a while to do so.
+struct Sleeper {
+    std::atomic<bool>& ended;
+    CRizThread thread{};
+
+    explicit Sleeper(std::atomic<bool>& ended) : ended(ended) { thread.Create(sleep, this); }
+
+    static void* sleep(void* data)
+    {
+        auto& self = *static_cast<Sleeper*>(data);
+        while (!self.thread.Terminated())
+            self.thread.WaitForSignal(-1);
+        std::this_thread::sleep_for(20ms);
+        self.ended = true;
+        return nullptr;
+    }
+};
+}  // namespace
+
+TEST(Threads, EveryoneWhoEndsAThreadWaitsForItsEnd)
+{
+    std::atomic<bool> ended{false};
+    Sleeper sleeper(ended);
+    std::thread other([&] {
+        sleeper.thread.Terminate();
+        EXPECT_TRUE(ended);
+    });
+    sleeper.thread.Terminate();
+    EXPECT_TRUE(ended);
+    other.join();
+}
+
+TEST(Threads, DestructionEndsTheThread)
+{
+    std::atomic<bool> ended{false};
+    {
+        Sleeper sleeper(ended);
+    }
+    EXPECT_TRUE(ended);
+}
+
+TEST(Threads, ThreadMayEndAndDeleteItself)
+{
+    struct Data {
+        CRizThread* thread;
+        std::atomic<bool> deleted;
+    } data{new CRizThread, false};
+    const auto remove = [](void* pointer) -> void* {
+        auto& data = *static_cast<Data*>(pointer);
+        data.thread->Terminate();
+        delete data.thread;
+        data.deleted = true;
+        return nullptr;
+    };
+    data.thread->Create(remove, &data);
+    while (!data.deleted)
+        std::this_thread::yield();
+}
+
+TEST(Threads, AlarmDoesNotEndTheProcess)
+{
+    signal(SIGALRM, SIG_DFL);
+    CRizThread thread;
+    raise(SIGALRM);
+}
+
+namespace {
+// Work for a pool, done by workers of the usual pattern.
+struct Work {
+    std::atomic<int> left{0};
+    std::atomic<int> running{0};  // worker functions that have not returned
+    std::atomic<int> started{0};
+    std::chrono::microseconds unit{0};
+
+    static void run(CRizTpThread* worker, void* data)
+    {
+        auto& work = *static_cast<Work*>(data);
+        ++work.running;
+        ++work.started;
+        while (!worker->Terminated()) {
+            worker->WaitForSignal(-1);
+            while (!worker->Terminated() && worker->IsEnabled() && work.left.fetch_sub(1) > 0)
+                std::this_thread::sleep_for(work.unit);
+            worker->SetIdle();
+        }
+        --work.running;
+    }
+};
+}  // namespace
+
+static void waitFor(const std::atomic<int>& value, int expected)
+{
+    while (value != expected)
+        std::this_thread::sleep_for(1ms);
+}
+
+TEST(ThreadPool, GrowsToFifteenAndShrinks)
+{
+    Work work;
+    CRizThreadPool pool;
+    EXPECT_TRUE(pool.AllThreadsIdle());
+    pool.TerminateThreads();
+    pool.TerminateThreadsImmediate();
+    pool.WaitUntilTerminated();
+
+    pool.AdjustThreadCount(20, Work::run, &work);
+    waitFor(work.running, 15);
+    pool.AdjustThreadCount(3, Work::run, &work);
+    EXPECT_EQ(work.running, 3);
+    pool.TerminateThreads();
+    EXPECT_EQ(work.running, 0);
+    EXPECT_EQ(work.started, 15);
+}
+
+TEST(ThreadPool, BusyFromEnablingUntilAllWorkersAreIdle)
+{
+    Work work;
+    work.unit = 100us;
+    CRizThreadPool pool;
+    pool.AdjustThreadCount(4, Work::run, &work);
+    EXPECT_TRUE(pool.AllThreadsIdle());
+    for (int round = 0; round < 2; ++round) {
+        work.left = 100;
+        pool.EnableThreads();
+        while (!pool.AllThreadsIdle())
+            std::this_thread::sleep_for(1ms);
+        EXPECT_LE(work.left, 0);
+    }
+}
+
+TEST(ThreadPool, ImmediateTerminationLeavesTheWaitingToOthers)
+{
+    Work work;
+    work.left = 1 << 30;
+    work.unit = 200ms;
+    CRizThreadPool pool;
+    pool.AdjustThreadCount(3, Work::run, &work);
+    pool.EnableThreads();
+    waitFor(work.running, 3);
+    while (work.left > (1 << 30) - 3)
+        std::this_thread::sleep_for(1ms);
+
+    pool.TerminateThreadsImmediate();
+    EXPECT_EQ(work.running, 3);  // each is in the middle of a unit
+    EXPECT_TRUE(pool.AllThreadsIdle());
+    Work next;
+    pool.AdjustThreadCount(2, Work::run, &next);  // the pool is free again at once
+
+    pool.WaitUntilTerminated();
+    EXPECT_EQ(work.running, 0);
+    waitFor(next.running, 2);
+}
+
+TEST(ThreadPool, DestructionUnderLoadLeavesNoWorker)
+{
+    for (int round = 0; round < 50; ++round) {
+        auto work = std::make_unique<Work>();
+        work->left = 1 << 30;
+        work->unit = std::chrono::microseconds(round % 5 * 100);
+        {
+            CRizThreadPool pool;
+            pool.AdjustThreadCount(15, Work::run, work.get());
+            pool.EnableThreads();
+            if (round % 2) {
+                pool.TerminateThreadsImmediate();
+                pool.AdjustThreadCount(15, Work::run, work.get());
+                pool.EnableThreads();
+            }
+        }
+        EXPECT_EQ(work->running, 0);
+        EXPECT_GT(work->left, 0);
+    }
+}
+
+TEST(ThreadPool, NobodyWaitsForWorkersThatCouldNotBeStarted)
+{
+    // No thread gets a stack of this size.
+    pthread_attr_t usual, huge;
+    pthread_getattr_default_np(&usual);
+    pthread_attr_init(&huge);
+    pthread_attr_setstacksize(&huge, size_t(1) << 50);
+    Work work;
+    CRizThreadPool pool;
+    pool.AdjustThreadCount(1, Work::run, &work);
+    waitFor(work.running, 1);
+
+    pthread_setattr_default_np(&huge);
+    pool.AdjustThreadCount(5, Work::run, &work);
+    CRizThreadPool second;
+    second.AdjustThreadCount(5, Work::run, &work);
+    pthread_setattr_default_np(&usual);
+
+    EXPECT_EQ(work.started, 1);
+    for (auto* each : {&pool, &second}) {
+        each->EnableThreads();
+        while (!each->AllThreadsIdle())
+            std::this_thread::sleep_for(1ms);
+        each->TerminateThreadsImmediate();
+        each->WaitUntilTerminated();
+    }
+    EXPECT_EQ(work.running, 0);
+}
