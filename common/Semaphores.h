@@ -5,7 +5,8 @@
 //     if (!lock)
 //         return lock.status();  // 64: another process holds the adapter
 //
-// The semaphores are not recursive. Named file locks guard shared files (see FileLock below).
+// The semaphores are not recursive. One whose holder died passes to the next who asks for it. Named file locks guard
+// shared files (see FileLock below).
 #pragma once
 
 #include <string_view>
@@ -25,10 +26,12 @@ RM_API RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port);
 // All ports with the serial number of this one, or none.
 RM_API RM_STATUS acquireAllAdapterSemaphores(HBA_NAME port);
 RM_API RM_STATUS releaseAllAdapterSemaphores(HBA_NAME port);
+// Whoever holds a semaphore at this moment can still release it. All other calls then give 1.
 RM_API RM_STATUS closeHbaSemaphore(void);
 RM_API int printSemaphoreTable(void);
 
-// Filling the table, in the order of the HBA API's adapters. Entry i is the semaphore "/RizHbaSem_iii".
+// Filling the table, in the order of the HBA API's adapters. Entry i is the semaphore "/RizHbaSem_iii". 1 when the
+// table is full (256 entries) or the semaphore cannot be opened; the port is entered in the latter case.
 void clearHbaSemaphores();
 RM_STATUS enterHbaSemaphore(HBA_NAME port, std::string_view serialNumber, int board);
 
@@ -74,8 +77,9 @@ private:
     RM_STATUS m_status;
 };
 
-// Named file locks. These answer 1 for success and 0 for failure. Creating one answers 33 when its directory is
-// missing and cannot be made.
+// Named file locks. These answer 1 for success and 0 for failure. Creating one answers LOCK_DIRECTORY_MISSING when
+// its directory is missing and cannot be made, as before the path globals are set.
+inline constexpr int LOCK_DIRECTORY_MISSING = 33;
 RM_API int RM_createSemaphore(int unused, const char* name, int* descriptor);
 RM_API int RM_acquireSemaphore(int descriptor);  // waits for another holder without a limit
 RM_API int RM_releaseSemaphore(int descriptor);

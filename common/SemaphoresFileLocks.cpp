@@ -1,0 +1,81 @@
+// The named file locks.
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <string>
+
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "common/Settings.h"
+
+static constexpr int SUCCESS = 1;
+static constexpr int FAILURE = 0;
+static constexpr int ATTEMPTS = 5;
+static constexpr uint32_t RETRY_DELAY = 1000000;  // microseconds
+
+int RM_createSemaphore(int, const char* name, int* descriptor)
+{
+    struct stat status {};
+    // Without access bits only the superuser gets in.
+    if (stat(FLOCK_SEMAPHORE_DIRECTORY, &status) != 0 && mkdir(FLOCK_SEMAPHORE_DIRECTORY, 0) != 0 && errno != EEXIST)
+        return LOCK_DIRECTORY_MISSING;
+
+    const std::string path = std::string(FLOCK_SEMAPHORE_DIRECTORY) + name + ".sem";
+    const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0700);
+    if (file < 0) {
+        trace(TRACE_SEMAPHORE, "RM_createSemaphore: ERROR creating semaphore: ");
+        return FAILURE;
+    }
+    *descriptor = file;
+    return SUCCESS;
+}
+
+static bool lockFile(int descriptor)
+{
+    int failed;
+    do {
+        failed = flock(descriptor, LOCK_EX);
+    } while (failed && errno == EINTR);
+    return !failed;
+}
+
+int RM_acquireSemaphore(int descriptor)
+{
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        if (lockFile(descriptor))
+            return SUCCESS;
+        riz_usleep(RETRY_DELAY);
+    }
+    trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
+    return FAILURE;
+}
+
+int RM_releaseSemaphore(int descriptor)
+{
+    if (flock(descriptor, LOCK_UN) == 0)
+        return SUCCESS;
+    trace(TRACE_DETAIL, "releaseSem: FAILURE releasing security semaphore:");
+    return FAILURE;
+}
+
+int RM_closeSemaphore(int descriptor)
+{
+    close(descriptor);
+    return SUCCESS;
+}
+
+FileLock::FileLock(const char* name)
+{
+    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && RM_acquireSemaphore(m_descriptor) == SUCCESS;
+}
+
+FileLock::~FileLock()
+{
+    if (m_held)
+        RM_releaseSemaphore(m_descriptor);  // closing would leave it to a child that has the descriptor too
+    if (m_descriptor >= 0)
+        RM_closeSemaphore(m_descriptor);
+}

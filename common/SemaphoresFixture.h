@@ -1,0 +1,108 @@
+// For tests on a simulated host: a table of ports, and other processes that hold them.
+#pragma once
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <semaphore.h>
+#include <signal.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <functional>
+
+#include "common/Semaphores.h"
+
+struct TestPort {
+    HBA_NAME name;
+    const char* serialNumber;
+    int board;
+};
+
+// In the order of the table, which is not that of the boards.
+inline constexpr TestPort PORTS[] = {
+    {{0x10, 0, 0, 0, 0, 0, 0, 1}, "S1", 2},
+    {{0x10, 0, 0, 0, 0, 0, 0, 2}, "S2", 0},
+    {{0x10, 0, 0, 0, 0, 0, 0, 3}, "S1", 1},
+};
+
+class SemaphoresFixture : public testing::Test {
+protected:
+    SemaphoresFixture() { fillTable(); }
+    static void fillTable()
+    {
+        clearHbaSemaphores();
+        for (const TestPort& port : PORTS)
+            EXPECT_EQ(enterHbaSemaphore(port.name, port.serialNumber, port.board), RM_STATUS_OK);
+    }
+    ~SemaphoresFixture() override
+    {
+        closeHbaSemaphore();
+        EXPECT_EQ(counts(), "111") << "a semaphore was left taken or given back too often";
+    }
+
+    // What the semaphores of the three ports hold, as any process sees it.
+    static std::string counts()
+    {
+        std::string counts;
+        for (const char* name : {"/RizHbaSem_000", "/RizHbaSem_001", "/RizHbaSem_002"}) {
+            sem_t* semaphore = sem_open(name, 0);
+            int count = -1;
+            if (semaphore == SEM_FAILED || sem_getvalue(semaphore, &count) != 0)
+                ADD_FAILURE() << name;
+            else
+                sem_close(semaphore);
+            counts += std::to_string(count);
+        }
+        return counts;
+    }
+};
+
+// Another process that takes something, and keeps it until it is killed or told to go on.
+class OtherProcess {
+public:
+    explicit OtherProcess(
+        const std::function<bool()>& take, const std::function<void()>& goOn = [] {})
+    {
+        int taken[2], on[2];
+        if (pipe2(taken, O_CLOEXEC) != 0 || pipe2(on, O_CLOEXEC) != 0)
+            abort();
+        m_process = fork();
+        if (m_process == 0) {
+            close(on[1]);
+            char byte = take();
+            (void)!write(taken[1], &byte, 1);
+            (void)!read(on[0], &byte, 1);
+            goOn();
+            _exit(0);
+        }
+        close(taken[1]);
+        close(on[0]);
+        char byte = 0;
+        EXPECT_EQ(read(taken[0], &byte, 1), 1);
+        EXPECT_TRUE(byte) << "the other process could not take it";
+        close(taken[0]);
+        m_on = on[1];
+    }
+    ~OtherProcess() { goOn(); }
+    OtherProcess(const OtherProcess&) = delete;
+    OtherProcess& operator=(const OtherProcess&) = delete;
+
+    void kill()
+    {
+        ::kill(m_process, SIGKILL);
+        goOn();
+    }
+    // And waits for its end.
+    void goOn()
+    {
+        if (m_process <= 0)
+            return;
+        close(m_on);
+        waitpid(m_process, nullptr, 0);
+        m_process = 0;
+    }
+
+private:
+    pid_t m_process;
+    int m_on;
+};

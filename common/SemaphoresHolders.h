@@ -1,0 +1,40 @@
+// Who holds which adapter semaphore, so that one whose holder was killed can be taken over.
+//
+// All processes of the host share one record per semaphore. Each process draws a random number and locks the byte
+// at that offset of the records' file, a lock that the kernel drops with the process. A holder leaves its number in
+// the record. A waiter that finds the number's byte unlocked puts its own number there instead: so the semaphore
+// passes from the dead holder to exactly one waiter, without ever being posted. An empty record belongs to a free
+// semaphore or to a holder that keeps no records, which is taken for alive.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <mutex>
+
+#include "common/Files.h"
+
+class SemaphoreHolders {
+public:
+    static constexpr unsigned SIZE = 256;
+
+    static SemaphoreHolders& get();
+
+    // The number of this process, 0 when it can keep no records. Ask before the wait: whoever dies between taking a
+    // semaphore and entering it leaves no record.
+    uint64_t self();
+    void enter(unsigned semaphore, uint64_t self);     // right after taking it
+    void leave(unsigned semaphore);                    // right before giving it back
+    bool takeOver(unsigned semaphore, uint64_t self);  // true: its holder was dead, and the caller holds it now
+    bool isOwn(unsigned semaphore) const;              // held by this process
+
+private:
+    using Record = std::atomic<uint64_t>;
+
+    SemaphoreHolders();
+    bool isAlive(uint64_t holder) const;
+
+    Record* m_records;
+    std::mutex m_mutex;  // over drawing the number
+    std::atomic<uint64_t> m_self{0};
+    Descriptor m_file;  // holds the lock of the number
+};
