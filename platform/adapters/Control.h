@@ -27,6 +27,7 @@ enum class Change : uint32_t {
     PowerOn,      // the same without power in between: what it only held in memory is lost
     Driver,       // the driver was loaded: its parameters and files are read again
     Dump,         // the driver collected a dump
+    Environment,  // the driver took the adapter out of service or back into it
 };
 enum class TemperatureEvent : uint32_t { Critical = 1, Warning = 2, Normal = 3 };
 

@@ -1,21 +1,11 @@
 // run: simhost
 #include "platform/adapters/Control.h"
 
-#include <cstdlib>
-
 #include "platform/adapters/Targets.h"
 #include "platform/testing/AdapterTest.h"
+#include "platform/testing/Processes.h"
 
 using Control = AdapterTest;
-
-namespace {
-
-int adapterctl(const std::string& arguments)
-{
-    return WEXITSTATUS(system((ADAPTERCTL " " + arguments).c_str()));
-}
-
-}  // namespace
 
 TEST_F(Control, RebootBringsLinksUp)
 {
@@ -47,7 +37,8 @@ TEST_F(Control, FromTheShell)
     EXPECT_EQ(port->overheated, 1);
 
     const uint8_t target[8] = {0x50, 0, 0, 0, 0, 0, 1, 2};
-    EXPECT_EQ(adapterctl("link 2 up && " ADAPTERCTL " add-target 2 50:00:00:00:00:00:01:02 3"), 0);
+    EXPECT_EQ(adapterctl("link 2 up"), 0);
+    EXPECT_EQ(adapterctl("add-target 2 50:00:00:00:00:00:01:02 3"), 0);
     ASSERT_TRUE(sim::findTarget(port, target));
     EXPECT_EQ(sim::findTarget(port, target)->lunCount, 3u);
     EXPECT_EQ(adapterctl("remove-target 2 50:00:00:00:00:00:01:02"), 0);

@@ -155,7 +155,8 @@ void portAttributes(Port& port, HBA_PORTATTRIBUTES& attributes)
     attributes.PortState = portState(port);
     describeProtocols(attributes);
     copyText(attributes.PortSymbolicName, symbolicName(port));
-    snprintf(attributes.OSDeviceName, sizeof attributes.OSDeviceName, "/sys/class/scsi_host/host%d", port->scsiHost);
+    if (port->scsiHost >= 0)
+        copyText(attributes.OSDeviceName, "/sys/class/scsi_host/host" + std::to_string(port->scsiHost));
     attributes.PortSupportedSpeed = supportedSpeeds(port->speed);
     if (attributes.PortState != HBA_PORTSTATE_ONLINE) {
         attributes.PortType = HBA_PORTTYPE_UNKNOWN;

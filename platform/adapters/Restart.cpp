@@ -43,6 +43,7 @@ void setEnvironment(Port& port, AdapterState state)
     if (environmentOf(port) == state)
         return;
     (port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter) = state;
+    announce(port, Change::Environment);
     if (state == AdapterState::Online)
         setLink(port, linkAfterStart(port.state()));
     else if (port->link != LinkState::Unplugged)

@@ -93,6 +93,10 @@ TEST_F(Sysfs, ShowsAnAdapterThatRestartsAsItWillBe)
     sim::restart(port, false);
     EXPECT_EQ(read(state), "Online");
     EXPECT_EQ(count("/sys/class/fc_remote_ports", "rport-" + std::to_string(port->scsiHost) + ":"), 2u);
+
+    sim::setLink(port, sim::LinkState::Unplugged);
+    sim::setEnvironment(port, sim::AdapterState::Offline);
+    EXPECT_EQ(read(state), "Offline");
 }
 
 TEST_F(Sysfs, TargetsComeAndGoWithTheirDisks)
@@ -123,6 +127,25 @@ TEST_F(Sysfs, TargetsComeAndGoWithTheirDisks)
     EXPECT_FALSE(fs::exists("/sys/class/scsi_disk/" + host + ":0:0:0"));
     EXPECT_EQ(read(queueDepth), "64");
     EXPECT_EQ(sim::luns(port, *sim::findTarget(port, target.wwpn))[0].number, 5u);
+}
+
+TEST_F(Sysfs, AResetBringsTheScenariosTargetsBack)
+{
+    sim::Port& port = this->port(0xE300);
+    const std::string host = std::to_string(port->scsiHost);
+    const fs::path remote = "/sys/class/fc_remote_ports/rport-" + host + ":0-2/port_name";
+    const fs::path queueDepth = "/sys/class/scsi_disk/" + host + ":0:0:0/device/queue_depth";
+    const std::string first = read(remote);
+    std::ofstream(queueDepth) << "64";
+    store().reset();
+    EXPECT_EQ(read(queueDepth), "30");
+
+    const sim::Target target = sim::targets(port)[0];
+    ASSERT_TRUE(sim::removeTarget(port, target.wwpn));
+    EXPECT_FALSE(fs::exists(remote));
+    store().reset();
+    EXPECT_EQ(read(remote), first);
+    EXPECT_EQ(read(queueDepth), "30");
 }
 
 TEST_F(Sysfs, NvmeControllersOfOneSubsystemShareTheirNamespaces)

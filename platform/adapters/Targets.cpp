@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <stdexcept>
 
 #include "common/Bytes.h"
 #include "platform/adapters/Control.h"
@@ -130,7 +131,8 @@ void readTargets(const Port& port, TargetState& state)
             luns.push_back(readLun(port, place, n, false));
         for (uint32_t n = 0; n < namespaces; ++n)
             luns.push_back(readLun(port, place, n, true));
-        enter(port, state, target, luns);
+        if (!enter(port, state, target, luns))
+            throw std::length_error("the scenario gives a port more targets or LUNs than it can have");
     }
 }
 

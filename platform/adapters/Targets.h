@@ -11,7 +11,7 @@
 //     target.3.lun.0.KEY = ...  for its first LUN, or target.3.namespace.0.KEY for its first NVMe namespace
 //
 // The keys: wwpn, wwnn, fc-id, name (what it registered with the name server), luns (their number), nqn (makes it an
-// NVMe subsystem), namespaces (their number); of a LUN or namespace: blocks, block-size, type (SCSI device type),
+// NVMe subsystem, too), namespaces (their number); of a LUN or namespace: blocks, block-size, type (SCSI device type),
 // vendor, product.
 #pragma once
 

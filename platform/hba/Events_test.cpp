@@ -46,13 +46,11 @@ TEST_F(HbaEvents, TellOfTheLinkAndOfTheFabric)
     Listener listener;
     HBA_CALLBACKHANDLE callback;
     ASSERT_EQ(HBA_RegisterForAdapterPortEvents(Listener::onEvent, &listener, handle, name, &callback), HBA_STATUS_OK);
-    ASSERT_TRUE(inOtherProcess([&] {
-        sim::setLink(port, sim::LinkState::Down);
-        sim::setLink(this->port(0xF100), sim::LinkState::Down);
-        sim::setLink(port, sim::LinkState::Up);
-        sim::announce(port, sim::Change::Targets, 0x010203);
-        return true;
-    }));
+    const std::string board = std::to_string(port->board);
+    ASSERT_EQ(adapterctl("link " + board + " down"), 0);
+    sim::setLink(this->port(0xF100), sim::LinkState::Down);
+    ASSERT_EQ(adapterctl("link " + board + " up"), 0);
+    sim::announce(port, sim::Change::Targets, 0x010203);
     EXPECT_EQ(listener.wait(3),
               (std::vector<Told>{
                   {HBA_EVENT_PORT_OFFLINE, 0}, {HBA_EVENT_PORT_ONLINE, 0}, {HBA_EVENT_PORT_FABRIC, 0x010203}}));

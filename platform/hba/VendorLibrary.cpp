@@ -152,19 +152,20 @@ HBA_STATUS onAdapter(HBA_HANDLE handle, const char* call, const std::function<HB
 
     sim::Fault fault;
     const bool failing = sim::faultFor((*port)->board, call, -1, fault);
-    HBA_STATUS status = failing ? static_cast<HBA_STATUS>(fault.result) : HBA_STATUS_OK;
+    bool stale = false;
     withHandle(handle, [&](OpenAdapter& adapter) {
-        if (status == HBA_STATUS_ERROR_STALE_DATA)
+        if (failing && fault.result == HBA_STATUS_ERROR_STALE_DATA)
             adapter.stale = true;
-        else if (adapter.stale && status == HBA_STATUS_OK)
-            status = HBA_STATUS_ERROR_STALE_DATA;
+        stale = adapter.stale;
     });
-    if (status != HBA_STATUS_OK && !fault.execute)
-        return status;
+    if (stale && !failing)
+        return HBA_STATUS_ERROR_STALE_DATA;
+    if (failing && !fault.execute)
+        return static_cast<HBA_STATUS>(fault.result);
 
     std::lock_guard lock(*port);
-    const HBA_STATUS answered = answer(*port);
-    return status != HBA_STATUS_OK ? status : answered;
+    const HBA_STATUS status = answer(*port);
+    return failing ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 
 bool isPort(const sim::Port& port, const HBA_WWN& name)

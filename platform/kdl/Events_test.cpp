@@ -70,10 +70,7 @@ TEST_F(DriverEvents, ComeFromAnyProcessOnAThreadOfTheLibrary)
     ASSERT_NE(temperature, 0u);
     ASSERT_NE(rscn, 0u);
 
-    ASSERT_TRUE(inOtherProcess([&] {
-        sim::setTemperature(port, 105, true);
-        return true;
-    }));
+    ASSERT_EQ(adapterctl("temperature " + std::to_string(port->board) + " 105 overheated"), 0);
     const Told hot = next();
     EXPECT_EQ(hot.board, static_cast<uint32_t>(port->board));
     EXPECT_EQ(hot.kind, uint32_t{KDL_TEMPERATURE_CRITICAL});

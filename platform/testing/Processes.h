@@ -4,8 +4,13 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
 // Runs a function in a process of its own and waits for it; true when it returned true there. Expectations of the test
 // framework count only in the test itself. The process ends at once, without giving anything back.
+// Not for a process that has threads already: the new one would wait for what they held.
 template <typename Function>
 bool inOtherProcess(Function function)
 {
@@ -14,4 +19,11 @@ bool inOtherProcess(Function function)
         _exit(function() ? 0 : 1);
     int status = 0;
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;
+}
+
+// Runs the tool of that name, which lies beside simhost, the host's first process. Returns its exit status.
+inline int adapterctl(const std::string& arguments)
+{
+    const auto tool = std::filesystem::read_symlink("/proc/1/exe").replace_filename("adapterctl");
+    return WEXITSTATUS(system((tool.string() + " " + arguments).c_str()));
 }
