@@ -45,6 +45,12 @@ ObjectRequest objectRequest(const ConfigCommand& command, bool withData)
     return request;
 }
 
+// How much the adapter moves in one round, whatever the buffers hold: "object-round = N".
+size_t largestRound(const Port& port)
+{
+    return port.settingNumber("object-round", LENGTH_MASK);
+}
+
 template <ConfigFunction Command>
 uint8_t withObjects(Port& port, ConfigCommand& command)
 {
@@ -67,7 +73,9 @@ uint8_t list(Port& port, ConfigCommand& command)
         return answer(command, content);
     }
     const size_t count =
-        begin >= entries.size() ? 0 : std::min({wanted, entries.size() - begin, request.room / ENTRY_SIZE});
+        begin >= entries.size()
+            ? 0
+            : std::min({wanted, entries.size() - begin, request.room / ENTRY_SIZE, largestRound(port)});
     for (size_t i = 0; i < count; ++i) {
         constexpr size_t NAME_AT = 8, REVISION_AT = 32;
         const ObjectEntry& entry = entries[begin + i];
@@ -94,7 +102,7 @@ uint8_t read(Port& port, ConfigCommand& command)
     if (!objectSize(port, request.name, size))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_OBJECT);
 
-    const size_t length = std::min<size_t>(request.first & LENGTH_MASK, request.room);
+    const size_t length = std::min<size_t>({request.first & LENGTH_MASK, request.room, largestRound(port)});
     size_t got = size;
     bool end = false;
     if (request.first & LENGTH_MASK) {
@@ -113,14 +121,15 @@ uint8_t write(Port& port, ConfigCommand& command)
 {
     constexpr uint32_t LAST = 0x80000000, NO_COMMIT = 0x40000000;
     const ObjectRequest request = objectRequest(command, true);
-    const size_t length = request.first & LENGTH_MASK;
-    if (!request.valid || length > request.room ||
+    const size_t offered = request.first & LENGTH_MASK;
+    const size_t length = std::min(offered, largestRound(port));
+    if (!request.valid || offered > request.room ||
         !writeObjectPiece(port, request.name, request.second, command.extra, length))
         return CONFIG_BAD_FIELD;
 
     std::vector<uint8_t> content(8);
     storeLe(&content[0], static_cast<uint32_t>(length));
-    if ((request.first & (LAST | NO_COMMIT)) == LAST) {
+    if ((request.first & (LAST | NO_COMMIT)) == LAST && length == offered) {
         finishObject(port, request.name);
         if (request.name == FIRMWARE_OBJECT) {
             content[4] = activationOf(port).change;

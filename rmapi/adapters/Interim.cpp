@@ -2,7 +2,6 @@
 // before the lists of what is missing: the real functions replace them. A function that has one goes from here.
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/Capabilities.h"
-#include "rmapi/firmware/ObjectStore.h"
 
 #define INTERIM __attribute__((weak))
 
@@ -17,9 +16,4 @@ static KdlDrvInfo driverInfo(int board)
 INTERIM int RizIsSli4(int board)
 {
     return driverInfo(board).sliMode >= 4;
-}
-
-INTERIM bool IsIssueMboxV2ExtSupported(int board)
-{
-    return (driverInfo(board).features & KDL_FEATURE_EXTENDED_MAILBOX) != 0;
 }

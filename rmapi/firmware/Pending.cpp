@@ -3,7 +3,6 @@
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Images.h"
 #include "rmapi/firmware/LoadList.h"
-#include "rmapi/firmware/ObjectStore.h"
 #include "rmapi/firmware/Wakeup.h"
 
 #define WEAK __attribute__((weak))
@@ -67,98 +66,6 @@ WEAK uint32_t GetNextFlashEntry(int, LoadListEntry*, uint32_t*)
 WEAK uint32_t GetNextRamEntry(int, LoadListEntry*, uint32_t*)
 {
     return 0;
-}
-
-// ObjectStore.h
-WEAK bool isBigEndian()
-{
-    return false;
-}
-WEAK void SwapSizeN(uint8_t*, int) {}
-WEAK uint32_t SwapString(uint8_t*, const char*)
-{
-    return 0;
-}
-WEAK bool IsIssueMboxV2ExtSupported(int)
-{
-    return false;
-}
-WEAK bool IsPciBusResetSupported(uint8_t)
-{
-    return false;
-}
-WEAK RM_STATUS SLI_CFG_GetObjectListCount(int, const char*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_ListObjects(int, uint8_t*, int, const char*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_GetObjectSize(int, const char*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_ReadObject(int, const char*, void*, int, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_WriteObject(int, const char*, const void*, int, int*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_DeleteObject(int, const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_GetFwVersion(int, char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CLU_SLI_CFG_GetFwVersion(int, char*, char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FFS_ReadVPD(int, const char*, void*, int, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FFS_DownloadFile(int, const char*, const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FFS_DownloadFirmware(int, const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK void SwapGRPHeaderForBigEndian(_GRP_HEADER*) {}
-WEAK RM_STATUS FFS_VerifyFirmware(void*, const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FFS_VerifyFirmwareV2(const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FFS_VerifyFirmwareG6(const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FFS_VerifyFirmwareZevude(const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FFS_VerifyFirmwareZevudePlus(const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 // Wakeup.h
