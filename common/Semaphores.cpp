@@ -107,7 +107,13 @@ RM_STATUS enterHbaSemaphore(HBA_NAME name, std::string_view serialNumber, int bo
         return RM_STATUS_ERROR;
     const unsigned index = unsigned(ports.size());
     ports.push_back({index, board, name, std::string(serialNumber), openSemaphore(index)});
-    return ports.back().semaphore ? RM_STATUS_OK : RM_STATUS_ERROR;
+    const sem_t* semaphore = ports.back().semaphore.get();
+    if (!semaphore) {
+        trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", index);
+        return RM_STATUS_ERROR;
+    }
+    trace(TRACE_SEMAPHORE, "createHbaSemaphore: adapter=%d, sem_handle=%lx", index, (unsigned long)semaphore);
+    return RM_STATUS_OK;
 }
 
 RM_STATUS closeHbaSemaphore()

@@ -5,7 +5,6 @@
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/Bindings.h"
-#include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/FwParams.h"
 #include "rmapi/adapters/LinkMonitor.h"
@@ -47,44 +46,6 @@ WEAK void printfWwn(HBA_NAME) {}
 WEAK void logPrintfWwn(HBA_NAME) {}
 
 // AdapterUtil.h
-WEAK void mapDhchapStatus(uint32_t*) {}
-WEAK bool IsDovovePort(const HBA_NAME*)
-{
-    return false;
-}
-WEAK bool IsDovoveHBA(const HBA_NAME*)
-{
-    return false;
-}
-WEAK bool IsProxyLocalhost(HBA_NAME)
-{
-    return false;
-}
-WEAK bool IsPrivilegedUser()
-{
-    return false;
-}
-WEAK int TVXKDLGetVPD(int, void*, uint32_t)
-{
-    return 0;
-}
-WEAK int HexToInt(char)
-{
-    return 0;
-}
-WEAK int checkVPDProgType(const char*, uint8_t, uint8_t)
-{
-    return 0;
-}
-WEAK int SwapDataBlock(void*, const void*, uint32_t)
-{
-    return 0;
-}
-WEAK void SwapScsiSenseBlock(void*, const void*, uint32_t) {}
-WEAK int GetWinDriverNameByBoard(int, char*)
-{
-    return 0;
-}
 WEAK RM_STATUS GetDriverType(HBA_NAME, HBA_HANDLE, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -301,133 +262,6 @@ WEAK RM_STATUS AutoPBConfigure(uint32_t)
 WEAK RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-// BoardMap.h
-WEAK BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
-WEAK uint32_t _gBoardMapCount;
-WEAK int boardMapInitialized;
-WEAK KdlAdapter adapters[MAX_BOARDS];
-WEAK RM_STATUS RizInitBoardMap(int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int createHbaSemaphore(int)
-{
-    return 0;
-}
-WEAK void RizResetBoardMap() {}
-WEAK uint32_t RizGetDovoveBoardCount()
-{
-    return 0;
-}
-WEAK int RizGetBoardNumber(const HBA_NAME*)
-{
-    return 0;
-}
-WEAK int RizGetWwpn(int, HBA_NAME*)
-{
-    return 0;
-}
-WEAK int RizGetHbaApiBoardNumber(const HBA_NAME*)
-{
-    return 0;
-}
-WEAK int RizBrdNumToHbaApiBrdNum(int)
-{
-    return 0;
-}
-WEAK int RizHbaApiBrdNumToBrdNum(int)
-{
-    return 0;
-}
-WEAK uint32_t AdapterFamily(int)
-{
-    return 0;
-}
-WEAK RM_STATUS GetSerialNumUsingBoardNum(int, char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int OpenLocalAdapter(int, HBA_HANDLE*)
-{
-    return 0;
-}
-WEAK int CloseLocalAdapter(HBA_HANDLE)
-{
-    return 0;
-}
-WEAK HBA_HANDLE findHbaByWwn(const HBA_NAME*, int)
-{
-    return 0;
-}
-WEAK HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME*)
-{
-    return 0;
-}
-WEAK uint32_t GetNumberOfHbaAdapters()
-{
-    return 0;
-}
-WEAK uint32_t GetLocalDovovePortCount()
-{
-    return 0;
-}
-WEAK RM_STATUS GetAllLocalHBAInstances(uint32_t*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int IsPCIExpressUsingDeviceID(uint32_t)
-{
-    return 0;
-}
-WEAK int IsPCIExpressUsingBoardNum(int)
-{
-    return 0;
-}
-WEAK int IsPCIExpressUsingHbaName(HBA_NAME)
-{
-    return 0;
-}
-WEAK int IsTargetModeUsingBoardNum(int)
-{
-    return 0;
-}
-WEAK int IsTargetModeUsingHbaApiBoardNum(int)
-{
-    return 0;
-}
-WEAK int IsTargetModeUsingWWN(const HBA_NAME*)
-{
-    return 0;
-}
-WEAK int UpdateTargetModeInBoardMap()
-{
-    return 0;
-}
-WEAK int ValidateWwn(const HBA_NAME*)
-{
-    return 0;
-}
-WEAK int GetHbaChannelNumber(int)
-{
-    return 0;
-}
-WEAK int GetDizaPid()
-{
-    return 0;
-}
-WEAK int GetAdmServerPid()
-{
-    return 0;
-}
-WEAK RM_STATUS SynchWithDiza(int, int*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK uint32_t PrintRizBoardTable()
-{
-    return 0;
 }
 
 // Capabilities.h

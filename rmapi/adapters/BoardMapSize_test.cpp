@@ -1,0 +1,18 @@
+// run: simhost --scenario 256_ports.scn
+#include <chrono>
+
+#include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/LocalAdapters.h"
+
+class BoardMapSizeTest : public AdapterTest {};
+
+TEST_F(BoardMapSizeTest, ManyAdaptersStartInAMoment)
+{
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_EQ(startLocalAdapters(), 256);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    for (int board = 0; board < 256; ++board)
+        EXPECT_GE(RizBrdNumToHbaApiBrdNum(board), 0);
+    // Once for the map, once for the semaphores, and once for whoever else describes the ports.
+    EXPECT_LE(sim::callCount(-1, "HBA_OpenAdapter"), 3u * 256);
+}
