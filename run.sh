@@ -6,6 +6,4 @@ cd "$(dirname "$0")" || exit 1
 
 install_packages "${packages[@]}"
 build release -DCMAKE_BUILD_TYPE=Release
-demonstration=build/release/bin/listadapters
-[ -x $demonstration ] || demonstration=true
-as_root build/release/bin/simhost -- $demonstration || fail "the demonstration failed"
+build/release/bin/simhost -- build/release/bin/listadapters || fail "the demonstration failed"

@@ -20,4 +20,5 @@ fi
 install_packages "${packages[@]}" "${test_packages[@]}"
 build $folder -DCMAKE_BUILD_TYPE=None -DCMAKE_CXX_FLAGS="-O1 -g1" -DCMAKE_C_FLAGS="-O1 -g1" \
     -DSANITIZE=$sanitizer -DBUILD_TESTS=ON
+[ "$(id -u)" = 0 ] || sudo -v || fail "simulated hosts need root or sudo"
 exec ctest --test-dir build/$folder --parallel "${JOBS:-$(nproc)}" --output-on-failure "${select[@]}" "$@"

@@ -31,6 +31,6 @@ build() {
     mkdir -p "$folder"
     local log=$folder/build.log
     { cmake -S . -B "$folder" -G Ninja "$@" && cmake --build "$folder" ${JOBS:+--parallel "$JOBS"}; } >"$log" 2>&1 && return
-    grep -aE -A12 'error:|Error |undefined reference|FAILED:' "$log" | head -n 60 >&2
+    grep -aE -A12 'error:|Error |undefined reference|FAILED:|not found' "$log" | head -n 60 >&2
     fail "the build failed; all of its output is in $log"
 }

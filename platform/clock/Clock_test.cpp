@@ -11,10 +11,11 @@
 
 #include <chrono>
 #include <condition_variable>
-#include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <thread>
 
+namespace fs = std::filesystem;
 using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 using std::chrono::system_clock;
@@ -135,10 +136,13 @@ TEST(HostClock, EndsAWaitWhenItsEventComes)
 
 TEST(HostClock, IsTheSameForAllProcesses)
 {
-    std::this_thread::sleep_for(20s);  // by now the machine's time is far behind
-    FILE* date = popen("date +%s", "r");
-    long other = 0;
-    ASSERT_EQ(fscanf(date, "%ld", &other), 1);
-    pclose(date);
-    EXPECT_NEAR(other, time(nullptr), 10);
+    std::this_thread::sleep_for(100s);  // by now the machine's time is far behind
+    const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
+    for (const std::string& host : {std::string(), simhost.string() + " --scenario none -- "}) {
+        FILE* date = popen((host + "date +%s").c_str(), "r");
+        long other = 0;
+        EXPECT_EQ(fscanf(date, "%ld", &other), 1);
+        pclose(date);
+        EXPECT_NEAR(other, time(nullptr), 50) << host;
+    }
 }

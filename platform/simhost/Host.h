@@ -1,65 +1,10 @@
-// What tests need to know of simulated hosts. They run on one when their file says "// run: simhost".
+// The places of a simulated host that a real one does not have. Tests read them.
 #pragma once
-
-#include <signal.h>
-#include <spawn.h>
-#include <sys/wait.h>
-#include <unistd.h>
-
-#include <filesystem>
-#include <string>
-#include <vector>
 
 namespace sim {
 
 // Scripts that the management software starts are stand-ins on a simulated host. Each run adds a line here: the
 // script's name and its arguments, apart by blanks.
 inline constexpr char STARTED_SCRIPTS[] = "/run/simhost/started";
-
-// A host beside the one that the test runs on. Both reach each other when their --net names the same network:
-//
-//     // run: simhost --net lab=10.1.0.1
-//     sim::FurtherHost other({"--net", "lab=10.1.0.2", "--scenario", "none", "--", program, "argument"});
-//
-// It has files of its own; the two share the project's folder and standard input and output.
-class FurtherHost {
-public:
-    explicit FurtherHost(const std::vector<std::string>& arguments)
-    {
-        const std::filesystem::path tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-        std::string simhost = tests.parent_path() / "bin/simhost";
-        std::vector<char*> all{simhost.data()};
-        for (const std::string& argument : arguments)
-            all.push_back(const_cast<char*>(argument.c_str()));
-        all.push_back(nullptr);
-        if (posix_spawn(&m_process, simhost.c_str(), nullptr, nullptr, all.data(), environ))
-            m_process = -1;
-    }
-    FurtherHost(const FurtherHost&) = delete;
-    FurtherHost& operator=(const FurtherHost&) = delete;
-    ~FurtherHost() { end(); }
-
-    // Asks the command to end, as a terminal or a service manager would, and waits for it.
-    int end()
-    {
-        if (m_process > 0)
-            kill(m_process, SIGTERM);
-        return wait();
-    }
-
-    // Waits for the command. Returns its exit status, 128 and the signal's number when one ended it, -1 when there is
-    // none to wait for.
-    int wait()
-    {
-        int status = 0;
-        if (m_process <= 0 || waitpid(m_process, &status, 0) != m_process)
-            return -1;
-        m_process = -1;
-        return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
-    }
-
-private:
-    pid_t m_process = -1;
-};
 
 }  // namespace sim

@@ -12,6 +12,7 @@
 #include <sstream>
 
 #include "common/Settings.h"
+#include "platform/testing/FurtherHost.h"
 
 namespace fs = std::filesystem;
 
@@ -48,4 +49,33 @@ TEST(SimulatedHost, AdoptsOrphans)
     for (int i = 0; i < 100 && fs::exists(orphan); ++i)
         usleep(20000);
     EXPECT_FALSE(fs::exists(orphan)) << "not reaped";
+}
+
+// The folders below are the host's own, yet a project that lies in one must be there, and not a copy of it.
+TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
+{
+    const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
+        const fs::path project = folder;
+        const fs::path copy = project / "build/some";
+        fs::create_directories(copy / "bin");
+        fs::create_directories(project / "platform/scenarios");
+        std::ofstream(project / "platform/scenarios/default.scn") << "\n";
+        fs::copy(build / "bin/simhost", copy / "bin/simhost");
+        fs::copy(build / "lib", copy / "lib");
+        const std::string command =
+            "cd " + project.string() + " && build/some/bin/simhost --speed 2 -- sh -c 'echo $PWD >result'";
+        EXPECT_EQ(system(command.c_str()), 0);
+        EXPECT_EQ(contentOf(project / "result"), project.string() + "\n");
+    }
+}
+
+TEST(SimulatedHost, StartsFurtherHostsWithTheirOwnFiles)
+{
+    std::ofstream("/etc/only-here") << "\n";
+    std::ofstream("/opt/only-here") << "\n";
+    sim::FurtherHost other({"--scenario", "none", "--", "sh", "-c",
+                            "! ls -d /etc/only-here /opt/only-here /run/adapters 2>/dev/null && "
+                            "getent group vtmadmin >/dev/null && ls -d /opt/dovove/vorevuzad/scripts >/dev/null"});
+    EXPECT_EQ(other.wait(), 0);
 }

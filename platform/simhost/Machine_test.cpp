@@ -7,7 +7,7 @@
 #include <set>
 #include <sstream>
 
-#include "platform/simhost/Host.h"
+#include "platform/testing/FurtherHost.h"
 
 namespace fs = std::filesystem;
 using sim::FurtherHost;
@@ -47,4 +47,30 @@ TEST(Simhost, LeavesNothingBehind)
     EXPECT_EQ(traces(), before);
     EXPECT_FALSE(fs::exists("/etc/x-simhost"));
     EXPECT_FALSE(fs::exists("/tmp/x-simhost"));
+}
+
+// The command's children hold the pipe's writing end: the text ends when the last of them has.
+TEST(Simhost, TakesItsProcessesAlongWhenItIsKilled)
+{
+    const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
+    const std::string script = simhost.string() +
+                               " --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000' &"
+                               " sleep 0.5; kill -9 $!";
+    FILE* output = popen(script.c_str(), "r");
+    char line[100] = "";
+    EXPECT_TRUE(fgets(line, sizeof line, output));
+    EXPECT_STREQ(line, "started\n");
+    EXPECT_FALSE(fgets(line, sizeof line, output));
+    pclose(output);
+}
+
+TEST(Simhost, EndsAsItsCommandDoes)
+{
+    EXPECT_EQ(FurtherHost({"--scenario", "none", "--", "no-such-program"}).wait(), 127);
+    EXPECT_EQ(FurtherHost({"--scenario", "none", "--", "/"}).wait(), 126);
+    EXPECT_EQ(FurtherHost({"--scenario", "none", "--", "sh", "-c", "kill -9 $$"}).wait(), 128 + 9);
+    EXPECT_EQ(FurtherHost({"--scenario", "no-such-scenario", "--", "true"}).wait(), 125);
+    EXPECT_EQ(FurtherHost({"--network", "lab=10.0.0.1", "--", "true"}).wait(), 125);
+    EXPECT_EQ(FurtherHost({"--net", "lab=10.0.0", "--", "true"}).wait(), 125);
+    EXPECT_EQ(FurtherHost({"--speed", "fast", "--", "true"}).wait(), 125);
 }

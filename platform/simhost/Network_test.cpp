@@ -5,7 +5,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-#include "platform/simhost/Host.h"
+#include "platform/testing/FurtherHost.h"
 
 using sim::FurtherHost;
 

@@ -46,7 +46,10 @@ void startClock(int64_t speed, const std::filesystem::path& libraries)
     // Begins with the time that this program sees, so hosts inside hosts agree on it.
     const HostClock clock{speed, machineTime(), now(CLOCK_MONOTONIC), now(CLOCK_REALTIME)};
     writeFile(HOST_CLOCK_FILE, {reinterpret_cast<const char*>(&clock), sizeof clock}, 0644);
-    writeFile("/etc/ld.so.preload", (libraries / "libsimclock.so").string() + "\n", 0644);
+    const std::filesystem::path library = libraries / "libsimclock.so";
+    if (access(library.c_str(), R_OK))
+        fail("reading " + library.string());
+    writeFile("/etc/ld.so.preload", library.string() + "\n", 0644);
 }
 
 }  // namespace sim

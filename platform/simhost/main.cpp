@@ -1,12 +1,19 @@
 // simhost [--scenario FILE] [--net NAME=ADDRESS[,ADDRESS6]] [--speed N] -- COMMAND
 //
 // Runs a command on a simulated host. The host ends with the command, and the exit status is the command's.
+//
+//   --scenario  which adapters it has: a file, or the plain name of one in platform/scenarios; "none" for no adapters
+//   --net       its place in a network; hosts that name the same one reach each other
+//   --speed     how many times faster its time runs
+//
+// Hosts can be started inside a host. Those see its networks and its time, and nothing else of it.
 #include <fcntl.h>
 #include <poll.h>
 #include <sched.h>
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/prctl.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -14,6 +21,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <vector>
 
 #include "platform/adapters/Store.h"
 #include "platform/simhost/Setup.h"
@@ -141,6 +149,7 @@ static void createAdapters(const fs::path& scenario, int folder)
 // Process 1 of the host. When it ends, the kernel ends all others.
 [[noreturn]] static void runHost(const Options& options, const sigset_t& signals, const sigset_t& originalSignals)
 {
+    const mode_t originalMask = umask(022);
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
         fail("making namespaces");
     const fs::path project = sim::projectFolder();
@@ -164,6 +173,7 @@ static void createAdapters(const fs::path& scenario, int folder)
     sim::startClock(speed, libraries);
     createAdapters(options.scenario, scenarios);
     (void)!chdir(folder.c_str());  // the same folder, but reached through the host's own mounts
+    umask(originalMask);
 
     const pid_t child = fork();
     if (child < 0)
@@ -173,6 +183,18 @@ static void createAdapters(const fs::path& scenario, int folder)
     _exit(watch(child, signals));
 }
 
+// Namespaces and mounts are root's. Whoever is not gets there through sudo, which may ask for a password.
+[[noreturn]] static void becomeRoot(char** arguments)
+{
+    const std::string self = fs::read_symlink("/proc/self/exe");
+    std::vector<const char*> command{"sudo", self.c_str()};
+    while (*++arguments)
+        command.push_back(*arguments);
+    command.push_back(nullptr);
+    execvp(command[0], const_cast<char**>(command.data()));
+    fail("needs root, or sudo");
+}
+
 int main(int, char** arguments)
 {
     Options options;
@@ -180,16 +202,15 @@ int main(int, char** arguments)
         fputs(USAGE, stderr);
         return sim::STATUS_FAILED;
     }
-    if (geteuid() != 0) {
-        errno = 0;
-        fail("needs root");
-    }
+    if (geteuid() != 0)
+        becomeRoot(arguments);
 
     sigset_t signals, originalSignals;
     sigemptyset(&signals);
     for (int signal : {SIGCHLD, SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGUSR1, SIGUSR2})
         sigaddset(&signals, signal);
     sigprocmask(SIG_BLOCK, &signals, &originalSignals);
+    signal(SIGCHLD, SIG_DFL);  // whoever ignores it never hears of an end
 
     int alive[2];  // its writing end closes when this process ends, however it ends
     if (pipe2(alive, O_CLOEXEC) || unshare(CLONE_NEWPID))
