@@ -346,9 +346,14 @@ RM_API_DATA const uint16_t PortStatisticIDs[34];
 enum RM_Capability {
     RM_CAPABILITIES(RM_CAPABILITY_CONSTANT)
     /* Numbers that are answered but have no name. */
+    FEATURE_CNA_417 = 417,
+    FEATURE_CNA_421 = 421,
     FEATURE_EXTENDED_CNA_COUNTERS = 426,
     FEATURE_MORVANE = 436,
+    FEATURE_CNA_441 = 441,
+    FEATURE_CNA_443 = 443,
     FEATURE_READ_ONLY_ROOT = 444,
+    FEATURE_CNA_445 = 445,
     FEATURE_COUNT = 512
 };
 #undef RM_CAPABILITY_CONSTANT

@@ -79,25 +79,9 @@ WEAK RM_STATUS CRM_GetPersistLinkDownCfg(int, uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS CRM_QueryNVMeBootParamSupport(int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS getDriverParamVal(HBA_NAME, const char*, uint32_t**)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetVPD(HBA_NAME, uint8_t*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_ConvertVPD(uint8_t*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK const uint8_t* GetNextVpdEntry(const uint8_t*, char*, uint32_t, uint8_t*, uint32_t)
-{
-    return 0;
 }
 
 // RmApi.h

@@ -1,13 +1,12 @@
-// The model of converged adapters: adapters, their ports and the functions on them. It is filled from the management
-// service; without the service it is empty, and every lookup answers that the function is unknown.
+// The model of converged adapters: adapters, their ports and the functions on them.
+//
+// The management service that would fill it is absent on this platform, so the model is empty: lookups find nothing,
+// and what needs a function answers that it is unknown. What remains are the FCoE ports of the inventory, whose
+// capabilities are answered here.
 #pragma once
 
-#include <map>
 #include <memory>
-#include <string>
-#include <vector>
 
-#include "common/Threads.h"
 #include "rmapi/cna/CnaRecords.h"
 #include "rmapi/config/Inventory.h"
 
@@ -26,7 +25,7 @@ enum CnaAttributeGroup : uint32_t {
 
 class CRizCNAMgmt {
 public:
-    CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);
+    CRizCNAMgmt(CRizFeatureList* owner, const char* logPath);  // builds the owner; no log without a path
     ~CRizCNAMgmt();
 
     CnaFunction* GetCnaFunction(HBA_NAME function);
@@ -39,16 +38,17 @@ public:
 
     bool IsInit() const { return m_bInit; }
     uint32_t GetCnaCount() const { return 0; }
-    uint32_t GetFCoECount() const { return m_FCoECount; }
-    uint32_t GetiSCSICount() const { return m_iSCSICount; }
-    uint32_t GetNICCount() const { return m_NICCount; }
+    uint32_t GetFCoECount() const { return 0; }
+    uint32_t GetiSCSICount() const { return 0; }
+    uint32_t GetNICCount() const { return 0; }
     bool IsDIZARunning() const { return false; }
 
     bool isiSCSI(HBA_NAME function);
     bool isNIC(HBA_NAME function);
     bool isRoCE(HBA_NAME function);
-    bool isFCoE(HBA_NAME function);
-    bool isDrusSel(HBA_NAME function);
+    bool isFCoE(HBA_NAME function);     // also an FCoE port of the inventory
+    bool isDrusSel(HBA_NAME function);  // any of the four
+    // Capabilities, by the numbers of RmAttributes.h: always 0, and 255 for what a converged function is not asked.
     RM_STATUS GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value);
     RM_STATUS GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values);
 
@@ -83,15 +83,9 @@ public:
     RM_STATUS SetDIZADebugLevel(uint32_t level);
 
 private:
-    std::map<uint64_t, CnaFunction*> CnaHbaNameMap;
-    std::map<uint64_t, CnaFunction*> CnaTempMACMap;
-    std::map<uint32_t, CnaFunction*> CnaBoardNumMap;
+    void WriteDebug();
+
     CRizFeatureList* m_pFeatureList;
     bool m_bInit = false;
-    bool m_bRefreshAttrs = false;
-    CRizThreadLock m_Lock;
-    uint32_t m_FCoECount = 0;
-    uint32_t m_iSCSICount = 0;
-    uint32_t m_NICCount = 0;
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
 };

@@ -1,38 +1,65 @@
 // The log files of the adapter inventory and of the converged-adapter model, and conversions of values to text.
 #pragma once
 
-#include <fstream>
+#include <sstream>
 #include <string>
 
 #include "RmTypes.h"
+#include "common/Files.h"
 #include "common/Threads.h"
 
-// Blocks of different threads never mix. A line is composed by its writer in a stream of his own.
+// Blocks of different threads never mix. A file that cannot be opened gives a log without effect.
 class HBAFeatureLogFile {
 public:
     explicit HBAFeatureLogFile(const std::string& path);
 
-    bool isLogValid() const { return m_bLogValid; }
+    bool isLogValid() const { return bool(m_File); }
     void writeHeader(const std::string& title);
     void entry(const std::string& text);
     void comment(const std::string& text);
-    static std::string todayDate();
+    static std::string todayDate();  // with a line end
     void writerTerminator() {}
 
 private:
+    void write(const std::string& block);
+
     CRizThreadLock m_Lock;
-    std::ofstream m_File;
-    bool m_bLogValid = false;
+    Descriptor m_File;
 };
 
+// Joins the parts in a stream of the caller's own; without a log nothing is composed:
+//
+//     logEntry(m_pLog.get(), "[InitFeatureList]KDL_InitDiagEnv returned: ", count);
+template <typename... Parts>
+std::string joined(const Parts&... parts)
+{
+    std::ostringstream line;
+    (line << ... << parts);
+    return line.str();
+}
+
+template <typename... Parts>
+void logEntry(HBAFeatureLogFile* log, const Parts&... parts)
+{
+    if (log)
+        log->entry(joined(parts...));
+}
+
+template <typename... Parts>
+void logComment(HBAFeatureLogFile* log, const Parts&... parts)
+{
+    if (log)
+        log->comment(joined(parts...));
+}
+
 struct Convert {
-    static std::string toString(unsigned char value);
-    static std::string toString(const uint8_t* bytes, size_t length);
+    static std::string toString(unsigned char value);                  // hexadecimal
+    static std::string toString(const uint8_t* bytes, size_t length);  // a text, or a MAC address that begins with 0
     static std::string toString(const HBA_NAME* name);
     static std::string MACtoString(const uint8_t* mac);
-    static int32_t StringToInt32(const std::string& text);
-    static int GenerateRandomNear(int value);
+    static int32_t StringToInt32(const std::string& text);  // decimal, hexadecimal with "0x"
+    static int GenerateRandomNear(int value);               // up to 9 above it
     static bool isValidMACAddress(const uint8_t* mac);
 };
 
-int MapInterfaceType(const char* name);
+int MapInterfaceType(const char* name);  // 0: unknown

@@ -1,17 +1,23 @@
 // The inventory of local adapters and their ports, with the capabilities of each port.
 //
-// It is built at its first use, not while the library loads; the build reads the board map and takes no adapter
-// semaphore. m_Lock is held to build, to clear and to store values, never while an adapter answers; adapter commands
-// for a port's capabilities run under a lock of that port.
+// It is built at its first use, not while the library loads: by the first question for a capability or by
+// InitCNAMgmt, from the board map. Until then, and while it is built, every lookup answers that the port is unknown,
+// without waiting; afterwards ports and adapters stay as they are until ClearFeatureList, which only runs when no other
+// thread uses them.
+//
+// m_Lock is held to build and to clear, never while a capability is asked. A port's m_CommandLock is held around the
+// adapter commands that tell its capabilities. Neither the build nor a capability takes an adapter semaphore.
 #pragma once
 
 #include <array>
 #include <atomic>
+#include <iosfwd>
 #include <map>
 #include <memory>
 #include <mutex>
 #include <set>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "RmAttributes.h"
@@ -21,6 +27,7 @@
 class CRizCNAMgmt;
 class HbaAdapter;
 struct AsicContainerBase;
+struct InventoryContents;
 
 enum HbaPortType : uint8_t {
     PORT_TYPE_OTHER = 0,
@@ -29,6 +36,9 @@ enum HbaPortType : uint8_t {
     PORT_TYPE_DIREZOV_FCOE = 3,
     PORT_TYPE_ZEVUDE = 4,
 };
+
+constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
+constexpr uint32_t SLI_4 = 4;
 
 struct HbaPort {
     int32_t m_BoardNum = -1;
@@ -63,14 +73,18 @@ struct HbaPort {
     std::string m_VpdSerialNumber;
     HbaAdapter* m_pAdapter = nullptr;
     uint8_t m_PortType = PORT_TYPE_OTHER;
-    bool m_bFeaturesInit = false;
-    std::array<uint8_t, FEATURE_COUNT> m_Features;
+    std::atomic<bool> m_bFeaturesInit{false};
+    std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;  // by capability, once m_bFeaturesInit is set
     uint32_t m_OrderKey = 0;
-    std::mutex m_CommandLock;  // around adapter commands that fill m_Features
+    std::mutex m_CommandLock;
 
-    HbaPort() { m_Features.fill(FEATURE_VALUE_UNNAMED); }
+    HbaPort();
+    // Takes speed and width from the link control and status registers; 1 when the speed is unknown.
     int SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl);
 };
+
+// As the logs show a port: a line for each value.
+std::ostream& operator<<(std::ostream& out, const HbaPort& port);
 
 struct ByOrderKey {
     bool operator()(const HbaPort* a, const HbaPort* b) const { return a->m_OrderKey < b->m_OrderKey; }
@@ -116,6 +130,22 @@ struct AsicContainerBase {
     std::multiset<AdapterBase*, BySortKey> m_Adapters;
 };
 
+// Owns an object that other threads look at without a lock.
+template <typename T>
+class Published {
+public:
+    Published() = default;
+    ~Published() { reset(); }
+    Published(const Published&) = delete;
+    Published& operator=(const Published&) = delete;
+
+    T* get() const { return m_object.load(std::memory_order_acquire); }
+    void reset(std::unique_ptr<T> next = nullptr) { delete m_object.exchange(next.release()); }
+
+private:
+    std::atomic<T*> m_object{nullptr};
+};
+
 class CRizFeatureList {
 public:
     CRizFeatureList();
@@ -123,51 +153,43 @@ public:
     CRizFeatureList(const CRizFeatureList&) = delete;
     CRizFeatureList& operator=(const CRizFeatureList&) = delete;
 
+    // Builds the inventory unless it is built; waits for another thread that does. 0.
     int InitFeatureList();
-    int InitHBAMgmt();
+    // Makes the model of converged adapters, anew when recreate is set; 1 when it does not come up. A new one is made
+    // only when no other thread uses the old one.
     int InitCNAMgmt(uint8_t recreate);
     int ClearFeatureList();
 
-    HbaPort* GetHbaPortObject(HBA_NAME port);
-    HbaPort* GetHbaPortObject(unsigned int board);
-    int32_t GetPortNumber(unsigned int board);
-    bool IsComStarPort(HBA_NAME port);
-    bool IsSLI4(HBA_NAME port);
-    bool IsSLI4(unsigned int board);
-    int UpdateDriverType(int board, uint8_t type);
-    CRizCNAMgmt* GetCNAMgmt() { return m_pCNAMgmt.get(); }
-    const HbaPortList* GetHbaPortList() const { return &m_PortList; }
-    bool IsInit() const { return m_bInit; }
+    // Null: no such port.
+    HbaPort* GetHbaPortObject(HBA_NAME port) const;
+    HbaPort* GetHbaPortObject(unsigned int board) const;
+    int32_t GetPortNumber(unsigned int board) const;  // -1: unknown
+    bool IsComStarPort(HBA_NAME port) const;
+    bool IsSLI4(HBA_NAME port) const;
+    bool IsSLI4(unsigned int board) const;
+    int UpdateDriverType(int, uint8_t) { return 0; }
+    CRizCNAMgmt* GetCNAMgmt() const { return m_CNAMgmt.get(); }  // null until InitCNAMgmt
+    const HbaPortList* GetHbaPortList() const;                   // null until the inventory is built
+    bool IsInit() const { return m_Contents.get() != nullptr; }
     bool IsRunningInVM() const { return false; }
-    bool IsSriovSupportedByOs() const { return m_bSriovSupportedByOs; }
+    bool IsSriovSupportedByOs() const;
 
-    // Capabilities (Capabilities*.cpp).
+    // What a port can do: 0 with the value, 4 for a tag or a count beyond 512, 186 without output, 190 or 1 for an
+    // unknown port. A list gets a byte for each tag from 0 on.
     RM_STATUS GetHbaFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
     RM_STATUS GetHbaFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
-    RM_STATUS SearchCommonHbaFeatureList(HBA_NAME port, uint32_t tag, uint32_t* value);
-    RM_STATUS SearchSpecialHbaFeatureList(HBA_NAME port, uint32_t tag, uint32_t* value, bool refresh);
-    static bool IsOnDemandDrvListFeature(uint32_t tag);
-    RM_STATUS refreshOnDemandDrvListFeatures(HbaPort* port);
-    static const char* ConvertTagToString(uint32_t tag);
+    static const char* ConvertTagToString(uint32_t tag);  // "notfound" for a number without a name
 
 private:
+    std::unique_ptr<InventoryContents> Build();
+    bool IsForCNAMgmt(const HbaPort* port) const;
+
     CRizThreadLock m_Lock;
-    std::atomic<bool> m_bInit{false};
-    std::atomic<bool> m_bBuilding{false};
-    uint32_t m_AdapterCount = 0;
-    HbaPortList m_PortList;
-    std::vector<std::unique_ptr<HbaPort>> m_Ports;
-    std::vector<std::unique_ptr<HbaAdapter>> m_AdapterList;
-    std::map<std::string, std::unique_ptr<AsicContainerBase>> m_AsicContainers;
-    std::map<uint64_t, HbaPort*> m_PortsByWwn;
-    std::map<uint32_t, HbaPort*> m_PortsByBoard;
-    std::unique_ptr<CRizCNAMgmt> m_pCNAMgmt;
+    std::atomic<std::thread::id> m_Builder{};  // the thread that builds the inventory at this moment
+    Published<InventoryContents> m_Contents;   // null until it is built
+    Published<CRizCNAMgmt> m_CNAMgmt;
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
-    std::string m_FeatureLogPath;
     std::string m_CnaLogPath;
-    bool m_bSriovSupportedByOs = false;
-    bool m_bSecureMgmt = false;
-    bool m_bReadOnlyFS = false;
 };
 
 // The one inventory of the process, made at the first call.

@@ -2,8 +2,6 @@
 // this list.
 #include "rmapi/config/ConfigRegions.h"
 #include "rmapi/config/DriverParams.h"
-#include "rmapi/config/FeatureLog.h"
-#include "rmapi/config/Inventory.h"
 
 #define WEAK __attribute__((weak))
 
@@ -242,36 +240,4 @@ WEAK void create_init_ram_disk(int) {}
 WEAK int GetZozIroPid()
 {
     return 0;
-}
-
-// FeatureLog.h
-WEAK int MapInterfaceType(const char*)
-{
-    return 0;
-}
-
-// Inventory.h
-WEAK const char* Feature_GetDizaVersion(void*)
-{
-    return 0;
-}
-WEAK int is_Sriov_SupportedByOs()
-{
-    return 0;
-}
-WEAK bool is_SecureMgmt_Enabled()
-{
-    return false;
-}
-WEAK bool is_Direzov_CNA(HBA_NAME)
-{
-    return false;
-}
-WEAK bool is_Morvane(HBA_NAME)
-{
-    return false;
-}
-WEAK bool RizIsSriovSettable(HBA_NAME)
-{
-    return false;
 }

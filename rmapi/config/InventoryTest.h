@@ -1,0 +1,41 @@
+// For tests of the inventory and of what it knows: it is built anew for each of them.
+#pragma once
+
+#include <algorithm>
+
+#include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/LocalAdapters.h"
+#include "rmapi/config/Inventory.h"
+
+class InventoryTest : public AdapterTest {
+protected:
+    InventoryTest()
+    {
+        inventory.ClearFeatureList();
+        RizResetBoardMap();
+    }
+
+    static HBA_NAME nameOf(const sim::Port& port)
+    {
+        HBA_NAME name;
+        std::copy_n(port->wwpn, sizeof name.wwn, name.wwn);
+        return name;
+    }
+
+    const HbaPort& known(const sim::Port& port) const
+    {
+        const HbaPort* found = inventory.GetHbaPortObject(nameOf(port));
+        if (!found)
+            throw std::runtime_error("the inventory does not know the port");
+        return *found;
+    }
+
+    // As the library starts.
+    void start()
+    {
+        startLocalAdapters();
+        ASSERT_EQ(inventory.InitCNAMgmt(0), 0);
+    }
+
+    CRizFeatureList& inventory = mainFeatureList();
+};
