@@ -57,6 +57,11 @@ std::vector<std::string> directoryEntries(const char* path)
     return names;
 }
 
+bool readWholeFile(int fd, std::string& content, size_t limit)
+{
+    return lseek(fd, 0, SEEK_SET) == 0 && readAll(fd, content, limit);
+}
+
 static bool writeAll(int fd, std::string_view content)
 {
     while (!content.empty()) {
@@ -68,22 +73,30 @@ static bool writeAll(int fd, std::string_view content)
     return true;
 }
 
-// The path behind a chain of symbolic links, whether a file is there or not; empty with errno. Like the kernel in
-// shared directories, it does not follow a link that some other user has put there.
+bool leadsThroughForeignLink(const std::string& path)
+{
+    for (size_t end = 0; end != std::string::npos;) {
+        end = path.find('/', end + 1);
+        struct stat status {};
+        if (lstat(path.substr(0, end).c_str(), &status) == 0 && S_ISLNK(status.st_mode) && status.st_uid != 0 &&
+            status.st_uid != geteuid())
+            return true;
+    }
+    return false;
+}
+
+// The path behind a chain of symbolic links, whether a file is there or not; empty with errno.
 static std::string fileBehind(std::string path)
 {
     for (int links = 0; links < 40; ++links) {
-        struct stat status {};
-        if (lstat(path.c_str(), &status) != 0 || !S_ISLNK(status.st_mode))
-            return path;
-        if (status.st_uid != 0 && status.st_uid != geteuid()) {
+        if (leadsThroughForeignLink(path)) {
             errno = EACCES;
             return {};
         }
         char target[PATH_MAX];
         const ssize_t length = readlink(path.c_str(), target, sizeof target);
         if (length < 0)
-            return {};
+            return path;
         const size_t folder = target[0] == '/' ? 0 : path.rfind('/') + 1;
         path.replace(folder, std::string::npos, target, length);
     }

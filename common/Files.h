@@ -35,15 +35,21 @@ private:
 
 // The whole file, or false with errno.
 bool readWholeFile(const char* path, std::string& content, size_t limit = 16 << 20);
+bool readWholeFile(int fd, std::string& content, size_t limit = 16 << 20);
 
 // The names in a directory but "." and ".."; none when it cannot be read.
 std::vector<std::string> directoryEntries(const char* path);
 
 // Replaces a file's content so that readers see the old text or the new one, never a part, and a failure (a full
 // disk too) leaves the old file: writes a temporary file beside it, gives it the old one's owner, mode and access
-// list, checks write and close, renames. Follows a symbolic link to the file behind it. Who may write the file but
-// not its directory rewrites it in place. A file that is not there yet gets the given mode. False with errno.
+// list, checks write and close, renames. Follows a symbolic link to the file behind it, but no foreign one (see below).
+// Who may write the file but not its directory rewrites it in place. A file that is not there yet gets the given mode.
+// False with errno.
 bool replaceFile(const char* path, std::string_view content, unsigned mode = 0660);
+
+// Members of the management groups may write in the install directory and some below it. Root must not be led elsewhere
+// by a symbolic link there: true when a part of the path is one that belongs neither to root nor to the caller.
+bool leadsThroughForeignLink(const std::string& path);
 
 // Serialises changes of one file between threads and processes, from reading it to having replaced it. Has nothing
 // to do with the named locks of Semaphores.h, which callers may already hold.

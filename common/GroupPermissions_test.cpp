@@ -1,0 +1,154 @@
+// run: simhost
+#include "common/GroupPermissions.h"
+
+#include <grp.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <filesystem>
+#include <functional>
+
+#include "common/Files.h"
+#include "common/Settings.h"
+
+namespace fs = std::filesystem;
+
+static const std::string INSTALL = "/opt/dovove/adapter $HOME manager/";
+static const std::string DATA = "/var/opt/dovove/my data/";
+
+// An installation whose paths hold blanks, with files that only root may use.
+class GroupPermissions : public testing::Test {
+protected:
+    GroupPermissions()
+    {
+        fs::copy("/opt/dovove/vorevuzad", INSTALL, fs::copy_options::recursive);
+        fs::copy("/var/opt/dovove/vorevuzad", DATA, fs::copy_options::recursive);
+        strcpy(gInstallDir, INSTALL.c_str());
+        strcpy(gOptDir, DATA.c_str());
+        initDirPaths();
+        strcpy(REP_DIR_DEFAULT, (INSTALL + "repository").c_str());
+        fs::remove_all(INSTALL + "misc");
+        for (const char* file : {"config/hosts", "config/old/deep", "jre/lib/rt", "Dump/1/core", "Dump/text"})
+            writeFile((file[0] == 'D' ? DATA : INSTALL) + file);
+        for (const char* log : {"rm.log", "cnaboardmgmt.log", "featuremgmt.log", "wwnmgmt.log"})
+            writeFile(DATA + "logs/" + log);
+        for (const char* program : {"bin/zoziro", "vorevuzad", "scripts/convert_conf_file.sh"})
+            chmod((INSTALL + program).c_str(), 0700);
+        for (const char* folder : {"jre/lib", "config", "repository"})
+            chmod((INSTALL + folder).c_str(), 0700);
+        chmod((DATA + "Dump").c_str(), 0700);
+        chmod((DATA + "Dump/1").c_str(), 0700);
+    }
+    ~GroupPermissions() override
+    {
+        fs::remove_all(INSTALL);
+        fs::remove_all(DATA);
+    }
+
+    static void writeFile(const std::string& path)
+    {
+        fs::create_directories(fs::path(path).parent_path());
+        ASSERT_TRUE(replaceFile(path.c_str(), "text", 0600)) << path;
+    }
+};
+
+// What a member of the group (0: of none) may do with the path: some of "rwx".
+static std::string accessOf(gid_t group, const std::string& path)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        if (setgroups(group ? 1 : 0, &group) || setgid(65534) || setuid(1234))
+            _exit(99);
+        const auto may = [&](int mode) { return access(path.c_str(), mode) == 0; };
+        _exit(may(R_OK) * 4 + may(W_OK) * 2 + may(X_OK));
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    const int rights = WEXITSTATUS(status);
+    return std::string(rights & 4 ? "r" : "") + (rights & 2 ? "w" : "") + (rights & 1 ? "x" : "");
+}
+
+static const struct {
+    std::string path;
+    const char *member, *other;
+} EXPECTED[] = {
+    {INSTALL, "rwx", "rx"},
+    {INSTALL + "bin/zoziro", "rx", ""},
+    {INSTALL + "jre/lib/rt", "rx", ""},
+    {INSTALL + "vorevuzad", "rx", ""},
+    {INSTALL + "config", "rwx", ""},
+    {INSTALL + "config/hosts", "rw", ""},
+    {INSTALL + "config/old", "rwx", ""},
+    {INSTALL + "config/old/deep", "", ""},
+    {INSTALL + "scripts/convert_conf_file.sh", "rx", ""},
+    {INSTALL + "scripts/start_vorevuzad.sh", "rx", "rx"},
+    {INSTALL + "repository", "rwx", ""},
+    {DATA + "logs/rm.log", "rw", ""},
+    {DATA + "logs/cnaboardmgmt.log", "rw", ""},
+    {DATA + "logs/featuremgmt.log", "rw", ""},
+    {DATA + "logs/wwnmgmt.log", "rw", ""},
+    {DATA + "Dump", "rwx", ""},
+    {DATA + "Dump/1/core", "rw", ""},
+    {DATA + "Dump/text", "rw", ""},
+    {INSTALL + "misc", "rx", "rx"},
+    {INSTALL + "misc/lockFile.sem", "rw", "r"},
+    {INSTALL + "misc/hbahost_lock.sem", "rw", "r"},
+    {SETTINGS_DIR "rm.conf", "rw", ""},
+    {DISC_SETTINGS_FILE, "rw", ""},
+    {MAIN_SETTINGS_FILE, "rw", ""},
+    {OPTIONS_SETTINGS_FILE, "rw", ""},
+    {PREF_SETTINGS_FILE, "rw", ""},
+    {SECRET_SETTINGS_FILE, "r", ""},
+};
+
+TEST_F(GroupPermissions, MembersOfEachGroupGetAccessUntilItIsRemoved)
+{
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    for (const auto& row : EXPECTED) {
+        for (const char* group : {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"})
+            EXPECT_EQ(accessOf(getgrnam(group)->gr_gid, row.path), row.member) << group << " " << row.path;
+        EXPECT_EQ(accessOf(0, row.path), row.other) << row.path;
+    }
+
+    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
+    for (const auto& row : EXPECTED) {
+        const bool stays = row.path.find("/misc") != std::string::npos;
+        EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, row.path), stays ? row.member : row.other) << row.path;
+    }
+}
+
+TEST_F(GroupPermissions, WithoutJavaTheFrontEndGetsNone)
+{
+    fs::remove_all(INSTALL + "jre");
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    const gid_t group = getgrnam("vtmadmin")->gr_gid;
+    for (const char* path : {"vorevuzad", "config", "config/hosts"})
+        EXPECT_EQ(accessOf(group, INSTALL + path), "") << path;
+    EXPECT_EQ(accessOf(group, INSTALL + "bin/zoziro"), "rx");
+}
+
+// Members may write in the install directory; a later call must not give them what their links lead to.
+TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
+{
+    writeFile("/tmp/secrets/key");
+    fs::remove_all(INSTALL + "jre");
+    for (const char* link : {"jre", "misc", "config/hosts"}) {
+        fs::remove(INSTALL + link);
+        fs::create_symlink(link[0] == 'c' ? "/tmp/secrets/key" : "/tmp/secrets", INSTALL + link);
+        ASSERT_EQ(lchown((INSTALL + link).c_str(), 1234, 1234), 0);
+    }
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, "/tmp/secrets/key"), "");
+    EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem"));
+}
+
+TEST_F(GroupPermissions, NothingHappensOnAHostWithoutTheGroups)
+{
+    ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
+    EXPECT_EQ(AddGroupPrivileges(), 701u);
+    EXPECT_EQ(RemoveGroupPrivileges(), 701u);
+    EXPECT_FALSE(fs::exists(INSTALL + "misc"));
+}

@@ -1,0 +1,202 @@
+#include "common/HostAddress.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+#include <strings.h>
+#include <sys/utsname.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <string_view>
+
+int RIZ_IsIpv4(const char* text)
+{
+    int dots = 0, digits = 0;
+    for (; *text && digits <= 3 && dots < 4; ++text) {
+        if (*text == '.') {
+            ++dots;
+            digits = 0;
+        } else if (isdigit(uint8_t(*text))) {
+            ++digits;
+        } else {
+            return 0;
+        }
+    }
+    return dots == 3;
+}
+
+int RIZ_IsIpv6(const char* text)
+{
+    int colons = 0, digits = 0;
+    for (; *text; ++text) {
+        if (*text != ':') {
+            if (!isxdigit(uint8_t(*text)) && *text != '%')
+                return 0;
+            ++digits;
+            continue;
+        }
+        if (digits > 4)
+            return 0;
+        ++colons;
+        digits = 0;
+    }
+    return colons >= 2 && colons <= 7;
+}
+
+static bool looksNumeric(std::string_view part)
+{
+    const auto digit = [](uint8_t c) { return isdigit(c) != 0; };
+    return digit(part[0]) || (part.size() <= 4 && std::all_of(part.begin() + 1, part.end(), digit));
+}
+
+int RIZ_IsPossibleIpAddress(const char* text)
+{
+    std::string_view rest(text, strnlen(text, 255));
+    if (rest.find('.') == std::string_view::npos)
+        return std::count(rest.begin(), rest.end(), ':') >= 2;
+
+    int parts = 0, numeric = 0;
+    while (!rest.empty()) {
+        const std::string_view part = rest.substr(0, rest.find('.'));
+        rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+        if (part.empty())
+            continue;
+        ++parts;
+        numeric += looksNumeric(part);
+    }
+    return parts > 3 ? numeric >= 2 : parts == 3 && numeric == 3;
+}
+
+void RIZ_CompressIPv6Address(char* text)
+{
+    if (!RIZ_IsIpv6(text))
+        return;
+    // Without leading zeros a group of zeros is empty. One run of them is written "::": the one that the text has
+    // shortened already, else the first.
+    std::string groups;
+    size_t shortened = std::string::npos;
+    for (const char* c = text; *c; ++c) {
+        if (*c == '0' && (groups.empty() || groups.back() == ':'))
+            continue;
+        if (shortened == std::string::npos && c[0] == ':' && c[1] == ':')
+            shortened = groups.size();
+        groups += *c;
+    }
+    if (shortened == std::string::npos)
+        shortened = groups.find("::");
+
+    char* out = text;
+    for (size_t i = 0; i < groups.size();) {
+        const size_t end = std::min(groups.find_first_not_of(':', i), groups.size());
+        if (end - i < 2) {
+            *out++ = groups[i++];
+            continue;
+        }
+        *out++ = ':';
+        if (i <= shortened && shortened < end) {
+            *out++ = ':';
+        } else {
+            for (size_t extra = i + 1; extra < end; ++extra) {
+                *out++ = '0';
+                *out++ = ':';
+            }
+        }
+        i = end;
+    }
+    if (out > text && out[-1] == ':')
+        *out++ = '0';
+    *out = 0;
+}
+
+using Addresses = std::unique_ptr<addrinfo, void (*)(addrinfo*)>;
+
+// Null when the name does not resolve.
+static Addresses resolve(const char* name, int protocol, int flags)
+{
+    addrinfo hints{};
+    hints.ai_flags = flags;
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = protocol;
+    addrinfo* found = nullptr;
+    if (getaddrinfo(name, nullptr, &hints, &found) != 0)
+        found = nullptr;
+    return {found, [](addrinfo* list) {
+                if (list)
+                    freeaddrinfo(list);
+            }};
+}
+
+static const in_addr& ipv4Of(const addrinfo& address)
+{
+    return reinterpret_cast<const sockaddr_in*>(address.ai_addr)->sin_addr;
+}
+
+static const sockaddr_in6& ipv6Of(const addrinfo& address)
+{
+    return *reinterpret_cast<const sockaddr_in6*>(address.ai_addr);
+}
+
+int RIZ_ValidateHostAddress(const char* text)
+{
+    return text && resolve(text, IPPROTO_TCP, AI_ALL);
+}
+
+static bool isSameIpv4(const char* text, const addrinfo& address)
+{
+    char written[INET_ADDRSTRLEN];
+    inet_ntop(AF_INET, &ipv4Of(address), written, sizeof written);
+    return strcmp(text, written) == 0;
+}
+
+// A zone behind "%" is the number of the interface.
+static bool isSameIpv6(std::string_view text, const addrinfo& address)
+{
+    const size_t zone = std::min(text.find('%'), text.size());
+    in6_addr parsed;
+    if (inet_pton(AF_INET6, std::string(text.substr(0, zone)).c_str(), &parsed) != 1 ||
+        memcmp(&parsed, &ipv6Of(address).sin6_addr, sizeof parsed) != 0)
+        return false;
+    return zone == text.size() || text.substr(zone + 1) == std::to_string(ipv6Of(address).sin6_scope_id);
+}
+
+int RIZ_IsLocalHostAddress(const char* text)
+{
+    if (!text || !*text)
+        return 0;
+    utsname host;
+    const char* name = uname(&host) == 0 ? host.nodename : "Unknown";
+    if (strcasecmp(text, name) == 0 || strcasecmp(text, "localhost") == 0 || strcmp(text, "127.0.0.1") == 0 ||
+        strcmp(text, "::1") == 0)
+        return 1;
+
+    const Addresses addresses = resolve(name, IPPROTO_TCP, AI_ALL);
+    for (const addrinfo* address = addresses.get(); address; address = address->ai_next)
+        if ((address->ai_family == AF_INET && isSameIpv4(text, *address)) ||
+            (address->ai_family == AF_INET6 && isSameIpv6(text, *address)))
+            return 1;
+    return 0;
+}
+
+int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* ipv6)
+{
+    memset(address, 0, std::max(size, 0));
+    if (size < int(sizeof(in_addr)))
+        return 0;
+    const Addresses addresses = resolve(text, 0, AI_ALL | AI_ADDRCONFIG);
+    for (const addrinfo* found = addresses.get(); found; found = found->ai_next) {
+        if (found->ai_family == AF_INET) {
+            memcpy(address, &ipv4Of(*found), sizeof(in_addr));
+            *ipv6 = 0;
+            return 1;
+        }
+        if (found->ai_family == AF_INET6 && size >= int(sizeof(in6_addr))) {
+            memcpy(address, &ipv6Of(*found).sin6_addr, sizeof(in6_addr));
+            *ipv6 = 1;
+            return 1;
+        }
+    }
+    return 0;
+}

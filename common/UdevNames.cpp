@@ -1,0 +1,120 @@
+#include "common/UdevNames.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "common/Files.h"
+#include "common/Settings.h"
+
+// From a device's name to the one that udev gives it.
+static std::map<std::string, std::string> udev_table;
+static std::mutex tableLock;
+
+// What a script of the install directory prints; it is kept in the file too. Members of the management groups may
+// write where the file lies, so nothing that is there already is used. Nothing when the script or the file fails.
+static std::optional<std::string> outputOf(std::vector<std::string> script, const std::string& resultFile)
+{
+    script[0].insert(0, DIREZE_INSTALL_DIR);
+    unlink(resultFile.c_str());
+    const Descriptor result(open(resultFile.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+    std::string output;
+    if (!result || runTrustedScript(script, result.get()) < 0 || !readWholeFile(result.get(), output))
+        return std::nullopt;
+    return output;
+}
+
+// The n-th word of a text with n blanks; several blanks between two words make no empty one.
+static std::string_view wordByBlanks(std::string_view text)
+{
+    std::string_view word;
+    for (auto blanks = std::count(text.begin(), text.end(), ' '); blanks > 0; --blanks) {
+        text.remove_prefix(std::min(text.find_first_not_of(' '), text.size()));
+        word = text.substr(0, text.find(' '));
+        text.remove_prefix(word.size());
+    }
+    return word;
+}
+
+// The part of a line, line end included, that holds "key:value".
+static std::string_view entryOf(std::string_view line)
+{
+    if (line[0] == '3')
+        return line.substr(1);
+    return line[0] == '0' ? wordByBlanks(line) : line;
+}
+
+// False when the rest of the list cannot be trusted either.
+static bool addEntry(std::string_view entry)
+{
+    const size_t colon = entry.find(':');
+    if (colon == std::string_view::npos || !entry.ends_with('\n'))
+        return false;
+    entry.remove_suffix(1);
+    udev_table.emplace(entry.substr(0, colon), entry.substr(colon + 1));
+    return true;
+}
+
+RM_STATUS establish_udev_hash_table(void)
+{
+    const std::lock_guard lock(tableLock);
+    const auto output = outputOf({"get_udev_name.pl"}, std::string(DIREZE_INSTALL_DIR) + "udev.txt");
+    if (!output)
+        return RM_STATUS_ERROR_FILE_NOT_FOUND;
+
+    RM_STATUS status = RM_STATUS_OK;
+    std::string_view rest = *output;
+    for (size_t end; (end = rest.find('\n')) != std::string_view::npos; rest.remove_prefix(end + 1)) {
+        const std::string_view line = rest.substr(0, end + 1);
+        if (line.size() < 2 || line.size() > 255)
+            status = RM_STATUS_ERROR;
+        else if (!addEntry(entryOf(line)))
+            return RM_STATUS_ERROR;
+    }
+    return status;
+}
+
+RM_STATUS find_udev_name(char* device, char* name)
+{
+    static std::once_flag loaded;
+    std::call_once(loaded, establish_udev_hash_table);
+
+    const size_t length = strlen(device);
+    if (length == 0 || length > 255)
+        return RM_STATUS_ERROR;
+    std::transform(device, device + length, device, [](uint8_t c) { return tolower(c); });
+
+    const std::lock_guard lock(tableLock);
+    const auto found = udev_table.find(device);
+    if (found == udev_table.end() || found->second.empty() || found->second.size() > 254)
+        return RM_STATUS_ERROR;
+    strcpy(name, found->second.c_str());
+    return RM_STATUS_OK;
+}
+
+RM_STATUS get_udev_name(const char* device, char* name)
+{
+    const size_t length = strlen(device);
+    if (length == 0 || length > 15 || strchr(device, '/'))
+        return RM_STATUS_ERROR;
+    char repository[256] = "";
+    if (getRepository(repository) != RM_STATUS_OK || !*repository)
+        return RM_STATUS_ERROR_FILE_NOT_FOUND;
+
+    const auto output = outputOf({"get_udev_name", device}, std::string(repository) + "udev_" + device + ".dev");
+    if (!output)
+        return RM_STATUS_ERROR_FILE_NOT_FOUND;
+    const std::string_view line = std::string_view(*output).substr(0, std::min<size_t>(output->find('\n'), 254) + 1);
+    if (line.empty())
+        return RM_STATUS_ERROR_READING_FILE;
+    name[line.copy(name, line.size())] = 0;
+    return RM_STATUS_OK;
+}
