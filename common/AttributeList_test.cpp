@@ -29,6 +29,30 @@ TEST(AttributeList, HoldsEntriesInTheirLayout)
     EXPECT_EQ(buffer[sizeof expected], 0xEE);
 }
 
+TEST(AttributeList, EntriesFollowEachOther)
+{
+    alignas(4) char buffer[64];
+    uint32_t count = 0;
+    uint16_t used = 4;
+    char* end = appendBinaryCharAttribute(&count, buffer + 4, 1, nullptr, 0, &used, sizeof buffer);
+    end = appendInt16Attribute(&count, end, 2, 0x1122, &used, sizeof buffer);
+    end = appendInt64Attribute(&count, end, 3, 0x1122334455667788, &used, sizeof buffer);
+    end = appendStringAttribute(&count, end, 4, "abcd", &used, sizeof buffer);
+    ASSERT_EQ(end, buffer + used);
+    EXPECT_EQ(count, 4u);
+
+    char* entry = buffer + 4;
+    for (const auto& [expectedTag, expected] : std::vector<std::pair<int, std::string>>{
+             {1, ""}, {2, "\x22\x11"}, {3, "\x88\x77\x66\x55\x44\x33\x22\x11"}, {4, {"abcd\0\0\0", 8}}}) {
+        uint16_t tag, length;
+        char* value;
+        entry = getNextAttr(entry, &tag, &value, &length);
+        EXPECT_EQ(tag, expectedTag);
+        EXPECT_EQ(std::string(value, length), expected);
+    }
+    EXPECT_EQ(entry, end);
+}
+
 TEST(AttributeList, StaysValidWhenFull)
 {
     alignas(4) char buffer[12];

@@ -3,11 +3,13 @@
 
 #include "RmTypes.h"
 
-RM_API int RIZ_IsIpv4(const char* text);
-RM_API int RIZ_IsIpv6(const char* text);
-RM_API int RIZ_IsPossibleIpAddress(const char* text);
+RM_API int RIZ_IsIpv4(const char* text);               // four groups of digits, whatever their values
+RM_API int RIZ_IsIpv6(const char* text);               // hexadecimal groups, a zone behind "%" too
+RM_API int RIZ_IsPossibleIpAddress(const char* text);  // rather an address than a name, so that a typo can be told
+// Writes an IPv6 address in its short form; leaves other texts alone. The buffer has room for one more character.
 RM_API void RIZ_CompressIPv6Address(char* text);
-RM_API int RIZ_ValidateHostAddress(const char* text);
-RM_API int RIZ_IsLocalHostAddress(const char* text);
-// 4 or 16 bytes in network order; ipv6 tells which.
+RM_API int RIZ_ValidateHostAddress(const char* text);  // the text resolves
+RM_API int RIZ_IsLocalHostAddress(const char* text);   // it names this machine
+// The first address of the host: 4 or 16 bytes in network order; ipv6 tells which. A buffer below 16 bytes takes only
+// IPv4 addresses.
 RM_API int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* ipv6);

@@ -39,7 +39,7 @@ struct OPTIONS {
     uint32_t debugMode;
     uint32_t traceFlags;
     uint32_t param[4];
-    uint32_t readInSize;  // mailbox sizes of the boot settings' configuration regions, in words
+    uint32_t readInSize;  // mailbox sizes of the boot settings' configuration regions, in words: at most 128
     uint32_t readOutSize;
     uint32_t writeInSize;
     uint32_t writeOutSize;
@@ -56,11 +56,16 @@ inline bool tracing(uint32_t bits)
     return __builtin_expect((Options.traceFlags & bits) != 0, 0);
 }
 
+// To standard output, for messages that are no log lines.
 RM_API void rm_printf(const char* format, ...) __attribute__((format(printf, 1, 2)));
+// The writers below do nothing without a stream, and flush, so that the log is complete when the process dies.
 RM_API void rm_fprintf(FILE* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
-RM_API void LogMessage(FILE* stream, const char* text);
+RM_API void LogMessage(FILE* stream, const char* text);  // a new line, as it stands
+// A new line that begins with time, process and thread.
 RM_API void LogMessage2(FILE* stream, const char* format, ...) __attribute__((format(printf, 2, 3)));
+// A caption and the bytes as hexadecimal words and characters.
 RM_API void LogWords(FILE* stream, const void* buffer, uint32_t size, const char* caption);
+// The same kind of thing on standard output.
 RM_API void DumpBytes(const void* buffer, uint32_t size);
 RM_API void DumpWords(const uint32_t* buffer, uint32_t count);
 RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
@@ -71,7 +76,8 @@ RM_API void DumpBytesAscii(const void* buffer, uint32_t size);
             LogMessage2(LogFp, __VA_ARGS__); \
     } while (0)
 
-// Defaults of the options; then rm.conf when it opens; then the log file. Run by the first user of the library.
+// Defaults of the options; then rm.conf when it opens (1); then the log file. Run by the first user of the library.
+// OpenLogFile may be called again: LogFp stays the same stream, so threads may go on writing to it.
 void setDefaultOptions();
 int OpenIniFile();
 void ProcessIniFile();

@@ -153,9 +153,11 @@ static bool readMain(const char* key, char* value)
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-// A value that another process has written in the meantime stays.
+// A value that another process has written in the meantime stays. An empty default is no value.
 static RM_STATUS writeDefault(const char* key, const char* value)
 {
+    if (!*value)
+        return RM_STATUS_OK;
     return changeKey(MAIN_SETTINGS_FILE, key, value, SETTINGS_MODE,
                      [&](const std::string& content, const std::string& line) {
                          return findValue(content, key).value_or("").empty() ? withValue(content, key, line) : content;
@@ -222,13 +224,13 @@ RM_STATUS getRepository(char* path)
         return failed("getRepository: call to getKeyValue failed\n");
     if (!*repository) {
         snprintf(repository, sizeof repository, "%s", REP_DIR_DEFAULT);
-        if (*repository && writeDefault("RepositoryDir", repository) != RM_STATUS_OK)
+        if (writeDefault("RepositoryDir", repository) != RM_STATUS_OK)
             return failed("getRepository: call to setKeyValue failed\n");
     }
     snprintf(path, 256, "%s", repository);
     if (!readMain("LastFWDir", last))
         return failed("getRepository: 2nd call to getKeyValue failed\n");
-    if (!*last && *repository && writeDefault("LastFWDir", repository) != RM_STATUS_OK)
+    if (!*last && writeDefault("LastFWDir", repository) != RM_STATUS_OK)
         return failed("getRepository: 2nd call to setKeyValue failed\n");
     if (RM_STATUS status = makeDirectory(repository))
         return status;

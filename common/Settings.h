@@ -15,9 +15,10 @@
 
 // 0; 199 when no line answers (the output is then empty), 200 when the file cannot be opened, 193 without output.
 RM_API RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size);
-// Appends a line, whatever the file holds already. 0 or 200.
+// Appends a line, whatever the file holds already. 0 or 200; a value with a line end, or one that makes the line longer
+// than readers accept (254 characters), is refused with 200 too.
 RM_API RM_STATUS setKeyValue(const char* path, const char* key, const char* value);
-// Replaces every line of the key, or appends one. Owner, mode and access list of the file stay. 0 or 200.
+// Replaces every line of the key, or appends one. Owner, mode and access list of the file stay. Results as above.
 RM_API RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value);
 
 // Readers of the main settings file. A missing key is written with its default. 0 or 200.
@@ -30,7 +31,7 @@ RM_API RM_STATUS getServerOperatingMode(uint32_t* enabled);
 RM_STATUS getSecurityMode_Lin(uint32_t* enabled);  // the setting; getSecureEnabled tells the mode of this process
 RM_API RM_STATUS getManagementHostMode(uint32_t* enabled);
 RM_API RM_STATUS getExclusiveHostMgmnt(uint32_t* enabled);
-RM_API RM_STATUS getMgmntHostIpAddress(char* address);  // also 191: longer than the buffer
+RM_API RM_STATUS getMgmntHostIpAddress(char* address);
 RM_API RM_STATUS setManagementHostMode(const uint32_t* enabled);
 RM_API RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled);
 RM_API RM_STATUS setMgmntHostIpAddress(const char* address);
@@ -70,13 +71,17 @@ RM_API_DATA char clientRepository[256];
 RM_API_DATA char REP_DIR_DEFAULT[256];
 
 RM_API int initDirPaths(void);
+// Whether the root file system is mounted read-only; asked once per process.
 RM_API bool IsReadOnlyFS(void);
 
+// "/a/b/fw.all" gives "/a/b/", "fw" and ".all"; parts that are not there are empty.
 RM_API void splitpath(const char* path, char* directory, char* name, char* extension);
+// Where the repository keeps a copy of the file: blanks in its name become "_". The source itself on a read-only root.
 RM_API void GenerateRepositoryNameUNIX(const char* source, char* path);
-RM_API void GenerateRepositoryNameA(const char* source, char* path);
-RM_API void GenerateRepositoryNameW(const wchar_t* source, wchar_t* path);
-RM_API RM_STATUS GetAppInstallDirA(char* path, uint32_t size);
-RM_API RM_STATUS GetAppInstallDirW(wchar_t* path, uint32_t size);
+RM_API void GenerateRepositoryNameA(const char* source, char* path);        // the same
+RM_API void GenerateRepositoryNameW(const wchar_t* source, wchar_t* path);  // does nothing
+RM_API RM_STATUS GetAppInstallDirA(char* path, uint32_t size);              // 0; cut to the size
+RM_API RM_STATUS GetAppInstallDirW(wchar_t* path, uint32_t size);           // 30: not offered here
 
+// Sleeps; a signal may end it early.
 RM_API void riz_usleep(uint32_t microseconds);
