@@ -21,7 +21,7 @@ void Descriptor::reset(int fd)
 
 static bool readAll(int fd, std::string& content, size_t limit)
 {
-    struct stat status {};
+    struct stat status;
     if (fstat(fd, &status) != 0)
         return false;
     // One byte more than the file holds, so that a single read fills it. The kernel's own files tell no size.
@@ -77,7 +77,7 @@ bool leadsThroughForeignLink(const std::string& path)
 {
     for (size_t end = 0; end != std::string::npos;) {
         end = path.find('/', end + 1);
-        struct stat status {};
+        struct stat status;
         if (lstat(path.substr(0, end).c_str(), &status) == 0 && S_ISLNK(status.st_mode) && status.st_uid != 0 &&
             status.st_uid != geteuid())
             return true;
@@ -107,8 +107,7 @@ static std::string fileBehind(std::string path)
 // Gives the new file the owner, mode and access list of the old one.
 static bool copyAccess(const std::string& path, int from, const std::string& newPath, int to)
 {
-    struct stat old {
-    }, fresh{};
+    struct stat old, fresh;
     if (fstat(from, &old) != 0 || fstat(to, &fresh) != 0)
         return false;
     const bool sameOwner = old.st_uid == fresh.st_uid && old.st_gid == fresh.st_gid;
@@ -182,8 +181,7 @@ static std::string directoryOf(const std::string& path)
 
 static bool isBehind(const char* path, int fd)
 {
-    struct stat named {
-    }, opened{};
+    struct stat named, opened;
     return stat(path, &named) == 0 && fstat(fd, &opened) == 0 && named.st_dev == opened.st_dev &&
            named.st_ino == opened.st_ino;
 }

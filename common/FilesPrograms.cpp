@@ -97,7 +97,7 @@ static bool onlyRootWrites(const struct stat& status)
 
 static bool isInstallDirectory(const struct stat& directory)
 {
-    struct stat install {};
+    struct stat install;
     return stat(DIREZE_INSTALL_DIR, &install) == 0 && install.st_dev == directory.st_dev &&
            install.st_ino == directory.st_ino;
 }
@@ -109,8 +109,7 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
     const std::string name = path.substr(nameAt);
 
     // Neither open waits for anything, whatever lies there.
-    struct stat directory {
-    }, file{};
+    struct stat directory, file;
     const Descriptor in(open(nameAt ? path.substr(0, nameAt).c_str() : ".", O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (!in || fstat(in.get(), &directory) != 0)
         return -1;

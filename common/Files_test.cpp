@@ -17,7 +17,7 @@
 
 static std::string accessOf(const std::string& path)
 {
-    struct stat status {};
+    struct stat status;
     stat(path.c_str(), &status);
     acl_t list = acl_get_file(path.c_str(), ACL_TYPE_ACCESS);
     char* text = acl_to_text(list, nullptr);
@@ -50,7 +50,7 @@ TEST(Files, NewFileGetsItsModeBehindALinkToo)
     const mode_t mask = umask(077);
     ASSERT_TRUE(replaceFile(folder.path("link").c_str(), "new", 0664));
     umask(mask);
-    struct stat status {};
+    struct stat status;
     ASSERT_EQ(lstat(folder.path("real").c_str(), &status), 0);
     EXPECT_EQ(status.st_mode, mode_t(S_IFREG | 0664));
 }

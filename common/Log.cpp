@@ -8,11 +8,9 @@
 #include <cctype>
 #include <charconv>
 #include <cstdarg>
-#include <cstring>
 #include <ctime>
 #include <string>
 
-#include "common/Bytes.h"
 #include "common/Settings.h"
 
 OPTIONS Options;

@@ -11,7 +11,6 @@
 #include <string>
 #include <string_view>
 
-#include "common/Bytes.h"
 #include "common/Files.h"
 #include "common/Log.h"
 
@@ -208,7 +207,7 @@ RM_STATUS getIniFilePath(char* path)
 
 static RM_STATUS makeDirectory(const char* path)
 {
-    struct stat status {};
+    struct stat status;
     if (stat(path, &status) == 0 || errno != ENOENT || mkdir(path, 0770) == 0)
         return RM_STATUS_OK;
     rm_printf("getRepository: call to mkdir failed. repository is <%s>\n", path);

@@ -50,7 +50,7 @@ TEST(SettingsFiles, FirstStartWritesTheDefaultsAndNeedsARepository)
         EXPECT_EQ(status, 200u);
     }
     EXPECT_EQ(mainSettings(), "InstallDir:/opt/dovove/vorevuzad/\nOptDir:/var/opt/dovove/vorevuzad\n");
-    struct stat file {};
+    struct stat file;
     stat(MAIN_SETTINGS_FILE, &file);
     EXPECT_EQ(file.st_mode & 0777, 0660u);
     EXPECT_STREQ(START_VAREZUDEROZUV, "/opt/dovove/vorevuzad//scripts/start_tvxdiscovery.sh");

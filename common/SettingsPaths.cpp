@@ -92,7 +92,7 @@ bool IsReadOnlyFS(void)
     enum : int { UNKNOWN, WRITABLE, READ_ONLY };
     static std::atomic<int> answer = UNKNOWN;
 
-    struct statvfs root {};
+    struct statvfs root;
     if (answer == UNKNOWN && statvfs("/", &root) == 0)
         answer = root.f_flag & ST_RDONLY ? READ_ONLY : WRITABLE;
     return answer == READ_ONLY;
