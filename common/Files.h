@@ -71,4 +71,5 @@ int runProgram(const std::vector<std::string>& arguments, int output = -1);
 // The same for scripts that root runs: only when the opened file belongs to root and nobody else can write it, and
 // neither its directory; what was checked is what runs. Members of the management groups may write the install
 // directory itself, so for a script that lies right in there only the file counts. -1 when it was not run.
+// The script starts in its own directory. It finds that through $0 too, but not when it lies in the install directory.
 int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);

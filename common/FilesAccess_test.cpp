@@ -110,7 +110,12 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNobodyElseCanChange)
     const std::string scripts = FOLDER + "scripts/", script = scripts + "start.sh";
     ASSERT_EQ(mkdir(scripts.c_str(), 0755), 0);
     const auto run = [&](uid_t owner, mode_t mode, uid_t directoryOwner, mode_t directoryMode) {
-        replaceFile(script.c_str(), "#!/bin/sh\ncat \"$(dirname \"$0\")/beside\"; echo \"${0##*/} $*\"; exit 3\n");
+        replaceFile(script.c_str(),
+                    "#!/bin/sh\n"
+                    "cat \"$(dirname \"$0\")/beside\"; echo \"${0##*/} $*\"\n"
+                    "cd \"$(dirname \"$0\")/..\" && pwd\n"
+                    "ls /proc/self/fd | wc -l\n"
+                    "exit 3\n");
         chown(script.c_str(), owner, 0);
         chmod(script.c_str(), mode);
         chown(scripts.c_str(), directoryOwner, 0);
@@ -120,7 +125,8 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNobodyElseCanChange)
     };
     ASSERT_TRUE(replaceFile((scripts + "beside").c_str(), "beside\n"));
     EXPECT_EQ(run(0, 0755, 0, 0755), 3);
-    EXPECT_EQ(contentOf("/tmp/output"), "beside\nstart.sh a b\n");
+    EXPECT_EQ(contentOf("/tmp/output"),
+              "beside\nstart.sh a b\n/tmp/files\n4\n");  // 4: the standard ones and that of ls
     EXPECT_EQ(run(1, 0755, 0, 0755), -1);
     EXPECT_EQ(run(0, 0775, 0, 0755), -1);
     EXPECT_EQ(run(0, 0757, 0, 0755), -1);

@@ -13,13 +13,16 @@
 // The one descriptor beyond the standard ones that a program may be given.
 static constexpr int KEPT = 3;
 
-// What the child does between fork and exec: standard streams, and nothing else of ours but the kept descriptor. The
-// descriptors are copied above the range first, as a process without standard streams may have them in it.
+// What the child does between fork and exec: it enters its directory, if one is given, and gets standard streams and
+// nothing else of ours but the kept descriptor. The descriptors are copied above the range first, as a process without
+// standard streams may have them in it.
 class SpawnFiles {
 public:
-    SpawnFiles(int output, int kept) : m_output(aboveStandard(output)), m_kept(aboveStandard(kept))
+    SpawnFiles(int output, int directory, int kept) : m_output(aboveStandard(output)), m_kept(aboveStandard(kept))
     {
         posix_spawn_file_actions_init(&m_actions);
+        if (directory >= 0)
+            posix_spawn_file_actions_addfchdir_np(&m_actions, directory);
         posix_spawn_file_actions_addopen(&m_actions, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
         posix_spawn_file_actions_addopen(&m_actions, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
         posix_spawn_file_actions_addopen(&m_actions, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
@@ -65,17 +68,18 @@ private:
     posix_spawnattr_t m_attributes;
 };
 
-static int run(const char* program, const std::vector<std::string>& arguments, int output, int kept)
+static int run(const std::string& program, const std::vector<std::string>& arguments, int output, int directory = -1,
+               int kept = -1)
 {
     std::vector<char*> texts;
     for (const std::string& argument : arguments)
         texts.push_back(const_cast<char*>(argument.c_str()));
     texts.push_back(nullptr);
 
-    const SpawnFiles files(output, kept);
+    const SpawnFiles files(output, directory, kept);
     const SpawnAttributes attributes;
     pid_t child;
-    if (posix_spawn(&child, program, files.get(), attributes.get(), texts.data(), environ) != 0)
+    if (posix_spawn(&child, program.c_str(), files.get(), attributes.get(), texts.data(), environ) != 0)
         return -1;
     int status;
     while (waitpid(child, &status, 0) < 0)
@@ -86,7 +90,7 @@ static int run(const char* program, const std::vector<std::string>& arguments, i
 
 int runProgram(const std::vector<std::string>& arguments, int output)
 {
-    return run(arguments[0].c_str(), arguments, output, -1);
+    return run(arguments[0], arguments, output);
 }
 
 // The group's permission bits also bound what an access list can grant, so they answer for it too.
@@ -118,9 +122,10 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
         return -1;
 
     // The path could lead elsewhere by now, but not what was opened. A script whose directory is safe as well is
-    // started through it and so keeps its name.
-    const std::string kept = "/proc/self/fd/" + std::to_string(KEPT);
+    // started from there by its name, so that it finds what lies beside it.
     if (onlyRootWrites(directory))
-        return run((kept + "/" + name).c_str(), arguments, output, in.get());
-    return isInstallDirectory(directory) ? run(kept.c_str(), arguments, output, script.get()) : -1;
+        return run("./" + name, arguments, output, in.get());
+    if (isInstallDirectory(directory))
+        return run("/proc/self/fd/" + std::to_string(KEPT), arguments, output, in.get(), script.get());
+    return -1;
 }
