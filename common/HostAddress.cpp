@@ -70,45 +70,37 @@ int RIZ_IsPossibleIpAddress(const char* text)
     return parts > 3 ? numeric >= 2 : parts == 3 && numeric == 3;
 }
 
+static void replaceAll(std::string& text, std::string_view from, std::string_view to)
+{
+    for (size_t at; (at = text.find(from)) != std::string::npos;)
+        text.replace(at, from.size(), to);
+}
+
 void RIZ_CompressIPv6Address(char* text)
 {
     if (!RIZ_IsIpv6(text))
         return;
-    // Without leading zeros a group of zeros is empty. One run of them is written "::": the one that the text has
-    // shortened already, else the first.
-    std::string groups;
-    size_t shortened = std::string::npos;
+    std::string address;
     for (const char* c = text; *c; ++c) {
-        if (*c == '0' && (groups.empty() || groups.back() == ':'))
-            continue;
-        if (shortened == std::string::npos && c[0] == ':' && c[1] == ':')
-            shortened = groups.size();
-        groups += *c;
+        const bool groupBegins = address.empty() || address.back() == ':';
+        if (*c != '0' || !groupBegins || !isxdigit(uint8_t(c[1])))  // a group of zeros keeps one of them
+            address += *c;
     }
-    if (shortened == std::string::npos)
-        shortened = groups.find("::");
 
-    char* out = text;
-    for (size_t i = 0; i < groups.size();) {
-        const size_t end = std::min(groups.find_first_not_of(':', i), groups.size());
-        if (end - i < 2) {
-            *out++ = groups[i++];
-            continue;
-        }
-        *out++ = ':';
-        if (i <= shortened && shortened < end) {
-            *out++ = ':';
-        } else {
-            for (size_t extra = i + 1; extra < end; ++extra) {
-                *out++ = '0';
-                *out++ = ':';
-            }
-        }
-        i = end;
+    // One run of zeros is written "::": the one that the text has shortened already, else the first.
+    if (address.find("::") == std::string::npos) {
+        if (address.starts_with("0:0:"))
+            address.erase(0, 1);
+        if (const size_t zero = address.find(":0:"); zero != std::string::npos)
+            address.erase(zero + 1, 1);
     }
-    if (out > text && out[-1] == ':')
-        *out++ = '0';
-    *out = 0;
+    replaceAll(address, ":0::", "::");
+    replaceAll(address, "::0:", "::");
+    if (address.starts_with("0::"))
+        address.erase(0, 1);
+    if (address.ends_with(':'))
+        address += '0';
+    strcpy(text, address.c_str());
 }
 
 using Addresses = std::unique_ptr<addrinfo, void (*)(addrinfo*)>;
@@ -123,10 +115,7 @@ static Addresses resolve(const char* name, int protocol, int flags)
     addrinfo* found = nullptr;
     if (getaddrinfo(name, nullptr, &hints, &found) != 0)
         found = nullptr;
-    return {found, [](addrinfo* list) {
-                if (list)
-                    freeaddrinfo(list);
-            }};
+    return {found, freeaddrinfo};
 }
 
 static const in_addr& ipv4Of(const addrinfo& address)
