@@ -139,4 +139,7 @@ TEST(Files, ProgramsGetTheirArgumentsAndNothingOfOurs)
     EXPECT_EQ(folder.read("output"), "<a b><$(id);>4\n");  // the standard ones and the one of ls itself
     EXPECT_EQ(runProgram({folder.path("none")}), -1);
     EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -9 $$"}), -1);
+    signal(SIGUSR1, SIG_IGN);  // which a program must not inherit
+    EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -USR1 $$"}), -1);
+    signal(SIGUSR1, SIG_DFL);
 }

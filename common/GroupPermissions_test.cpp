@@ -1,6 +1,7 @@
 // run: simhost
 #include "common/GroupPermissions.h"
 
+#include <acl/libacl.h>
 #include <grp.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
@@ -117,6 +118,7 @@ TEST_F(GroupPermissions, MembersOfEachGroupGetAccessUntilItIsRemoved)
     for (const auto& row : EXPECTED) {
         const bool stays = row.path.find("/misc") != std::string::npos;
         EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, row.path), stays ? row.member : row.other) << row.path;
+        EXPECT_EQ(acl_extended_file(row.path.c_str()), stays) << row.path;
     }
 }
 

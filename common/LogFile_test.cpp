@@ -106,5 +106,7 @@ TEST(LogFile, StreamOutlivesAnotherStart)
     replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
     OpenLogFile();
     trace(TRACE_DETAIL, "%d", 4);
-    EXPECT_TRUE(contentOf("/tmp/second.log").ends_with(", 4"));
+    const std::string content = contentOf("/tmp/second.log");
+    EXPECT_TRUE(content.starts_with(std::string(BANNER) + "\ntwo\nthree" + BANNER + "\n(")) << content;
+    EXPECT_TRUE(content.ends_with(", 4")) << content;
 }

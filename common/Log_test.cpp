@@ -77,13 +77,15 @@ TEST(Log, TimesAcrossSeconds)
     using namespace std::chrono;
     const auto intoSecond = system_clock::now().time_since_epoch() % seconds(1);
     riz_usleep(uint32_t(duration_cast<microseconds>(milliseconds(1900) - intoSecond).count() % 1000000));
+    const auto before = steady_clock::now();
     riz_start_timer();
     riz_usleep(200000);
     riz_stop_timer();
+    const duration<double> longest = steady_clock::now() - before;
     uint32_t whole = 99, fraction = 0;
     diff_timer(&whole, &fraction);
     const double elapsed = whole + fraction * 1024e-9;
     EXPECT_GE(elapsed, 0.199);
-    EXPECT_LT(elapsed, 5);
+    EXPECT_LT(elapsed, longest.count() + 0.01);
     EXPECT_LT(fraction, 1000000000u / 1024 + 1);
 }

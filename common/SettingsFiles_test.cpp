@@ -67,6 +67,7 @@ TEST(SettingsFiles, FirstStartWritesTheDefaultsAndNeedsARepository)
     ASSERT_EQ(getRepository(clientRepository), 0u);
     EXPECT_STREQ(clientRepository, "/tmp/repository/");
     EXPECT_TRUE(fs::is_directory("/tmp/repository"));
+    EXPECT_NE(fs::status("/tmp/repository").permissions() & fs::perms::group_exec, fs::perms::none);
     EXPECT_EQ(getKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", path, sizeof path), 0u);
     EXPECT_STREQ(path, "/tmp/repository");
     GenerateRepositoryNameUNIX("/tmp/a b/new fw.grp", path);
@@ -194,6 +195,7 @@ TEST(SettingsFiles, TcpPort)
         {"TcpSocketPortNumber:0x5B25\n", 0, 23333, ""},
         {"TcpSocketPortNumber:0\n", 0, 0, ""},
         {"TcpSocketPortNumber:80\n", 107, 23333, range},
+        {"TcpSocketPortNumber:1023\n", 107, 23333, range},
         {"TcpSocketPortNumber:65536\n", 107, 23333, range},
         {"TcpSocketPortNumber:5000\n#TcpSocketPortNumber:6000\n", 0, 6000, ""},
         {"TcpSocketPortNumber\n", 0, 23333, ""},

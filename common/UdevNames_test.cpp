@@ -87,11 +87,17 @@ TEST_F(UdevNames, AsksForOneDevice)
     EXPECT_EQ(get_udev_name("sdb;id", name), 0u);
     EXPECT_STREQ(name, "name of <sdb;id>\n");
     EXPECT_TRUE(std::filesystem::exists(REPOSITORY + "udev_sdb;id.dev"));
+    install("get_udev_name", "printf %0300d 1\n");
+    EXPECT_EQ(get_udev_name("sdb", name), 0u);
+    EXPECT_EQ(name, std::string(255, '0'));
 
     install("get_udev_name", "touch /tmp/ran\n");
     for (const char* device : {"", "sixteencharacter", "../sdb"})
         EXPECT_EQ(get_udev_name(device, name), 1u) << device;
+    chmod((INSTALL + "get_udev_name").c_str(), 0775);  // others than root may have changed it
+    EXPECT_EQ(get_udev_name("sdb", name), 178u);
     EXPECT_FALSE(std::filesystem::exists("/tmp/ran"));
+    chmod((INSTALL + "get_udev_name").c_str(), 0755);
     EXPECT_EQ(get_udev_name("sdb", name), 177u);
     EXPECT_TRUE(std::filesystem::exists("/tmp/ran"));
     unlink((INSTALL + "get_udev_name").c_str());
