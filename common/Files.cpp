@@ -48,6 +48,11 @@ bool readWholeFile(const char* path, std::string& content, size_t limit)
     return file && readAll(file.get(), content, limit);
 }
 
+bool readWholeFile(int fd, std::string& content, size_t limit)
+{
+    return lseek(fd, 0, SEEK_SET) == 0 && readAll(fd, content, limit);
+}
+
 std::vector<std::string> directoryEntries(const char* path)
 {
     std::vector<std::string> names;
@@ -55,11 +60,6 @@ std::vector<std::string> directoryEntries(const char* path)
     for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))
         names.push_back(entry->path().filename());
     return names;
-}
-
-bool readWholeFile(int fd, std::string& content, size_t limit)
-{
-    return lseek(fd, 0, SEEK_SET) == 0 && readAll(fd, content, limit);
 }
 
 static bool writeAll(int fd, std::string_view content)

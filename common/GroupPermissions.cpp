@@ -37,12 +37,11 @@ static Paths settingsFiles()
     return {DISC_SETTINGS_FILE, MAIN_SETTINGS_FILE, OPTIONS_SETTINGS_FILE, PREF_SETTINGS_FILE};
 }
 
-static Paths entriesOf(const char* directory)
+static Paths entriesOf(const std::string& directory)
 {
-    Paths paths;
-    std::error_code error;
-    for (fs::directory_iterator entry(directory, error), end; !error && entry != end; entry.increment(error))
-        paths.push_back(entry->path());
+    Paths paths = directoryEntries(directory.c_str());
+    for (std::string& path : paths)
+        path.insert(0, directory + "/");
     return paths;
 }
 
