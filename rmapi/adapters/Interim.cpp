@@ -2,6 +2,9 @@
 // before the lists of what is missing: the real functions replace them. A function that has one goes from here.
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/Capabilities.h"
+#include "rmapi/adapters/Mailbox.h"
+#include "rmapi/config/ConfigRegions.h"
+#include "rmapi/firmware/Wakeup.h"
 
 #define INTERIM __attribute__((weak))
 
@@ -16,4 +19,42 @@ static KdlDrvInfo driverInfo(int board)
 INTERIM int RizIsSli4(int board)
 {
     return driverInfo(board).sliMode >= 4;
+}
+
+INTERIM RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value)
+{
+    if (tag != SliMode)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    *value = driverInfo(board).sliMode;
+    return RM_STATUS_OK;
+}
+
+INTERIM uint32_t ReadNvramParams(int board, void* mailbox)
+{
+    auto* nv = static_cast<SliMailbox*>(mailbox);
+    *nv = {};
+    nv->command() = MBX_READ_NV;
+    return static_cast<uint32_t>(IssueMboxWithRetry(board, nv, 40, 40));
+}
+
+INTERIM uint32_t ReadNvramParamsSLI4(int board, void* buffer)
+{
+    auto* nv = static_cast<Sli4Mailbox*>(buffer);
+    *nv = {};
+    nv->command() = MBX_READ_NV;
+    return static_cast<uint32_t>(KDL_IssueMboxWithRetryV2(board, nv, SLI4_MAILBOX_WORDS, 10, 100));
+}
+
+INTERIM uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
+                                       uint32_t* returned)
+{
+    *returned = count * 4;
+    return static_cast<uint32_t>(KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, region, offset, out, returned));
+}
+
+INTERIM RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer)
+{
+    *length = size;
+    return static_cast<RM_STATUS>(
+        KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, static_cast<uint32_t>(region), 0, buffer, length));
 }

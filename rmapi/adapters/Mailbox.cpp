@@ -12,11 +12,9 @@ uint32_t gHostEndian;
 
 namespace {
 
-constexpr size_t DATA = 20;  // of the commands that carry some
-
 // ---- commands that differ only in their code, words and sizes
 
-enum class Form {
+enum Form {
     Plain,     // 256-byte mailbox, whatever the adapter
     Own,       // the extended mailbox on SLI-4 adapters
     Extended,  // the same, but other adapters do not know the command
@@ -40,24 +38,25 @@ constexpr uint32_t RESET_ALL = 0xC0000000;
 
 // clang-format off
 constexpr Command
-    READ_NVPARMS      {MBX_READ_NV,           44, Form::Plain,    {ALL, ALL, ALL}, {},                       {4, 0, 4}},
-    INIT_LINK         {MBX_INIT_LINK,         12, Form::Plain,    {},              {{4, 8, 1}},              {}},
-    DOWN_LINK         {MBX_DOWN_LINK,          8, Form::Plain,    {},              {},                       {}},
-    CONFIG_LINK       {MBX_CONFIG_LINK,       44, Form::Plain,    {},              {{4, 8, 4}, {12, 16, 20}}, {}},
-    PART_SLIM         {MBX_PART_SLIM,         44, Form::Plain,    {},              {},                       {4, 0, 40}},
-    CONFIG_RING       {MBX_CONFIG_RING,       36, Form::Plain,    {},              {{0, 4, 8}},              {}},
-    RESET_RING        {MBX_RESET_RING,         8, Form::Plain,    {},              {},                       {}},
-    READ_CONFIG       {MBX_READ_CONFIG,       48, Form::Plain,    {},              {},                       {4, 0, 44}},
-    READ_RCONFIG      {MBX_READ_RCONFIG,      52, Form::Plain,    {},              {},                       {4, 0, 48}},
-    READ_STATUS       {MBX_READ_STATUS,       52, Form::Own,      {},              {{0, 4, 4}},              {4, 0, 48}},
-    READ_XRI          {MBX_READ_XRI,          36, Form::Plain,    {},              {},                       {4, 0, 32}},
-    READ_LINK_STATUS  {MBX_READ_LINK_STATUS,  96, Form::Own,      {},              {},                       {4, 0, 92}},
-    RESET_LINK_STATUS {MBX_READ_LINK_STATUS,  96, Form::Own,      {RESET_ALL},     {},                       {}},
-    DELETE_LOAD_ENTRY {MBX_DELETE_LOAD_ENTRY,  8, Form::Plain,    {1},             {{0, 8, 8}},              {}},
-    READ_ULA          {MBX_LOCAL_ADDRESS,     32, Form::Plain,    {ADDRESS_GUARD}, {},                       {8, 0, 8}},
-    WRITE_ULA         {MBX_LOCAL_ADDRESS,     32, Form::Plain,    {ADDRESS_GUARD}, {{0, 8, 8}},              {}},
-    READ_CONFIG4      {MBX_READ_CONFIG,        0, Form::Extended, {},              {},                       {4, 0, 252}},
-    READ_TOPOLOGY     {MBX_READ_TOPOLOGY,      0, Form::Extended, {},              {},                       {4, 0, 52}};
+    //                 command               back  form      words            sent                        handed back
+    READ_NVPARMS      {MBX_READ_NV,           44, Plain,    {ALL, ALL, ALL}, {},                         {4, 0, 4}},
+    INIT_LINK         {MBX_INIT_LINK,         12, Plain,    {},              {{4, 8, 1}},                {}},
+    DOWN_LINK         {MBX_DOWN_LINK,          8, Plain,    {},              {},                         {}},
+    CONFIG_LINK       {MBX_CONFIG_LINK,       44, Plain,    {},              {{4, 8, 4}, {12, 16, 20}},  {}},
+    PART_SLIM         {MBX_PART_SLIM,         44, Plain,    {},              {},                         {4, 0, 40}},
+    CONFIG_RING       {MBX_CONFIG_RING,       36, Plain,    {},              {{0, 4, 8}},                {}},
+    RESET_RING        {MBX_RESET_RING,         8, Plain,    {},              {},                         {}},
+    READ_CONFIG       {MBX_READ_CONFIG,       48, Plain,    {},              {},                         {4, 0, 44}},
+    READ_RCONFIG      {MBX_READ_RCONFIG,      52, Plain,    {},              {},                         {4, 0, 48}},
+    READ_STATUS       {MBX_READ_STATUS,       52, Own,      {},              {{0, 4, 4}},                {4, 0, 48}},
+    READ_XRI          {MBX_READ_XRI,          36, Plain,    {},              {},                         {4, 0, 32}},
+    READ_LINK_STATUS  {MBX_READ_LINK_STATUS,  96, Own,      {},              {},                         {4, 0, 92}},
+    RESET_LINK_STATUS {MBX_READ_LINK_STATUS,  96, Own,      {RESET_ALL},     {},                         {}},
+    DELETE_LOAD_ENTRY {MBX_DELETE_LOAD_ENTRY,  8, Plain,    {1},             {{0, 8, 8}},                {}},
+    READ_ULA          {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {},                         {8, 0, 8}},
+    WRITE_ULA         {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {{0, 8, 8}},                {}},
+    READ_CONFIG4      {MBX_READ_CONFIG,        0, Extended, {},              {},                         {4, 0, 252}},
+    READ_TOPOLOGY     {MBX_READ_TOPOLOGY,      0, Extended, {},              {},                         {4, 0, 52}};
 // clang-format on
 
 int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
@@ -86,8 +85,8 @@ void copy(const Copy& piece, const void* from, void* to)
 // The failures of a named function are traced.
 int run(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
 {
-    const bool extended = command.form != Form::Plain && RizIsSli4(board);
-    if (command.form == Form::Extended && !extended)
+    const bool extended = command.form != Plain && RizIsSli4(board);
+    if (command.form == Extended && !extended)
         return RM_STATUS_ERROR;
 
     Sli4Mailbox mailbox{};
@@ -100,7 +99,7 @@ int run(int board, const Command& command, const void* record, void* out, const 
     if (!extended) {
         if (const int failed = issuePlain(board, mailbox, command.outSize))
             return failed;
-    } else if (const int failed = issueExtended(board, mailbox, command.form == Form::Own ? 10 : 1)) {
+    } else if (const int failed = issueExtended(board, mailbox, command.form == Own ? 10 : 1)) {
         if (function)
             trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
                   function, board, command.code, failed, mailbox.status());
@@ -339,6 +338,8 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 }
 
 // ---- memory, flash, address
+
+static constexpr size_t DATA = 20;  // in the mailbox
 
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {

@@ -49,6 +49,7 @@ enum MailboxCommand : uint8_t {
     MBX_UPDATE_CONFIG = 0x1B,
     MBX_DELETE_LOAD_ENTRY = 0x1D,
     MBX_WRITE_VOLATILE = 0x32,
+    MBX_READ_FRU = 0x35,
     MBX_READ_TOPOLOGY = 0x95,
     MBX_LOCAL_ADDRESS = 0x98,
     MBX_SLI_CONFIG = 0x9B,

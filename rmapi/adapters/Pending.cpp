@@ -1,7 +1,6 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
 #include "rmapi/adapters/AdapterModel.h"
-#include "rmapi/adapters/AdapterNames.h"
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/Bindings.h"
@@ -20,30 +19,6 @@ WEAK uint8_t GetAdapterModelAndDesc(AdapterModelDesc*)
 {
     return 0;
 }
-
-// AdapterNames.h
-WEAK RM_STATUS ReadAdapterWWN(int, int, HBA_NAME*, HBA_NAME*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS ChangeAdapterWWN(int, HBA_NAME, HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS ReadFlashIEEEAddress(int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetBoardTemp(int, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetFRUVPD(int, uint8_t*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK void printfWwn(HBA_NAME) {}
-WEAK void logPrintfWwn(HBA_NAME) {}
 
 // AdapterUtil.h
 WEAK RM_STATUS GetDriverType(HBA_NAME, HBA_HANDLE, uint32_t*)

@@ -63,26 +63,27 @@ struct Command {
 
 // clang-format off
 constexpr Command
-    GET_BOOT_CONFIG  {"SC_PerformCommonGetBootConfig", "COMMON_GET_BOOT_CONFIG", {COMMON, 0x42}},
-    SET_BOOT_CONFIG  {"SC_PerformCommonSetBootConfig", "COMMON_SET_BOOT_CONFIG", {COMMON, 0x43, 0, 4}},
-    GET_BOOT_TEXTS   {"SC_PerformCommonGetCntlAddlAttributes", "COMMON_GET_CNTL_ADDL_ATTRIBUTES",
-                      {COMMON, 0x79, 0, 0, 620, SEPARATE}, true},
-    GET_ATTRIBUTES   {"SLI_CFG_GetFlashPart", "COMMON_GET_CNTL_ATTRIBUTES", {COMMON, 0x20, 0, 0, 556, SEPARATE}, true},
-    GET_FEC_ERRORS   {"SC_CommonGetFECErrRegs", "COMMON_GET_FEC_ERR_REGS", {LINK, 0x3F, 0, 88}},
-    GET_PROFILE      {"SC_CommonGetProfileConfig_V0", "COMMON_GET_PROFILE_CONFIG_V0", {COMMON, 0xA4, 0, 4, 0, SEPARATE}},
-    SET_PROFILE      {"SC_CommonSetProfileConfig_V0", "COMMON_SET_PROFILE_CONFIG_V0", {COMMON, 0xA5}},
-    GET_VPD_V0       {"SC_GetVPD_V0", "COMMON_GET_VPD_DATA_V0", {COMMON, 0x5B, 0, 0, 1040, SEPARATE}, true},
-    GET_VPD_V1       {"SC_GetVPD_V1", "COMMON_GET_VPD_DATA_V1", {COMMON, 0x5B, 1, 0, 1040, SEPARATE}, true},
-    GET_PHY          {"SC_GetPhyConfig", "COMMON_GET_PHY_DETAILS", {COMMON, 0x66}},
-    SET_FEATURE      {"SC_CommonSetFeature", "COMMON_SET_FEATURES", {COMMON, 0xBF}},
-    GET_OEM          {"SLI_CFG_GetOEMIndicator", "SLI_GET_OEM_IND_FEATURE", {COMMON, 0xBF, 0, 8}},
-    GET_PORT_NUMBER  {"SLI_CFG_GetPortNumber", "COMMON_GET_PORT_NUMBER", {COMMON, 0x3A, 0, 16}, true},
-    GET_PORT_NAME    {"SLI_CFG_GetPortName", "COMMON_GET_PORT_NAME", {COMMON, 0x4D, 1, 4}, true},
-    SET_LINK_DIAG    {"SC_Perform_FcoeSetLinkDiagState", "FCOE_SET_LINK_DIAG_STATE", {FCOE, 0x22, 0, 4, 20}, false, true},
-    SET_DPORT_MODE   {"SC_Perform_FcoeSetDPortMode", "FCOE_SET_DPORT_MODE", {FCOE, 0x27, 0, 20, 36}, false, true},
-    GET_DPORT_RESULT {"SC_Perform_FcoeGetDPortResults", "FCOE_GET_DPORT_RESULTS", {FCOE, 0x28, 0, 4}, false, true},
-    SET_TRUNK_MODE   {"SC_Perform_FcSetTrunkMode", "FCOE_SET_TRUNK_MODE", {FCOE, 0x42, 0, 12, 28}, false, true},
-    READ_FRU         {"SC_GetFRUVPD", "VENDOR_READ_FRU_EEPROM", {VENDOR, 0x03, 0, 8}};
+    // function, name, {subsystem, opcode, version, length, area, place}
+    GET_BOOT_CONFIG{"SC_PerformCommonGetBootConfig", "COMMON_GET_BOOT_CONFIG", {COMMON, 0x42}},
+    SET_BOOT_CONFIG{"SC_PerformCommonSetBootConfig", "COMMON_SET_BOOT_CONFIG", {COMMON, 0x43, 0, 4}},
+    GET_BOOT_TEXTS{"SC_PerformCommonGetCntlAddlAttributes", "COMMON_GET_CNTL_ADDL_ATTRIBUTES",
+        {COMMON, 0x79, 0, 0, 620, SEPARATE}, true},
+    GET_ATTRIBUTES{"SLI_CFG_GetFlashPart", "COMMON_GET_CNTL_ATTRIBUTES", {COMMON, 0x20, 0, 0, 556, SEPARATE}, true},
+    GET_FEC_ERRORS{"SC_CommonGetFECErrRegs", "COMMON_GET_FEC_ERR_REGS", {LINK, 0x3F, 0, 88}},
+    GET_PROFILE{"SC_CommonGetProfileConfig_V0", "COMMON_GET_PROFILE_CONFIG_V0", {COMMON, 0xA4, 0, 4, 0, SEPARATE}},
+    SET_PROFILE{"SC_CommonSetProfileConfig_V0", "COMMON_SET_PROFILE_CONFIG_V0", {COMMON, 0xA5}},
+    GET_VPD_V0{"SC_GetVPD_V0", "COMMON_GET_VPD_DATA_V0", {COMMON, 0x5B, 0, 0, 1040, SEPARATE}, true},
+    GET_VPD_V1{"SC_GetVPD_V1", "COMMON_GET_VPD_DATA_V1", {COMMON, 0x5B, 1, 0, 1040, SEPARATE}, true},
+    GET_PHY{"SC_GetPhyConfig", "COMMON_GET_PHY_DETAILS", {COMMON, 0x66}},
+    SET_FEATURE{"SC_CommonSetFeature", "COMMON_SET_FEATURES", {COMMON, 0xBF}},
+    GET_OEM{"SLI_CFG_GetOEMIndicator", "SLI_GET_OEM_IND_FEATURE", {COMMON, 0xBF, 0, 8}},
+    GET_PORT_NUMBER{"SLI_CFG_GetPortNumber", "COMMON_GET_PORT_NUMBER", {COMMON, 0x3A, 0, 16}, true},
+    GET_PORT_NAME{"SLI_CFG_GetPortName", "COMMON_GET_PORT_NAME", {COMMON, 0x4D, 1, 4}, true},
+    SET_LINK_DIAG{"SC_Perform_FcoeSetLinkDiagState", "FCOE_SET_LINK_DIAG_STATE", {FCOE, 0x22, 0, 4, 20}, false, true},
+    SET_DPORT_MODE{"SC_Perform_FcoeSetDPortMode", "FCOE_SET_DPORT_MODE", {FCOE, 0x27, 0, 20, 36}, false, true},
+    GET_DPORT_RESULTS{"SC_Perform_FcoeGetDPortResults", "FCOE_GET_DPORT_RESULTS", {FCOE, 0x28, 0, 4}, false, true},
+    SET_TRUNK_MODE{"SC_Perform_FcSetTrunkMode", "FCOE_SET_TRUNK_MODE", {FCOE, 0x42, 0, 12, 28}, false, true},
+    READ_FRU{"SC_GetFRUVPD", "VENDOR_READ_FRU_EEPROM", {VENDOR, 0x03, 0, 8}};
 // clang-format on
 
 // One command under way. The answer may be read when issue() gives 0.
@@ -345,7 +346,7 @@ RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_
     return setFeature(board, length, feature, length, parameters);
 }
 
-// ---- profile, which holds the presentation of the expansion ROM
+// ---- profile
 
 RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
                                        ProfileDescriptor* descriptors, uint32_t* count)
@@ -387,82 +388,6 @@ RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const Profil
     storeLe(exchange.payload() + 4, count);
     memcpy(exchange.payload() + 8, descriptors, size);
     return exchange.issue(board);
-}
-
-namespace {
-
-// Of the descriptor of a PCI function.
-constexpr uint8_t PCI_FUNCTION = 0x40;  // byte 0
-constexpr size_t FUNCTION_NUMBER = 6;   // 10 bits
-constexpr size_t ROM = 23;
-constexpr uint8_t ROM_STATE = 0xC0, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
-
-// The descriptors of a port: first as many as most ports have, when that was too little all of them.
-class Profile {
-public:
-    RM_STATUS read(int board)
-    {
-        m_count = std::min<uint32_t>(m_count, std::size(m_descriptors));
-        return SC_CommonGetProfileConfig_V0(board, 0, 0, 0, m_descriptors, &m_count);
-    }
-
-    // Null when it did not come; a negative number stands for any function.
-    const ProfileDescriptor* pciFunction(int number = -1) const
-    {
-        for (const ProfileDescriptor& each : m_descriptors) {
-            const int function = loadLe<uint16_t>(each.bytes + FUNCTION_NUMBER) & 0x3FF;
-            if (each.bytes[0] == PCI_FUNCTION && (number < 0 || number == function))
-                return &each;
-        }
-        return nullptr;
-    }
-
-private:
-    ProfileDescriptor m_descriptors[ConfigMailbox::LARGEST_AREA / sizeof(ProfileDescriptor)] = {};
-    uint32_t m_count = 2;
-};
-
-}  // namespace
-
-RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
-{
-    if (!enabled || !fixed)
-        return RM_STATUS_ERROR_INVALID_ARG;
-    Profile profile;
-    RM_STATUS status = profile.read(board);
-    if (status == RM_STATUS_ERROR_MORE_DATA && !profile.pciFunction())
-        status = profile.read(board);
-    const ProfileDescriptor* function = profile.pciFunction();
-    if (!function)
-        return status;
-
-    const uint8_t rom = function->bytes[ROM];
-    const uint8_t state = rom & ROM_STATE;
-    *enabled = state == ROM_ON;
-    *fixed = !(rom & ROM_CHANGEABLE);
-    return state == ROM_ON || state == ROM_OFF ? RM_STATUS_OK : RM_STATUS_ERROR_STATE_VALUE;
-}
-
-RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
-{
-    Profile profile;
-    RM_STATUS status = profile.read(board);
-    if (status == RM_STATUS_ERROR_MORE_DATA)
-        status = profile.read(board);
-    if (status)
-        return status;
-    const ProfileDescriptor* function = profile.pciFunction(static_cast<int>(pciFunction));
-    if (!function)
-        return RM_STATUS_ERROR;
-    if (!(function->bytes[ROM] & ROM_STATE) || !(function->bytes[ROM] & ROM_CHANGEABLE))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
-
-    ProfileDescriptor changed = *function;
-    changed.bytes[3] &= 0x3F;
-    for (size_t unchanged : {12, 13, 14, 16, 17})
-        changed.bytes[unchanged] = 0xFF;
-    changed.bytes[ROM] = static_cast<uint8_t>((changed.bytes[ROM] & 0x07) | (enable ? ROM_ON : ROM_OFF));
-    return SC_CommonSetProfileConfig_V0(board, 0, 0, &changed, 1);
 }
 
 // ---- the link
@@ -524,7 +449,7 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
         ConfigMailbox::EMBEDDED_HEADER + ConfigMailbox::HEADER_SIZE + PHASES + LARGEST_COUNT * sizeof(RM_DPortPhase);
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    Exchange exchange(GET_DPORT_RESULT, SIZE);
+    Exchange exchange(GET_DPORT_RESULTS, SIZE);
     exchange.payload()[0] = FIBRE_CHANNEL_LINK | portField(board);
     if (const RM_STATUS failed = exchange.issue(board))
         return failed;

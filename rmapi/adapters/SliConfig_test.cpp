@@ -259,7 +259,8 @@ TEST_F(SliConfig, BootSettingAndRomPresentation)
     before[3].bytes[23] = 0x60;
     EXPECT_EQ(memcmp(before, after, sizeof before), 0);
 
-    EXPECT_EQ(SC_SetXROMPresentation(board, port->pciFunction + 1u, 1), 1u);
+    for (uint32_t other : {port->pciFunction + 1u, 0xFFFFFFFFu})
+        EXPECT_EQ(SC_SetXROMPresentation(board, other, 1), 1u);
     EXPECT_EQ(SC_CommonSetProfileConfig_V0(board, 0, 0, before, 3), 2u);
     count = 2;
     EXPECT_EQ(SC_CommonGetProfileConfig_V0(board, 0, 0, 0, after, &count), 7u);

@@ -39,8 +39,8 @@ uint32_t UpdateAbsWakeupParms(int board, const RM_WAKEUP_PARAMS* record);
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_PARAMS* record);
 uint32_t processLoadExpRom(int board, RM_WAKEUP_PARAMS* record, int noUpdate);
 uint32_t DisableBootBios(int board);
-int IsBootBiosEnabled(int board, BootBiosState* state);  // 1, 0, 2 none or unknown
-int IsBootBiosEnabled2Mb(int board, BootBiosState* state);
+int IsBootBiosEnabled(int board, struct BootBiosState* state);  // 1, 0, 2 none or unknown
+int IsBootBiosEnabled2Mb(int board, struct BootBiosState* state);
 RM_STATUS IsSecureFwEnabled(int board, uint32_t* state);
 
 // offset in bytes, count in words; at most 4 bytes for each word come back.
