@@ -136,13 +136,15 @@ TEST(HostClock, EndsAWaitWhenItsEventComes)
 
 TEST(HostClock, IsTheSameForAllProcesses)
 {
-    std::this_thread::sleep_for(100s);  // by now the machine's time is far behind
+    std::this_thread::sleep_for(10s);  // by now the machine's time is behind
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
     for (const std::string& host : {std::string(), simhost.string() + " --scenario none -- "}) {
+        const time_t before = time(nullptr);
         FILE* date = popen((host + "date +%s").c_str(), "r");
         long other = 0;
         EXPECT_EQ(fscanf(date, "%ld", &other), 1);
         pclose(date);
-        EXPECT_NEAR(other, time(nullptr), 50) << host;
+        EXPECT_GE(other, before) << host;
+        EXPECT_LE(other, time(nullptr)) << host;
     }
 }

@@ -1,7 +1,8 @@
+#include <fcntl.h>
 #include <gtest/gtest.h>
-#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <set>
@@ -49,19 +50,27 @@ TEST(Simhost, LeavesNothingBehind)
     EXPECT_FALSE(fs::exists("/tmp/x-simhost"));
 }
 
-// The command's children hold the pipe's writing end: the text ends when the last of them has.
+// The host's processes hold the pipe's writing end: the text ends when the last of them has.
 TEST(Simhost, TakesItsProcessesAlongWhenItIsKilled)
 {
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
-    const std::string script = simhost.string() +
-                               " --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000' &"
-                               " sleep 0.5; kill -9 $!";
-    FILE* output = popen(script.c_str(), "r");
-    char line[100] = "";
-    EXPECT_TRUE(fgets(line, sizeof line, output));
-    EXPECT_STREQ(line, "started\n");
-    EXPECT_FALSE(fgets(line, sizeof line, output));
-    pclose(output);
+    const std::string script =
+        "exec " + simhost.string() + " --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000'";
+    int output[2];
+    ASSERT_EQ(pipe2(output, O_CLOEXEC), 0);
+    const pid_t host = fork();
+    if (host == 0) {
+        dup2(output[1], STDOUT_FILENO);
+        execl("/bin/sh", "sh", "-c", script.c_str(), nullptr);
+        _exit(1);
+    }
+    close(output[1]);
+    char text[100];
+    EXPECT_EQ(read(output[0], text, sizeof text), 8);
+    kill(host, SIGKILL);
+    EXPECT_EQ(read(output[0], text, sizeof text), 0);
+    waitpid(host, nullptr, 0);
+    close(output[0]);
 }
 
 TEST(Simhost, EndsAsItsCommandDoes)

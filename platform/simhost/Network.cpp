@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 
@@ -22,29 +23,22 @@ namespace fs = std::filesystem;
 
 namespace sim {
 
-// A host keeps the namespace of its network here, by the network's name. ip(8) looks for names in the same place.
-static const fs::path NETWORKS = "/run/netns";
+// A host keeps the namespace of its network here, by the network's name.
+static const fs::path NETWORKS = "/run/simhost/networks";
 
 // A host that has just ended holds its address for a moment: the kernel clears network namespaces away on the side.
 static constexpr int64_t ADDRESS_WAIT = 5'000'000'000;
 
 NetworkPlace parseNetwork(const std::string& text)
 {
-    const size_t equals = std::min(text.find('='), text.size());
-    const size_t comma = std::min(text.find(',', equals), text.size());
-    NetworkPlace place;
-    place.network = text.substr(0, equals);
-    place.address = text.substr(std::min(equals + 1, comma), comma - std::min(equals + 1, comma));
-    place.address6 = text.substr(std::min(comma + 1, text.size()));
-
+    char network[64], address[64], address6[64] = "::";
     in6_addr binary;
-    if (place.network.empty() || place.network.find('/') != std::string::npos ||
-        inet_pton(AF_INET, place.address.c_str(), &binary) != 1 ||
-        (comma != text.size() && inet_pton(AF_INET6, place.address6.c_str(), &binary) != 1)) {
+    if (sscanf(text.c_str(), "%63[^=/]=%63[^,],%63s", network, address, address6) < 2 ||
+        inet_pton(AF_INET, address, &binary) != 1 || inet_pton(AF_INET6, address6, &binary) != 1) {
         errno = 0;
         fail("--net wants NAME=ADDRESS[,ADDRESS6], not " + text);
     }
-    return place;
+    return {network, address, address6};
 }
 
 // Runs commands of ip(8) in the present namespace, one per line.
@@ -169,10 +163,10 @@ void joinNetwork(const NetworkPlace& place)
 
     // The cable's far end is named by the host's address, so no two hosts can have the same.
     enter(host);
-    ip("link add name eth0 type veth peer name " + place.address + " netns " + place.network + "\n" + "address add " +
-       place.address + "/24 dev eth0\n" +
-       (place.address6.empty() ? "" : "address add " + place.address6 + "/64 dev eth0 nodad\n") +
-       "link set dev eth0 up\n");
+    ip("link add name eth0 type veth peer name " + place.address + " netns " + (NETWORKS / place.network).string() +
+       "\naddress add " + place.address + "/24 dev eth0" +
+       (place.address6 == "::" ? "" : "\naddress add " + place.address6 + "/64 dev eth0 nodad") +
+       "\nlink set dev eth0 up\n");
     enter(network);
     ip("link set dev " + place.address + " master switch up\n");
     enter(host);

@@ -31,7 +31,7 @@ void installSoftware(const std::filesystem::path& libraries);
 struct NetworkPlace {
     std::string network;
     std::string address;
-    std::string address6;  // may be empty
+    std::string address6;  // "::": none
 };
 NetworkPlace parseNetwork(const std::string& text);
 

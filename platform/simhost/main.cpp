@@ -3,7 +3,7 @@
 // Runs a command on a simulated host. The host ends with the command, and the exit status is the command's.
 //
 //   --scenario  which adapters it has: a file, or the plain name of one in platform/scenarios; "none" for no adapters
-//   --net       its place in a network; hosts that name the same one reach each other
+//   --net       its place in a network (of 24, 64 bits); hosts that name the same one reach each other
 //   --speed     how many times faster its time runs
 //
 // Hosts can be started inside a host. Those see its networks and its time, and nothing else of it.
