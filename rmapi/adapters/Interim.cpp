@@ -1,6 +1,9 @@
 // Answers straight from the driver library to what everything asks, until the inventory gives them. Weak, and linked
 // before the lists of what is missing: the real functions replace them. A function that has one goes from here.
+#include "common/AttributeList.h"
 #include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/AttributeBlocks.h"
+#include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/config/ConfigRegions.h"
@@ -57,4 +60,21 @@ INTERIM RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uin
     *length = size;
     return static_cast<RM_STATUS>(
         KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, static_cast<uint32_t>(region), 0, buffer, length));
+}
+
+// Only the driver's version.
+INTERIM RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                     uint16_t size)
+{
+    const LocalAdapter adapter(*port);
+    if (!adapter)
+        return RM_STATUS_ERROR_NOT_FOUND;
+    HBA_ADAPTERATTRIBUTES attributes{};
+    if (const HBA_STATUS failed = HBA_GetAdapterAttributes(adapter.handle(), &attributes))
+        return failed;
+    *count = 0;
+    *used = sizeof *count;
+    const char* end =
+        appendStringAttribute(count, static_cast<char*>(entries), DriverVersion, attributes.DriverVersion, used, size);
+    return end ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
 }

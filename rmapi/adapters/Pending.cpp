@@ -21,18 +21,6 @@ WEAK uint8_t GetAdapterModelAndDesc(AdapterModelDesc*)
 }
 
 // AdapterUtil.h
-WEAK RM_STATUS GetDriverType(HBA_NAME, HBA_HANDLE, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetLinuxDriverType(HBA_NAME, HBA_HANDLE, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetDriverTypeByBoard(int, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS GetDriverParamValue(HBA_NAME, const char*, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -42,10 +30,6 @@ WEAK RM_STATUS SetBootBiosState(HBA_NAME, uint32_t)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS SetNetbootParams(HBA_NAME, uint32_t, const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
