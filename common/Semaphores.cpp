@@ -150,15 +150,14 @@ static int waitUntil(sem_t* semaphore, std::chrono::steady_clock::time_point tim
 static int take(const Port& port)
 {
     SemaphoreHolders& holders = SemaphoreHolders::get();
-    const uint64_t self = holders.self();
     const auto start = std::chrono::steady_clock::now();
     for (auto waited = 0ms; waited <= ACQUIRE_LIMIT; waited += HOLDER_CHECK) {
         const int error = waitUntil(port.semaphore.get(), start + waited);
         if (error == 0)
-            holders.enter(port.index, self);
+            holders.enter(port.index);
         if (error != ETIMEDOUT)
             return error;
-        if (holders.takeOver(port.index, self))
+        if (holders.takeOver(port.index))
             return 0;
     }
     return ETIMEDOUT;

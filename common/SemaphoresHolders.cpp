@@ -51,37 +51,30 @@ SemaphoreHolders::SemaphoreHolders()
     if (shared != MAP_FAILED)
         m_records = static_cast<Record*>(shared);
 
-    // A child would keep its parent's lock alive, and needs a number of its own.
-    pthread_atfork(nullptr, nullptr, [] {
-        get().m_self = 0;
-        get().m_file.reset();
-    });
+    drawNumber();
+    // A child would keep its parent's lock alive, and needs a number of its own. It must not call get(), which waits
+    // for this constructor: another thread may fork before it returns.
+    static SemaphoreHolders& self = *this;
+    pthread_atfork(nullptr, nullptr, [] { self.drawNumber(); });
 }
 
-uint64_t SemaphoreHolders::self()
+// The lock needs a file of its own: children inherit the mapping, which keeps the other one open.
+void SemaphoreHolders::drawNumber()
 {
-    if (const uint64_t number = m_self)
-        return number;
-    std::lock_guard lock(m_mutex);
-    if (m_self)
-        return m_self;
-
+    m_self = 0;
+    m_file = openRecords(0);
     uint64_t number = 0;
-    Descriptor file = openRecords(0);
-    if (!file || getrandom(&number, sizeof number, 0) != sizeof number)
-        return 0;
+    if (!m_file || getrandom(&number, sizeof number, 0) != sizeof number)
+        return;
     number = (number >> 2) | 1;  // a valid offset in a file, and not 0
     struct flock own = byteLock(number);
-    if (fcntl(file.get(), F_OFD_SETLK, &own) != 0)
-        return 0;
-    m_file = std::move(file);
-    m_self = number;
-    return number;
+    if (fcntl(m_file.get(), F_OFD_SETLK, &own) == 0)
+        m_self = number;
 }
 
-void SemaphoreHolders::enter(unsigned semaphore, uint64_t self)
+void SemaphoreHolders::enter(unsigned semaphore)
 {
-    m_records[semaphore].exchange(self);
+    m_records[semaphore] = m_self;
 }
 
 void SemaphoreHolders::leave(unsigned semaphore)
@@ -100,8 +93,8 @@ bool SemaphoreHolders::isAlive(uint64_t holder) const
     return holder == m_self || fcntl(m_file.get(), F_OFD_GETLK, &lock) != 0 || lock.l_type != F_UNLCK;
 }
 
-bool SemaphoreHolders::takeOver(unsigned semaphore, uint64_t self)
+bool SemaphoreHolders::takeOver(unsigned semaphore)
 {
     uint64_t holder = m_records[semaphore];
-    return self && holder && !isAlive(holder) && m_records[semaphore].compare_exchange_strong(holder, self);
+    return m_self && holder && !isAlive(holder) && m_records[semaphore].compare_exchange_strong(holder, m_self);
 }

@@ -9,7 +9,6 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 
 #include "common/Files.h"
 
@@ -17,24 +16,23 @@ class SemaphoreHolders {
 public:
     static constexpr unsigned SIZE = 256;
 
+    // The first call draws the number. Make it before the wait: whoever dies between taking a semaphore and entering
+    // it leaves no record.
     static SemaphoreHolders& get();
 
-    // The number of this process, 0 when it can keep no records. Ask before the wait: whoever dies between taking a
-    // semaphore and entering it leaves no record.
-    uint64_t self();
-    void enter(unsigned semaphore, uint64_t self);     // right after taking it
-    void leave(unsigned semaphore);                    // right before giving it back
-    bool takeOver(unsigned semaphore, uint64_t self);  // true: its holder was dead, and the caller holds it now
-    bool isOwn(unsigned semaphore) const;              // held by this process
+    void enter(unsigned semaphore);        // right after taking it
+    void leave(unsigned semaphore);        // right before giving it back
+    bool takeOver(unsigned semaphore);     // true: its holder was dead, and the caller holds it now
+    bool isOwn(unsigned semaphore) const;  // held by this process
 
 private:
     using Record = std::atomic<uint64_t>;
 
     SemaphoreHolders();
+    void drawNumber();
     bool isAlive(uint64_t holder) const;
 
     Record* m_records;
-    std::mutex m_mutex;  // over drawing the number
-    std::atomic<uint64_t> m_self{0};
-    Descriptor m_file;  // holds the lock of the number
+    uint64_t m_self = 0;  // the number of this process, 0 when it can keep no records
+    Descriptor m_file;    // holds the lock of the number
 };
