@@ -166,11 +166,11 @@ static int take(const Port& port)
 static RM_STATUS acquire(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: acquireHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
+    trace(TRACE_SEMAPHORE, " attempting to acquire semaphore: handle=%x, board=%d", port.handle(), port.board);
     if (!port.semaphore) {
         trace(TRACE_SEMAPHORE, " acquire semaphore; failed clock_gettime or null semaphore handle");
         return RM_STATUS_ERROR;
     }
-    trace(TRACE_SEMAPHORE, " attempting to acquire semaphore: handle=%x, board=%d", port.handle(), port.board);
     const int error = take(port);
     if (error == ETIMEDOUT) {
         trace(TRACE_SEMAPHORE, " timeout acquiring semaphore: tid=%lx, board number = %d", pthread_self(), port.board);

@@ -97,7 +97,7 @@ private:
     void Loop();
     void DeleteThreads();
 
-    bool m_started;  // else each thread is joined as it is handed over
+    bool m_started;  // else each thread is joined and deleted as it is handed over
     std::mutex m_listMutex;
     std::condition_variable m_done;
     std::vector<std::unique_ptr<CRizThread>> m_threads;  // each stays until it has ended

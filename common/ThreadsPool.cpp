@@ -52,14 +52,15 @@ CThreadTerminator::~CThreadTerminator()
 void CThreadTerminator::TerminateThread(CRizThread* thread)
 {
     thread->TerminateImmediate();
+    if (!m_started) {
+        delete thread;
+        return;
+    }
     {
         std::lock_guard lock(m_listMutex);
         m_threads.emplace_back(thread);
     }
-    if (m_started)
-        Signal();
-    else
-        DeleteThreads();
+    Signal();
 }
 
 void CThreadTerminator::WaitUntilDone()

@@ -263,6 +263,7 @@ TEST(ThreadPool, NobodyWaitsForWorkersThatCouldNotBeStarted)
     pthread_setattr_default_np(&usual);
 
     EXPECT_EQ(work.started, 1);
+    second.AdjustThreadCount(2, Work::run, &work);  // its terminator has no thread
     for (auto* each : {&pool, &second}) {
         each->EnableThreads();
         while (!each->AllThreadsIdle())
