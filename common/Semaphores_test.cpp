@@ -92,6 +92,10 @@ TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)
         [] {
             for (int stream : {0, 1, 2})
                 close(stream);
+            if (fork() != 0) {
+                wait(nullptr);
+                _exit(0);
+            }
             const bool taken = acquireHbaSemaphoreByBoardNumber(2) == RM_STATUS_OK;
             for (int stream : {0, 1, 2})
                 (void)!write(stream, "a message", 9);

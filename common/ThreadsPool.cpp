@@ -71,10 +71,8 @@ void CThreadTerminator::WaitUntilDone()
 
 void CThreadTerminator::Loop()
 {
-    bool last = false;
-    while (!last) {
+    while (!Terminated()) {
         WaitForSignal(-1);
-        last = Terminated();
         DeleteThreads();
     }
 }
