@@ -1,3 +1,4 @@
+// run: threads
 #include <gtest/gtest.h>
 #include <sys/file.h>
 #include <unistd.h>

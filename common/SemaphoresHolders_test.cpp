@@ -1,4 +1,5 @@
 // run: simhost
+// run: threads
 #include <sys/mman.h>
 
 #include <atomic>
@@ -85,4 +86,18 @@ TEST_F(SemaphoresHolders, ChildOfAKilledProcessDoesNotKeepItsPort)
     });
     holder.kill();
     EXPECT_TRUE(AdapterLock(0));
+}
+
+TEST_F(SemaphoresHolders, ThreadsMayOutliveTheClosing)
+{
+    AdapterLock lock(0);
+    std::thread waiter([] { AdapterLock late(0); });
+    std::this_thread::sleep_for(50ms);  // the waiter sleeps in the semaphore that is closed now
+    closeHbaSemaphore();
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
+    EXPECT_EQ(counts(), "101");
+    lock.release();
+    waiter.join();
+    EXPECT_EQ(counts(), "111");
 }

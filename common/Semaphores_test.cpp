@@ -2,7 +2,6 @@
 #include "common/Semaphores.h"
 
 #include <chrono>
-#include <thread>
 
 #include "common/SemaphoresFixture.h"
 
@@ -103,18 +102,4 @@ TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)
         },
         [] { releaseHbaSemaphoreByBoardNumber(2); });
     EXPECT_EQ(AdapterLock(2).status(), RM_STATUS_ERROR_HBA_BUSY);
-}
-
-TEST_F(Semaphores, ThreadsMayOutliveTheClosing)
-{
-    AdapterLock lock(0);
-    std::thread waiter([] { AdapterLock late(0); });
-    std::this_thread::sleep_for(500ms);  // the waiter sleeps in the semaphore that is closed now
-    closeHbaSemaphore();
-    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
-    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(1), RM_STATUS_ERROR);
-    EXPECT_EQ(counts(), "101");
-    lock.release();
-    waiter.join();
-    EXPECT_EQ(counts(), "111");
 }
