@@ -85,7 +85,12 @@ uint16_t dump(Port& port, Mailbox& mailbox)
         }
         case DUMP_REGION: {
             const RegionResult result = readRegion(port, mailbox.u16(NUMBER), content);
-            return result == RegionResult::Ok ? deliver(mailbox, content, mailbox.u16(OFFSET)) : statusOf(result);
+            if (result != RegionResult::Ok)
+                return statusOf(result);
+            deliver(mailbox, content, mailbox.u16(OFFSET));
+            // An adapter that lies about how much it returns: "claimed-length = BYTES".
+            mailbox.put32(LENGTH, static_cast<uint32_t>(port.settingNumber("claimed-length", mailbox.u32(LENGTH))));
+            return MAILBOX_OK;
         }
         case DUMP_TRANSCEIVER:
             return readTransceiver(port, mailbox.u16(NUMBER), content) ? deliver(mailbox, content, 0)

@@ -5,9 +5,7 @@
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Capabilities.h"
-#include "rmapi/adapters/Mailbox.h"
-#include "rmapi/config/ConfigRegions.h"
-#include "rmapi/firmware/Wakeup.h"
+#include "rmapi/adapters/Families.h"
 
 #define INTERIM __attribute__((weak))
 
@@ -32,34 +30,9 @@ INTERIM RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t*
     return RM_STATUS_OK;
 }
 
-INTERIM uint32_t ReadNvramParams(int board, void* mailbox)
+INTERIM bool hasFeature(const HBA_NAME& port, uint32_t tag)
 {
-    auto* nv = static_cast<SliMailbox*>(mailbox);
-    *nv = {};
-    nv->command() = MBX_READ_NV;
-    return static_cast<uint32_t>(IssueMboxWithRetry(board, nv, 40, 40));
-}
-
-INTERIM uint32_t ReadNvramParamsSLI4(int board, void* buffer)
-{
-    auto* nv = static_cast<Sli4Mailbox*>(buffer);
-    *nv = {};
-    nv->command() = MBX_READ_NV;
-    return static_cast<uint32_t>(KDL_IssueMboxWithRetryV2(board, nv, SLI4_MAILBOX_WORDS, 10, 100));
-}
-
-INTERIM uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
-                                       uint32_t* returned)
-{
-    *returned = count * 4;
-    return static_cast<uint32_t>(KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, region, offset, out, returned));
-}
-
-INTERIM RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer)
-{
-    *length = size;
-    return static_cast<RM_STATUS>(
-        KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, static_cast<uint32_t>(region), 0, buffer, length));
+    return tag == FEATURE_SECURE_FW_SUPPORTED && isDirezovG6(RizGetBoardNumber(&port));
 }
 
 // Only the driver's version.

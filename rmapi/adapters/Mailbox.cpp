@@ -68,14 +68,6 @@ int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
     return result;
 }
 
-int issuePlain(int board, SliMailbox& mailbox, int outSize)
-{
-    const int result = IssueMboxWithRetry(board, &mailbox, sizeof mailbox, outSize);
-    if (result)
-        recordFailure(mailbox);
-    return result;
-}
-
 void copy(const Copy& piece, const void* from, void* to)
 {
     if (piece.size)
@@ -97,7 +89,7 @@ int run(int board, const Command& command, const void* record, void* out, const 
         copy(piece, record, mailbox.bytes);
 
     if (!extended) {
-        if (const int failed = issuePlain(board, mailbox, command.outSize))
+        if (const int failed = issueRecorded(board, mailbox, command.outSize))
             return failed;
     } else if (const int failed = issueExtended(board, mailbox, command.form == Own ? 10 : 1)) {
         if (function)
@@ -191,6 +183,14 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
         riz_usleep(PAUSE_US);
     }
     return busy;
+}
+
+int issueRecorded(int board, SliMailbox& mailbox, int outSize)
+{
+    const int result = IssueMboxWithRetry(board, &mailbox, sizeof mailbox, outSize);
+    if (result)
+        recordFailure(mailbox);
+    return result;
 }
 
 RM_STATUS mailboxFailure(int status, RM_STATUS otherwise)
@@ -320,7 +320,7 @@ int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
     *mailbox = {};
     mailbox->command() = MBX_READ_REV;
     mailbox->setWord(1, DETAILED | (sli3Form ? SLI3_FORM : 0));
-    return issuePlain(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
+    return issueRecorded(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
 }
 
 int ReadRev4(int board, Sli4Mailbox* mailbox, int)
@@ -354,7 +354,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
     mailbox.bytes[4] = MEMORY;
     mailbox.setWord(3, address & ~3u);
     mailbox.setWord(4, words);
-    if (issuePlain(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
+    if (issueRecorded(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
         return MBX_READ_FAILED;
     memcpy(out, mailbox.bytes + DATA, size_t{words} * 4);
     return 0;
@@ -373,7 +373,7 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
     storeLe(mailbox.bytes + 10, length);
     mailbox.setWord(4, total);
     memcpy(mailbox.bytes + DATA, data, length);
-    return issuePlain(board, mailbox, OUT_SIZE);
+    return issueRecorded(board, mailbox, OUT_SIZE);
 }
 
 int DeleteLoadEntry(int board, const uint8_t programId[8])

@@ -90,6 +90,8 @@ extern uint32_t gHostEndian;
 // Issues a prepared mailbox; outSize bytes of it come back. While the mailbox or the driver is busy, the command is
 // sent again, 16 times in 8 s. inSize does not count: the whole mailbox is sent. gErrorData is left to the caller.
 int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
+// The same, and a failure is recorded.
+int issueRecorded(int board, SliMailbox& mailbox, int outSize);
 
 // What a mailbox status (MailboxStatus) means to users; the second argument for any other.
 RM_STATUS mailboxFailure(int status, RM_STATUS otherwise);

@@ -12,6 +12,7 @@ constexpr uint32_t IMAGE_CHECKSUM_READ = 0xFFF90000;
 constexpr uint32_t IMAGE_FILE_ERROR = 0xFFF90001;
 constexpr uint32_t IMAGE_END_OF_FILE = 0xFFF90002;
 constexpr uint32_t IMAGE_CHECKSUM = 0xFFF80000;
+constexpr uint32_t IMAGE_CANNOT_OPEN = 0xFFFA0000;
 
 constexpr uint32_t NOP_IMAGE_TYPE = 0xE1A00000;
 enum AifKind : uint32_t {
@@ -82,18 +83,31 @@ struct LoadListEntry {
 };
 static_assert(sizeof(LoadListEntry) == 48);
 
+enum ImageShape : uint32_t { IMAGE_ABSOLUTE = 1, IMAGE_RELATIVE = 2 };
+// By the file's first word; its position stays.
 uint32_t GetImageType(FILE* file);
+// The family for which a whole-adapter image is built, or the word that should have told it. The variant is set for
+// images that exist in two.
 uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
+// 1: images of this name carry checksums, 2: they do not.
 int GetFileChecksumType(const char* name);
+// 0 when the words are good: lastIndex + 1 words from the file's position, which stays, or words in memory.
 uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
 uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
+// The next 48 bytes of the file as an Image_header.
 uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
+
+// Texts for a program id: its type ("Functional Firmware"), its version ("2.11a1") and the version with the letters of
+// its family ("SB2.11A1"). Each fits 32 bytes.
 int GetProgramTypeString(const uint32_t* id, char* out);
 int GetVersionString(const uint8_t* revision, char* out);
 void ShowEncodedRevHelper(const uint32_t* id, char* out);
-void ShowEncodedRev(const uint32_t* id, char* out, int board);
+void ShowEncodedRev(const uint32_t* id, char* out, int board);  // leaves out alone when there is no version
 void show_encoded_rev1(const uint8_t* id, char* out);
+
+// Fills the description of a program in adapter memory. -1: its pointers lead out of it; or the failure of DumpMemory.
 int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry);
+// Copies whole 4-byte groups, each reversed.
 void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 void setOnline(int board);
 

@@ -11,7 +11,8 @@ struct LoadList {
     LoadListEntry entries[LOAD_LIST_ENTRIES];
 };
 
-// 0, 1 for an empty chain, or a read error.
+// 0, 1 for an empty chain, or a read error, with the entries up to there. A list ends when it is full, and where its
+// chain comes back to a node that it has passed.
 uint32_t ReadFlashLoadList(int board, LoadList* list);
 uint32_t ReadRamLoadList(int board, LoadList* list);
 // 0 with the next entry, 1 empty chain, 2 end, or a read error. The cursor starts at 0.

@@ -1,0 +1,156 @@
+// Regions 0 and 4: the port's own names, and whether the adapter boots.
+#include <algorithm>
+
+#include "rmapi/adapters/AdapterNames.h"
+#include "rmapi/adapters/AdapterUtil.h"
+#include "rmapi/adapters/BoardMap.h"
+#include "rmapi/adapters/Capabilities.h"
+#include "rmapi/adapters/SliConfig.h"
+#include "rmapi/api/FwParamFeatures.h"
+#include "rmapi/config/RegionMailbox.h"
+
+// ---- region 0
+
+RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
+{
+    RegionMailbox mailbox{};
+    mailbox.command() = MBX_READ_NV;
+    if (const RM_STATUS failed = regionStatus(mailbox.issue(board), mailbox))
+        return failed;
+    memcpy(image, mailbox.data(), sizeof *image);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_WriteNvParms(int board, const NvParams* image)
+{
+    constexpr NvParams EMPTY{};
+    if (hasOwnCommands(board) && memcmp(image, &EMPTY, sizeof EMPTY) == 0)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    RegionMailbox mailbox{};
+    mailbox.command() = MBX_WRITE_NV;
+    memcpy(mailbox.data(), image, sizeof *image);
+    return regionStatus(mailbox.issue(board), mailbox);
+}
+
+RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
+{
+    if (IsDrusselUsingBoardNum(board))
+        return RM_STATUS_OK;
+    if (hasOwnCommands(board))
+        return BFS_ReadNvParms(board, image);
+    uint32_t length = sizeof *image;
+    return BFS_ReadConfigRegion(board, REGION_NV_PARAMS, sizeof *image, &length, image);
+}
+
+// In the order in which the adapter keeps them.
+static void putNames(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
+{
+    const auto put = [turned = !RizIsSli4(board)](const HBA_NAME& name, uint8_t* to) {
+        for (size_t i = 0; i < sizeof name.wwn; ++i)
+            to[turned ? i ^ 3 : i] = name.wwn[i];
+    };
+    put(wwpn, image.wwpn);
+    put(wwnn, image.wwnn);
+}
+
+void BFS_InitConfigRegion0Data(int board, NvParams* image)
+{
+    constexpr uint8_t NODE_NAME_FORMAT = 0x20;
+    memset(image, Options.fillByte, sizeof *image);
+    HBA_NAME wwpn;
+    if (IsDrusselUsingBoardNum(board) || RizGetWwpn(board, &wwpn) != 0)
+        return;
+    rm_printf("\n Using current wwpn.");
+    HBA_NAME wwnn = wwpn;
+    wwnn.wwn[0] = NODE_NAME_FORMAT;
+    putNames(board, wwpn, wwnn, *image);
+}
+
+RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
+{
+    *image = {};
+    const RM_STATUS status = BFS_ReadConfigRegion0(board, image);
+    // The mailbox tells the names in use. Volatile ones must not become the port's own.
+    HBA_NAME wwpn, wwnn;
+    if (status == RM_STATUS_OK && hasOwnCommands(board) &&
+        ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) == RM_STATUS_OK)
+        putNames(board, wwpn, wwnn, *image);
+    if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+        image->alPa = alPa;
+    return status;
+}
+
+RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
+{
+    constexpr uint32_t NEW_LENGTH = 60;
+    if (IsDrusselUsingBoardNum(board))
+        return RM_STATUS_OK;
+    HBA_NAME port;
+    if (const int failed = RizGetWwpn(board, &port))
+        return static_cast<RM_STATUS>(failed);
+
+    NvParams written = *image;
+    uint8_t fromFabric = 0;
+    if (CRM_GetFwParamFaPwwn(port, &fromFabric) == RM_STATUS_OK && fromFabric) {
+        HBA_NAME wwpn, wwnn;
+        if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
+            return RM_STATUS_OK;  // rather no new AL_PA, which a fabric does not need, than the fabric's name for good
+        putNames(board, wwpn, wwnn, written);
+    }
+    const RM_STATUS status = BFS_WriteNvParms(board, &written);
+    if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+        return status;
+    if (const RM_STATUS failed = BFS_ReconstructRegion(board, REGION_NV_PARAMS, NEW_LENGTH))
+        return failed;
+    return BFS_WriteNvParms(board, &written);
+}
+
+RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
+{
+    NvParams image;
+    const RM_STATUS status = BFS_BuildConfigRegion0(board, alPa, &image);
+    if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
+        BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
+        BFS_InitConfigRegion0Data(board, &image);
+        image.alPa = alPa;
+    } else if (status != RM_STATUS_OK) {
+        return status;
+    }
+    return BFS_WriteConfigRegion0(board, &image);
+}
+
+// ---- region 4
+
+RM_STATUS BFS_ReadWakeupParams(int board, void* image)
+{
+    constexpr size_t BOOT_PROGRAM = 14;
+    if (IsDrusselUsingBoardNum(board))
+        return RM_STATUS_OK;
+    if (!hasOwnCommands(board)) {
+        uint32_t length = REGION_SIZE_WAKEUP;
+        return BFS_ReadConfigRegion(board, REGION_WAKEUP, REGION_SIZE_WAKEUP, &length, image);
+    }
+    uint8_t enabled = 0;
+    const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
+    if (status == RM_STATUS_OK && enabled)
+        static_cast<uint8_t*>(image)[BOOT_PROGRAM] = 255;
+    return status;
+}
+
+RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
+{
+    uint32_t family = 0;
+    if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))
+        return RM_STATUS_OK;
+    if (hasOwnCommands(board)) {
+        uint8_t enabled = 0;
+        const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
+        return status == RM_STATUS_OK && enabled != enable
+                   ? SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable))
+                   : status;
+    }
+    HBA_NAME port;
+    if (const int failed = RizGetWwpn(board, &port))
+        return static_cast<RM_STATUS>(failed);
+    return SetBootBiosState(port, static_cast<uint32_t>(enable));
+}
