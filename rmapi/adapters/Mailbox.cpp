@@ -163,6 +163,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 
     int busy = 0;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        storeLe<uint16_t>(mailbox->bytes + 2, 0);  // that of the attempt before; the last one's stays for the caller
         const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
         if (result == 0)
             return 0;
@@ -179,7 +180,6 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 
         // A busy mailbox is told by its status, a busy driver by the driver's own result.
         busy = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
-        storeLe<uint16_t>(mailbox->bytes + 2, 0);
         riz_usleep(PAUSE_US);
     }
     return busy;

@@ -43,6 +43,7 @@ TEST_F(MailboxCalls, OnlyABusyMailboxOrDriverIsAskedAgain)
         mailbox.command() = MBX_READ_XRI;
         const auto start = Clock::now();
         EXPECT_EQ(IssueMboxWithRetry(old->board, &mailbox, 8, 36), row.result);
+        EXPECT_EQ(mailbox.status(), row.status);
         EXPECT_EQ(sim::callCount(old->board, "IssueMbox", MBX_READ_XRI), row.attempts);
         EXPECT_GE(Clock::now() - start, milliseconds(row.attempts == 1 ? 0 : 16 * 500));
         sim::withdraw(fault);
@@ -137,6 +138,31 @@ TEST_F(MailboxCalls, RecordsReachTheAdapterAndComeBack)
     EXPECT_EQ(old->link, sim::LinkState::Down);
     EXPECT_EQ(InitLink(old->board, ring), 0);
     EXPECT_EQ(old->link, sim::LinkState::Up);
+}
+
+TEST_F(MailboxCalls, ConfigurationRevisionAndLoadList)
+{
+    uint8_t config[44];
+    ASSERT_EQ(ReadConfig(old->board, config), 0);
+    EXPECT_EQ(loadLe<uint16_t>(config + 4), 512);   // logins
+    EXPECT_EQ(loadLe<uint16_t>(config + 6), 1024);  // exchanges
+
+    SliMailbox revision;
+    ASSERT_EQ(ReadRev(old->board, &revision, 0), 0);
+    EXPECT_EQ(revision.bytes[7], 0x40);
+    ASSERT_EQ(ReadRev(old->board, &revision, 1), 0);
+    EXPECT_EQ(revision.bytes[7], 0x44);
+    Sli4Mailbox revision4;
+    ASSERT_EQ(ReadRev4(sli4->board, &revision4, 0), 0);
+    EXPECT_STREQ(reinterpret_cast<char*>(revision4.bytes + 36), sli4->firmwareVersion);
+
+    // The firmware is the first program of the list.
+    constexpr size_t FIRMWARE = 7;
+    const uint32_t program[2] = {revision.word(FIRMWARE), 1};
+    EXPECT_NE(program[0], 0u);
+    EXPECT_EQ(DeleteLoadEntry(old->board, reinterpret_cast<const uint8_t*>(program)), 0);
+    ASSERT_EQ(ReadRev(old->board, &revision, 1), 0);
+    EXPECT_EQ(revision.word(FIRMWARE), 0u);
 }
 
 TEST_F(MailboxCalls, CountersAreReadAndResetInTheFormOfTheAdapter)
