@@ -365,11 +365,12 @@ RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second,
 
     ByteReader in = exchange.received();
     const uint32_t available = in.u32le();
-    const uint32_t room = *count;
-    for (uint32_t i = 0; i < std::min(room, available) && in.left() >= sizeof(ProfileDescriptor); ++i)
-        descriptors[i] = in.raw<ProfileDescriptor>();
+    const uint32_t wanted = std::min(*count, available);
+    uint32_t copied = 0;
+    while (copied < wanted && in.left() >= sizeof(ProfileDescriptor))
+        descriptors[copied++] = in.raw<ProfileDescriptor>();
     *count = available;
-    const bool all = room >= available && exchange.responseLength() >= exchange.wholeLength();
+    const bool all = copied == available && exchange.responseLength() >= exchange.wholeLength();
     return all ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 

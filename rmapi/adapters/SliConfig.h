@@ -44,8 +44,8 @@ int SLI_CFG_GetPortNumber(int board);                     // the physical port; 
 RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType);
 RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config);
 
-// ---- vital product data. The capacity must be 1024 (else 29); 29 also when there are more. 2: the driver lacks the
-// extended mailbox.
+// ---- vital product data. 29: the capacity is below 1024, or the adapter has more than that. 2: the driver lacks
+// the extended mailbox.
 RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length);
 RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length);
 // The EEPROM of the unit, 1536 bytes. length: the room, then what was read. 191: too little room, 2: not supported.
