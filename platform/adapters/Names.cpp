@@ -68,9 +68,8 @@ const NvParameters& nextNames(const Port& port)
 void writeVolatileNames(const Port& port, const NvParameters& parameters)
 {
     NameRecord& record = recordOf(port);
-    const auto* names = reinterpret_cast<const uint8_t*>(&parameters);
-    record.isVolatile = std::any_of(names, names + sizeof parameters.wwpn + sizeof parameters.wwnn,
-                                    [](uint8_t byte) { return byte != 0; });
+    const auto* bytes = reinterpret_cast<const uint8_t*>(&parameters);
+    record.isVolatile = std::any_of(bytes, bytes + sizeof parameters, [](uint8_t byte) { return byte != 0; });
     record.untilPowerOff = parameters;
 }
 

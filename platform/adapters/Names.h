@@ -22,7 +22,7 @@ void writeFlashNames(const Port& port, const NvParameters& parameters);
 
 // What the port runs with after the next start of its driver: the volatile ones, if there are any.
 const NvParameters& nextNames(const Port& port);
-// Names that are all zero take the volatile ones back.
+// Parameters that are all zero take the volatile ones back.
 void writeVolatileNames(const Port& port, const NvParameters& parameters);
 
 }  // namespace sim
