@@ -24,7 +24,7 @@ bool CRizCNAMgmt::isRoCE(HBA_NAME)
 bool CRizCNAMgmt::isFCoE(HBA_NAME name)
 {
     const HbaPort* port = m_pFeatureList->GetHbaPortObject(name);
-    return port && (port->m_PortType == PORT_TYPE_BANDCORE_FCOE || port->m_PortType == PORT_TYPE_DIREZOV_FCOE);
+    return port && port->IsFcoe();
 }
 
 bool CRizCNAMgmt::isDrusSel(HBA_NAME name)
@@ -50,107 +50,78 @@ constexpr struct {
     {FEATURE_NVMEBOOTFROMSAN, FEATURE_NVMEBOOTFROMSAN},
 };
 
-struct Subject {
-    const HbaPort* fcoePort;  // null: none
-    bool isDirezov;
-};
+enum Kind : uint8_t { NO_PORT, BANDCORE, DIREZOV, KINDS };
 
-uint32_t always(const Subject&)
-{
-    return 1;
-}
-
-uint32_t secondLevel(const Subject&)
-{
-    return 2;
-}
-
-uint32_t onFcoe(const Subject& subject)
-{
-    return subject.fcoePort != nullptr;
-}
-
-uint32_t onDirezov(const Subject& subject)
-{
-    return subject.isDirezov;
-}
-
-uint32_t exceptDirezov(const Subject& subject)
-{
-    return !subject.isDirezov;
-}
-
-uint32_t exceptOtherFcoe(const Subject& subject)
-{
-    return !subject.fcoePort || subject.isDirezov;
-}
-
-template <uint64_t BIT>
-uint32_t driverOffers(const Subject& subject)
-{
-    return subject.fcoePort && (subject.fcoePort->m_drvFeatureList & BIT);
-}
-
-// The others are 0.
+// What is not here is 0 on every kind.
 constexpr struct {
     RM_Capability feature;
-    uint32_t (*value)(const Subject& subject);
-} RULES[] = {
-    {FEATURE_RESET, onFcoe},
-    {FEATURE_BOOTFROMSAN, onFcoe},
-    {FEATURE_CHANGEWWN, onFcoe},
-    {FEATURE_TARGETMAP, onFcoe},
-    {FEATURE_DRVPARAMS, onFcoe},
-    {FEATURE_PCIREGS, always},
-    {FEATURE_BEACON, always},
-    {FEATURE_EXTLOOP, always},
-    {FEATURE_ECHOTEST, onFcoe},
-    {FEATURE_DHCHAP, onFcoe},
-    {FEATURE_LUNMASKING, onFcoe},
-    {FEATURE_VPORT, onFcoe},
-    {FEATURE_CEECONFIG, onFcoe},
-    {FEATURE_DIAGDUMP, secondLevel},
-    {FEATURE_INFINITETEST, always},
-    {FEATURE_PATTERNTEST, always},
-    {FEATURE_STATISTICS, onFcoe},
-    {FEATURE_VPD, onDirezov},
-    {FEATURE_WWNMGMTDIALOG, always},
-    {FEATURE_ENABLEBFS, exceptOtherFcoe},
-    {FEATURE_PORTDISABLE, always},
-    {FEATURE_FCOE, onFcoe},
-    {FEATURE_DIREZOV_CNA, onDirezov},
-    {FEATURE_CNA, onFcoe},
-    {FEATURE_CNA_FCOE, onFcoe},
-    {FEATURE_CNA_FWDOWNLOAD, always},
-    {FEATURE_CNA_DDRDMA_TEST, exceptDirezov},
-    {FEATURE_CNA_MACLOOP_TEST, always},
-    {FEATURE_CNA_PHYLOOP_TEST, always},
-    {FEATURE_CNA_417, onDirezov},
-    {FEATURE_CNA_CHANNEL_MANAGEMENT, always},
-    {FEATURE_CNA_441, onFcoe},
-    {FEATURE_CNA_443, onDirezov},
-    {FEATURE_OAS_SUPPORTED, driverOffers<KDL_FEATURE_OAS>},
-    {FEATURE_QUORVAL_SUPPORTED, driverOffers<KDL_FEATURE_FRAME_PRIORITY>},
+    uint8_t values[KINDS];
+} VALUES[] = {
+    // without an FCoE port, on a Bandcore and on a Direzov one
+    {FEATURE_RESET, {0, 1, 1}},
+    {FEATURE_BOOTFROMSAN, {0, 1, 1}},
+    {FEATURE_CHANGEWWN, {0, 1, 1}},
+    {FEATURE_TARGETMAP, {0, 1, 1}},
+    {FEATURE_DRVPARAMS, {0, 1, 1}},
+    {FEATURE_PCIREGS, {1, 1, 1}},
+    {FEATURE_BEACON, {1, 1, 1}},
+    {FEATURE_EXTLOOP, {1, 1, 1}},
+    {FEATURE_ECHOTEST, {0, 1, 1}},
+    {FEATURE_DHCHAP, {0, 1, 1}},
+    {FEATURE_LUNMASKING, {0, 1, 1}},
+    {FEATURE_VPORT, {0, 1, 1}},
+    {FEATURE_CEECONFIG, {0, 1, 1}},
+    {FEATURE_DIAGDUMP, {2, 2, 2}},
+    {FEATURE_INFINITETEST, {1, 1, 1}},
+    {FEATURE_PATTERNTEST, {1, 1, 1}},
+    {FEATURE_STATISTICS, {0, 1, 1}},
+    {FEATURE_VPD, {0, 0, 1}},
+    {FEATURE_WWNMGMTDIALOG, {1, 1, 1}},
+    {FEATURE_ENABLEBFS, {1, 0, 1}},
+    {FEATURE_PORTDISABLE, {1, 1, 1}},
+    {FEATURE_FCOE, {0, 1, 1}},
+    {FEATURE_DIREZOV_CNA, {0, 0, 1}},
+    {FEATURE_CNA, {0, 1, 1}},
+    {FEATURE_CNA_FCOE, {0, 1, 1}},
+    {FEATURE_CNA_FWDOWNLOAD, {1, 1, 1}},
+    {FEATURE_CNA_DDRDMA_TEST, {1, 1, 0}},
+    {FEATURE_CNA_MACLOOP_TEST, {1, 1, 1}},
+    {FEATURE_CNA_PHYLOOP_TEST, {1, 1, 1}},
+    {FEATURE_CNA_417, {0, 0, 1}},
+    {FEATURE_CNA_CHANNEL_MANAGEMENT, {1, 1, 1}},
+    {FEATURE_CNA_441, {0, 1, 1}},
+    {FEATURE_CNA_443, {0, 0, 1}},
 };
 
-uint32_t evaluate(const Subject& subject, uint32_t tag)
+uint32_t valueOf(uint32_t tag, Kind kind)
 {
     const bool asked = std::any_of(std::begin(ASKED), std::end(ASKED),
                                    [&](const auto& range) { return tag >= range.first && tag <= range.last; });
     if (!asked)
         return FEATURE_VALUE_UNNAMED;
-    const auto* rule =
-        std::find_if(std::begin(RULES), std::end(RULES), [&](const auto& row) { return row.feature == tag; });
-    return rule == std::end(RULES) ? 0 : rule->value(subject);
+    const auto* row =
+        std::find_if(std::begin(VALUES), std::end(VALUES), [&](const auto& each) { return each.feature == tag; });
+    return row == std::end(VALUES) ? 0 : row->values[kind];
+}
+
+bool driverOffers(HbaPort& port, uint64_t feature)
+{
+    port.ReadDriverFeatures();
+    return (port.m_drvFeatureList & feature) != 0;
 }
 
 }  // namespace
 
 RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    const Subject subject{isFCoE(function) ? m_pFeatureList->GetHbaPortObject(function) : nullptr,
-                          is_Direzov_CNA(function)};
-    *value = evaluate(subject, tag);
+    HbaPort* port = isFCoE(function) ? m_pFeatureList->GetHbaPortObject(function) : nullptr;
+    const Kind kind = !port ? NO_PORT : port->m_PortType == PORT_TYPE_DIREZOV_FCOE ? DIREZOV : BANDCORE;
+    if (port && tag == FEATURE_OAS_SUPPORTED)
+        *value = driverOffers(*port, KDL_FEATURE_OAS);
+    else if (port && tag == FEATURE_QUORVAL_SUPPORTED)
+        *value = driverOffers(*port, KDL_FEATURE_FRAME_PRIORITY);
+    else
+        *value = valueOf(tag, kind);
     return RM_STATUS_OK;
 }
 

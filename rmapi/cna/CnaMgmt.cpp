@@ -24,16 +24,18 @@ CRizCNAMgmt::~CRizCNAMgmt() = default;
 void CRizCNAMgmt::WriteDebug()
 {
     HBAFeatureLogFile* log = m_pLog.get();
-    logEntry(log, "Is CNA Board map initialized : ", m_bInit,       //
-             "\nCNA port count (iSCSI+NIC)   : ", 0,                //
-             "\nFCoE port count              : ", GetFCoECount(),   //
-             "\niSCSI count                  : ", GetiSCSICount(),  //
-             "\nNIC count                    : ", GetNICCount(),    //
-             "\nCNA Count                    : ", GetCnaCount());
+    logEntry(log, "Is CNA Board map initialized : ", m_bInit,
+             "\nCNA port count (iSCSI+NIC)   : 0"
+             "\nFCoE port count              : 0"
+             "\niSCSI count                  : 0"
+             "\nNIC count                    : 0"
+             "\nCNA Count                    : 0");
     logComment(log, "FC/FCoE devices dump...");
     for (const HbaPort* port : *m_pFeatureList->GetHbaPortList())
         logEntry(log, *port);
     logComment(log, "Done FC/FCoE devices.");
+    for (const char* functions : {"CnaHbaNameMap", "CnaBoardNumMap", "CnaTempMACMap"})
+        logComment(log, functions, " dump...");
 }
 
 // ---- Lookups

@@ -1,5 +1,5 @@
-// What a port can do. A port remembers what the first question found; what depends on the driver is worked out anew
-// each time.
+// What a port can do. A capability is worked out when it is first asked, as some cost commands to the adapter, and
+// remembered. What depends on the driver is worked out each time, and in a list all from 451 to 467.
 #include <algorithm>
 #include <iterator>
 
@@ -36,7 +36,7 @@ static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& 
     logEntry(log, "tag[", CRizFeatureList::ConvertTagToString(tag), ":", tag, "]:", value);
 }
 
-// ---- What a port remembers
+// ---- Values
 
 static bool IsOnDemandDrvListFeature(uint32_t tag)
 {
@@ -50,37 +50,50 @@ static bool IsOnDemandDrvListFeature(uint32_t tag)
     return std::find(std::begin(TAGS), std::end(TAGS), tag) != std::end(TAGS);
 }
 
-static void readDriverFeatures(HbaPort& port)
+static bool isRefreshedInLists(uint32_t tag)
 {
-    KdlDrvInfo info{.version = port.m_drvInfoVer};
-    if (port.m_drvInfoVer >= DRIVER_INFO_WITH_FEATURES && KDL_GetDrvInfo(port.m_BoardNum, &info) == KDL_OK)
-        port.m_drvFeatureList = info.features;
+    return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
 }
 
-// Works out the capabilities from first to last.
-static void evaluate(HbaPort& port, uint32_t first, uint32_t last)
+// The caller holds the port's m_CommandLock.
+static void evaluate(HbaPort& port, uint32_t tag, bool anew)
 {
     constexpr uint32_t FIRST_SPECIAL = 100;
-    readDriverFeatures(port);
-    for (uint32_t tag = first; tag <= last; ++tag)
-        if (isNamed(tag))
-            port.m_Features[tag] =
-                tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(port, tag) : SearchSpecialHbaFeatureList(port, tag);
+    if (!isNamed(tag) || (!anew && port.m_Features[tag] != FEATURE_VALUE_UNNAMED))
+        return;
+    port.m_Features[tag] =
+        tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(port, tag) : SearchSpecialHbaFeatureList(port, tag);
 }
 
-static void refreshFeatures(HbaPort& port, uint32_t first, uint32_t last)
+// What the port remembers, or else its rule says.
+static uint8_t featureOf(HbaPort& port, uint32_t tag)
 {
-    std::lock_guard commands(port.m_CommandLock);
-    evaluate(port, first, last);
+    const bool onDemand = IsOnDemandDrvListFeature(tag);
+    if (isNamed(tag) && (onDemand || port.m_Features[tag] == FEATURE_VALUE_UNNAMED)) {
+        std::lock_guard commands(port.m_CommandLock);
+        if (onDemand)
+            port.ReadDriverFeatures();
+        evaluate(port, tag, onDemand);
+    }
+    return port.m_Features[tag];
 }
 
-static void fillFeatures(HbaPort& port)
+// True for capabilities that do not depend on a port.
+static bool isHostFeature(const InventoryContents& contents, uint32_t tag, uint32_t* value)
 {
-    std::lock_guard commands(port.m_CommandLock);
-    if (port.m_bFeaturesInit)
-        return;  // by another thread in the meantime
-    evaluate(port, 0, FEATURE_COUNT - 1);
-    port.m_bFeaturesInit = true;
+    switch (tag) {
+        case FEATURE_OS_SUPPORT_SRIOV:
+            *value = contents.sriovSupportedByOs;
+            return true;
+        case FEATURE_SECURE_MGMT:
+            *value = contents.secureMgmt;
+            return true;
+        case FEATURE_READ_ONLY_ROOT:
+            *value = contents.readOnlyFS;
+            return true;
+        default:
+            return false;
+    }
 }
 
 // ---- Questions
@@ -88,8 +101,7 @@ static void fillFeatures(HbaPort& port)
 // Converged functions, and names that are no port's, are a matter of the model of converged adapters.
 bool CRizFeatureList::IsForCNAMgmt(const HbaPort* port) const
 {
-    const bool isFc = port && port->m_PortType != PORT_TYPE_BANDCORE_FCOE && port->m_PortType != PORT_TYPE_DIREZOV_FCOE;
-    return !isFc && GetCNAMgmt() && GetCNAMgmt()->IsInit();
+    return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();
 }
 
 RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* value)
@@ -102,23 +114,14 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     const InventoryContents* contents = m_Contents.get();
     if (!contents)
         return RM_STATUS_ERROR;  // asked by what builds it
-
-    switch (tag) {
-        case FEATURE_OS_SUPPORT_SRIOV:
-            *value = contents->sriovSupportedByOs;
-            return RM_STATUS_OK;
-        case FEATURE_SECURE_MGMT:
-            *value = contents->secureMgmt;
-            return RM_STATUS_OK;
-        case FEATURE_READ_ONLY_ROOT:
-            *value = contents->readOnlyFS;
-            return RM_STATUS_OK;
-        case FEATURE_DIREZOV_CNA:
-            *value = is_Direzov_CNA(name);
-            return RM_STATUS_OK;
-    }
+    if (isHostFeature(*contents, tag, value))
+        return RM_STATUS_OK;
 
     HbaPort* port = GetHbaPortObject(name);
+    if (tag == FEATURE_DIREZOV_CNA) {
+        *value = is_Direzov_CNA(name);
+        return RM_STATUS_OK;
+    }
     if (IsForCNAMgmt(port)) {
         if (!GetCNAMgmt()->isDrusSel(name))
             return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
@@ -126,14 +129,8 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     }
     if (!port)
         return RM_STATUS_ERROR;
-
-    const bool cached = port->m_bFeaturesInit;
-    if (!cached)
-        fillFeatures(*port);
-    else if (IsOnDemandDrvListFeature(tag))
-        refreshFeatures(*port, tag, tag);
-    *value = port->m_Features[tag];
-    logEntry(m_pLog.get(), "[GetHbaFeature] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
+    *value = featureOf(*port, tag);
+    logEntry(m_pLog.get(), "[GetHbaFeature] Board ", port->m_BoardNum);
     logFeature(m_pLog.get(), tag, std::to_string(*value));
     return RM_STATUS_OK;
 }
@@ -155,12 +152,13 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
     if (!port)
         return RM_STATUS_ERROR;
 
-    const bool cached = port->m_bFeaturesInit;
-    if (cached)
-        refreshFeatures(*port, FEATURE_OAS_SUPPORTED, FEATURE_LOOP_TOPOLOGY_SUPPORTED);
-    else
-        fillFeatures(*port);
-    std::copy_n(port->m_Features.begin(), count, values);
+    std::lock_guard commands(port->m_CommandLock);
+    port->ReadDriverFeatures();
+    for (uint32_t tag = 0; tag < count; ++tag) {
+        evaluate(*port, tag, isRefreshedInLists(tag));
+        values[tag] = port->m_Features[tag];
+    }
+    const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     for (uint32_t tag = 0; m_pLog && tag < count; ++tag)
         if (isNamed(tag))

@@ -1,10 +1,12 @@
 // run: simhost
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <sstream>
 #include <string>
 #include <vector>
 
+#include "common/Semaphores.h"
 #include "common/Settings.h"
 #include "rmapi/config/InventoryTest.h"
 
@@ -97,6 +99,42 @@ TEST_F(CapabilityTest, WhatTheDriverOffersLaterShows)
     EXPECT_EQ(all(port)[FEATURE_NVME_SUPPORTED], 1);
     port->features = 0;
     EXPECT_EQ(all(port)[FEATURE_OAS_SUPPORTED], 0);
+
+    EXPECT_EQ(one(this->port(0x0714), FEATURE_OAS_SUPPORTED), 1);
+    this->port(0x0714)->features = 0;
+    EXPECT_EQ(one(this->port(0x0714), FEATURE_OAS_SUPPORTED), 0);
+}
+
+// Whether an adapter can trunk is a command to it: sent for that question alone, and again for a whole list.
+TEST_F(CapabilityTest, OnlyWhatIsAskedCostsCommands)
+{
+    constexpr int READ_TOPOLOGY = 0x95;
+    start();
+    const sim::Port& port = this->port(0xF400);
+    sim::resetCallCounts();
+    EXPECT_EQ(one(port, FEATURE_RESET), 1);
+    EXPECT_EQ(one(port, FEATURE_ZEVUDE), 1);
+    EXPECT_EQ(sim::callCount(port->board), 0u);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(one(port, FEATURE_TRUNKING_SUPPORTED), 1);
+    EXPECT_EQ(sim::callCount(port->board, "", READ_TOPOLOGY), 1u);
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(all(port)[FEATURE_TRUNKING_SUPPORTED], 1);
+    EXPECT_EQ(sim::callCount(port->board, "", READ_TOPOLOGY), 3u);
+}
+
+// What builds the inventory or asks for a capability may hold the adapter, or come before there are semaphores.
+TEST_F(CapabilityTest, NobodyWaitsForTheAdaptersSemaphore)
+{
+    start();
+    inventory.ClearFeatureList();
+    const auto begin = std::chrono::steady_clock::now();
+    for (uint16_t kind : {0xF900, 0xF100, 0xE100, 0xFE00, 0xE200, 0xE260, 0x0714, 0xF400}) {
+        const AdapterLock lock(port(kind)->board);
+        ASSERT_TRUE(lock);
+        all(port(kind));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
 }
 
 // The first list that names a port holds: also a target port of the first kind can change its names.

@@ -42,24 +42,12 @@ static constexpr struct {
     uint8_t values[NO_LIST];
 } EXCEPTIONS[] = {
     // on Silvar, Bandcore and COMSTAR ports
-    {FEATURE_FWDOWNLOAD, {0, 0, 1}},     //
-    {FEATURE_BOOTFROMSAN, {1, 2, 0}},    //
-    {FEATURE_CHANGEWWN, {1, 1, 0}},      //
-    {FEATURE_QUICKTEST, {2, 0, 0}},      //
-    {FEATURE_POSTTEST, {1, 0, 0}},       //
-    {FEATURE_PCIREGS, {2, 2, 0}},        //
-    {FEATURE_FLASHLOADLIST, {0, 0, 0}},  //
-    {FEATURE_WAKEUPS, {0, 0, 0}},        //
-    {FEATURE_BEACON, {0, 1, 0}},         //
-    {FEATURE_ADVDIAG, {1, 0, 0}},        //
-    {FEATURE_PCILOOP, {1, 0, 0}},        //
-    {FEATURE_INTLOOP, {0, 0, 0}},        //
-    {FEATURE_EXTLOOP, {0, 1, 0}},        //
-    {FEATURE_ECHOTEST, {0, 0, 0}},       //
-    {FEATURE_DHCHAP, {0, 1, 1}},         //
-    {FEATURE_DIAGDUMP, {1, 0, 0}},       //
-    {FEATURE_LOOPMAP, {1, 0, 0}},        //
-    {FEATURE_WWNMGMTDIALOG, {1, 1, 0}},  //
+    {FEATURE_FWDOWNLOAD, {0, 0, 1}},    {FEATURE_BOOTFROMSAN, {1, 2, 0}}, {FEATURE_CHANGEWWN, {1, 1, 0}},
+    {FEATURE_QUICKTEST, {2, 0, 0}},     {FEATURE_POSTTEST, {1, 0, 0}},    {FEATURE_PCIREGS, {2, 2, 0}},
+    {FEATURE_FLASHLOADLIST, {0, 0, 0}}, {FEATURE_WAKEUPS, {0, 0, 0}},     {FEATURE_BEACON, {0, 1, 0}},
+    {FEATURE_ADVDIAG, {1, 0, 0}},       {FEATURE_PCILOOP, {1, 0, 0}},     {FEATURE_INTLOOP, {0, 0, 0}},
+    {FEATURE_EXTLOOP, {0, 1, 0}},       {FEATURE_ECHOTEST, {0, 0, 0}},    {FEATURE_DHCHAP, {0, 1, 1}},
+    {FEATURE_DIAGDUMP, {1, 0, 0}},      {FEATURE_LOOPMAP, {1, 0, 0}},     {FEATURE_WWNMGMTDIALOG, {1, 1, 0}},
     {FEATURE_ENABLEBFS, {1, 0, 0}},
 };
 
@@ -130,8 +118,7 @@ static bool isBlade(const HbaPort& port)
 
 static bool hasSensor(const HbaPort& port)
 {
-    return isOneOf(familyOf(port), {0xF100, 0xF011, 0xF015, 0xF104, 0xF112, 0xF111, 0xFC40, 0xF10B, 0xF10A, 0xF180,
-                                    0xE10A, 0xE10C, 0xFC50, 0xE100, 0xE131, 0x338F});
+    return isPellixBoard(familyOf(port)) || isSilvarBoard(familyOf(port));
 }
 
 static bool isComstar(const HbaPort& port)

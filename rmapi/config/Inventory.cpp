@@ -84,7 +84,7 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
             continue;
         logEntry(log, *port);
         contents->portList.insert(port.get());
-        contents->byWwn[loadLe<uint64_t>(port->m_HbaName.wwn)] = port.get();
+        contents->byWwn.emplace(loadLe<uint64_t>(port->m_HbaName.wwn), port.get());
         contents->byBoard[board] = port.get();
         contents->ports.push_back(std::move(port));
     }

@@ -73,14 +73,17 @@ struct HbaPort {
     std::string m_VpdSerialNumber;
     HbaAdapter* m_pAdapter = nullptr;
     uint8_t m_PortType = PORT_TYPE_OTHER;
-    std::atomic<bool> m_bFeaturesInit{false};
-    std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;  // by capability, once m_bFeaturesInit is set
+    std::atomic<bool> m_bFeaturesInit{false};                    // the list of capabilities has been asked
+    std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;  // FEATURE_VALUE_UNNAMED until one is asked
     uint32_t m_OrderKey = 0;
     std::mutex m_CommandLock;
 
     HbaPort();
+    bool IsFcoe() const { return m_PortType == PORT_TYPE_BANDCORE_FCOE || m_PortType == PORT_TYPE_DIREZOV_FCOE; }
     // Takes speed and width from the link control and status registers; 1 when the speed is unknown.
     int SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl);
+    // What the driver offers can change while the inventory lives.
+    void ReadDriverFeatures();
 };
 
 // As the logs show a port: a line for each value.

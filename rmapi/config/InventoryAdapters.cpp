@@ -25,7 +25,7 @@ static void makeAdapters(InventoryContents& contents)
 {
     std::map<std::pair<uint32_t, std::string>, HbaAdapter*> adapters;
     for (HbaPort* port : contents.portList) {
-        if (port->m_PortType == PORT_TYPE_BANDCORE_FCOE || port->m_PortType == PORT_TYPE_DIREZOV_FCOE)
+        if (port->IsFcoe())
             continue;
         HbaAdapter*& adapter = adapters[{port->m_PciBus, port->m_SerialNumber}];
         if (!adapter) {

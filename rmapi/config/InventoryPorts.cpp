@@ -30,9 +30,11 @@ int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
     return 0;
 }
 
-static bool isFcoe(const HbaPort& port)
+void HbaPort::ReadDriverFeatures()
 {
-    return port.m_PortType == PORT_TYPE_BANDCORE_FCOE || port.m_PortType == PORT_TYPE_DIREZOV_FCOE;
+    KdlDrvInfo info{.version = DRIVER_INFO_WITH_FEATURES};
+    if (m_drvInfoVer == DRIVER_INFO_WITH_FEATURES && KDL_GetDrvInfo(m_BoardNum, &info) == KDL_OK)
+        m_drvFeatureList = info.features;
 }
 
 // ---- Driver and PCI
@@ -176,7 +178,7 @@ std::unique_ptr<HbaPort> readPort(int board, const KdlBoardInfo* place, HBAFeatu
     if (place && port->m_drvInfoVer)
         setPlace(*port, *place);
     readPciState(*port);
-    if (isFcoe(*port))
+    if (port->IsFcoe())
         readDefaultName(*port, log);
     if (port->m_PortType == PORT_TYPE_DIREZOV_FC || port->m_PortType == PORT_TYPE_DIREZOV_FCOE ||
         port->m_PortType == PORT_TYPE_ZEVUDE)
