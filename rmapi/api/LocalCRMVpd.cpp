@@ -62,7 +62,7 @@ private:
             if (!m_in.ok() || keyword.text[0] == 0 || (keyword.text[0] == 'R' && keyword.text[1] == 'V'))
                 break;  // RV is a checksum, and what follows it room
             const uint8_t length = m_in.u8();
-            add(keyword, m_in.text(length), std::max<uint8_t>(length, 1));
+            add(keyword, m_in.text(length), length);
         }
         m_in.seek(end);
         return m_in.ok();
@@ -91,14 +91,13 @@ private:
         uint8_t text[2];
     };
 
-    void add(Keyword keyword, const std::string& text, uint8_t length)
+    void add(Keyword keyword, std::string text, uint8_t length)
     {
         if (!m_in.ok())
-            return;  // the entry is cut off
-        m_out.insert(m_out.end(), {keyword.text[0], keyword.text[1], length});
-        const size_t end = m_out.size() + length;
-        m_out.insert(m_out.end(), text.begin(), text.begin() + std::min<size_t>(text.size(), length));
-        m_out.resize(end);
+            return;                                 // the entry is cut off
+        text.resize(std::max<uint8_t>(length, 1));  // an empty one would end the row
+        m_out.insert(m_out.end(), {keyword.text[0], keyword.text[1], uint8_t(text.size())});
+        m_out.insert(m_out.end(), text.begin(), text.end());
     }
 
     ByteReader m_in;

@@ -51,6 +51,7 @@ TEST(VpdFormat, ResourcesBecomeEntries)
         {id + resource(0x91, keyword("V1", "\x0A\x0B") + keyword("V2", "no")) + end, 0, "\x82\x82=Card;V1=0a 0b ;"},
         {id + resource(0x90, keyword("PN", "KZ1")).substr(0, 8), 0, "\x82\x82=Card;"},  // cut off
         {id + "\x90\xFF\xFF" + keyword("PN", "KZ1"), 0, "\x82\x82=Card;PN=KZ1;"},
+        {resource(0x82, "") + resource(0x90, keyword("PN", "KZ1")) + end, 0, "\x82\x82=;PN=KZ1;"},
         {"Card", 250, ""},
         {"", 250, ""},
         {id + resource(0x91, keyword("V1", std::string(60, 'x'))) + end, 29, ""},  // has no room
@@ -92,7 +93,7 @@ TEST_F(VpdTest, EveryKindTellsItsSerialNumber)
 {
     startLocalAdapters();
     Bytes data;
-    for (uint16_t kind : {0xE200, 0xE300, 0xE260, 0x0714, 0xF400}) {
+    for (uint16_t kind : {0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0x0714, 0xF400}) {
         SCOPED_TRACE(testing::Message() << std::hex << kind);
         ASSERT_EQ(read(port(kind), data), 0u);
         const std::string serialNumber = port(kind)->serialNumber;
@@ -110,6 +111,8 @@ TEST_F(VpdTest, FailuresAreReported)
     EXPECT_EQ(read(fcoe, data), 0u);
     sim::inject({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
     EXPECT_EQ(read(fcoe, data), 1u);
+    sim::setTemperature(port(0xF100), 120, true);
+    EXPECT_EQ(read(port(0xF100), data), 231u);
     uint32_t length = 1536;
     EXPECT_EQ(GetVPD(HBA_NAME{{1, 2, 3}}, data.data(), &length), 190u);
 }

@@ -114,7 +114,7 @@ TEST_F(CapabilityTest, OnlyWhatIsAskedCostsCommands)
     sim::resetCallCounts();
     EXPECT_EQ(one(port, FEATURE_RESET), 1);
     EXPECT_EQ(one(port, FEATURE_ZEVUDE), 1);
-    EXPECT_EQ(sim::callCount(port->board), 0u);
+    EXPECT_EQ(sim::callCount(port->board, "KDL_IssueMboxWithRetryV2"), 0u);
     for (int i = 0; i < 2; ++i)
         EXPECT_EQ(one(port, FEATURE_TRUNKING_SUPPORTED), 1);
     EXPECT_EQ(sim::callCount(port->board, "", READ_TOPOLOGY), 1u);

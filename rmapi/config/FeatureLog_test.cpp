@@ -1,3 +1,4 @@
+// run: simhost
 #include "rmapi/config/FeatureLog.h"
 
 #include <sys/stat.h>

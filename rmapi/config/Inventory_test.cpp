@@ -41,6 +41,7 @@ TEST_F(InventoryTest, PortsAreDescribed)
     std::copy_n(port(0xE260)->factoryWwpn, 8, factoryName.wwn);
     EXPECT_EQ(known(port(0xE260)).m_DefaultWWPN, factoryName);
 
+    EXPECT_EQ(known(port(0xE100)).m_VpdSerialNumber, port(0xE100)->serialNumber);
     const HbaPort& old = known(port(0xF900));
     EXPECT_EQ(old.m_PortType, PORT_TYPE_OTHER);
     EXPECT_EQ(old.m_SliMode, 3u);
@@ -184,4 +185,9 @@ TEST_F(InventoryTest, LogsTellThePorts)
     EXPECT_NE(log("featuremgmt.log").find(entry), std::string::npos);
     EXPECT_NE(log("cnaboardmgmt.log").find(entry), std::string::npos);
     EXPECT_NE(log("cnaboardmgmt.log").find("\nNIC count                    : 0\n"), std::string::npos);
+
+    const std::string whole = log("featuremgmt.log");
+    list.ClearFeatureList();  // closes the log for good
+    list.InitFeatureList();
+    EXPECT_EQ(log("featuremgmt.log"), whole);
 }
