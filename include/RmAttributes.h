@@ -360,6 +360,14 @@ enum RM_Capability {
 
 #define FEATURE_VALUE_UNNAMED 255
 
+/* Values of FunctionType, and of CNAType for functions that are neither iSCSI nor NIC. */
+enum RM_FunctionTypeValue {
+    FUNCTION_TYPE_FC = 0,
+    FUNCTION_TYPE_FCOE = 2,
+    FUNCTION_TYPE_FC_SLI4 = 4,
+    FUNCTION_TYPE_FC_ZEVUDE = 7
+};
+
 /* Codes of a forced link speed. */
 enum RM_LinkSpeedCode {
     LINK_SPEED_1G = 1,

@@ -4,17 +4,22 @@
 #include "RmStorage.h"
 #include "rmapi/adapters/HbaApi.h"
 
+// Turns a status of the driver's authentication into one of ours, in place.
 void mapDhchapStatus(uint32_t* status);
-bool IsDovovePort(const HBA_NAME* port);
-bool IsDovoveHBA(const HBA_NAME* port);
-bool IsProxyLocalhost(HBA_NAME host);
-bool IsPrivilegedUser();
+bool IsDovovePort(const HBA_NAME* port);  // by the company id in its name
+bool IsDovoveHBA(const HBA_NAME* port);   // true
+bool IsProxyLocalhost(HBA_NAME host);     // the address means 127.0.0.1
+bool IsPrivilegedUser();                  // the real user is root
+// Fills a KdlVpdInfo whose version is set; the status of the driver library.
 int TVXKDLGetVPD(int board, void* record, uint32_t size);
-int HexToInt(char digit);
+int HexToInt(char digit);  // of a hexadecimal digit
+// 0 when a VPD text such as "T2:0X01,0X05 T3:0X07" lists the value for the program type, else 1.
 int checkVPDProgType(const char* programTypes, uint8_t type, uint8_t value);
+// Changes the byte order of each whole 32-bit word; how many there were. Source and destination may be the same.
 int SwapDataBlock(void* destination, const void* source, uint32_t size);
+// Brings 18 bytes of SCSI sense data into the host's byte order.
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size);
-int GetWinDriverNameByBoard(int board, char* name);
+int GetWinDriverNameByBoard(int board, char* name);  // 1: there is none
 
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);  // 4 or 5
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);

@@ -26,9 +26,14 @@ extern int boardMapInitialized;
 // The driver library's table of adapters, filled once at initialisation (InitDiagEnv).
 extern KdlAdapter adapters[MAX_BOARDS];
 
-RM_STATUS RizInitBoardMap(int count);
-int createHbaSemaphore(int unused = 0);  // fills the table of common/Semaphores.h
-void RizResetBoardMap();
+// The start, in this order: the driver library fills adapters, then the map is built for its number of boards and with
+// it the inventory, then the ports get their semaphores. Nothing may take an adapter semaphore before. The map is
+// written here only; afterwards all threads read it without a lock.
+RM_STATUS RizInitBoardMap(int count);    // 0 also when the map stands already, else what RizInitCNAMgmt answers
+int createHbaSemaphore(int unused = 0);  // fills the table of common/Semaphores.h; 0
+void RizResetBoardMap();                 // lets the map be built anew, and the inventory with it
+
+// Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port.
 uint32_t RizGetDovoveBoardCount();
 int RizGetBoardNumber(const HBA_NAME* port);
 int RizGetWwpn(int board, HBA_NAME* port);
@@ -36,12 +41,16 @@ int RizGetHbaApiBoardNumber(const HBA_NAME* port);
 int RizBrdNumToHbaApiBrdNum(int board);
 int RizHbaApiBrdNumToBrdNum(int hbaIndex);
 uint32_t AdapterFamily(int board);
+// Of a board of the map: 0, 4 for any other, 1 before there is a map.
 RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 
-int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle);
+// Adapters of the HBA API. A handle is 0 when there is none; whoever gets one closes it (LocalAdapter below does).
+int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle);  // 0 or 3
 int CloseLocalAdapter(HBA_HANDLE handle);
-HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = 1);  // 0: none; the caller closes it
-HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);    // also through the function's FCoE name
+// Mode 1 finds a port by its name, any other an adapter by its node name; that takes the adapters' semaphores.
+HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode = 1);
+// The handle of a port, or of the FCoE port beside a function of a converged adapter.
+HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port);
 uint32_t GetNumberOfHbaAdapters();
 
 // An open HBA API adapter that is closed when it goes.
@@ -64,7 +73,9 @@ private:
     HBA_HANDLE m_handle;
 };
 
+// Ports of the map and functions of converged adapters.
 uint32_t GetLocalDovovePortCount();
+// Their board numbers. count: the room, then how many there are; 7 when the room is too small.
 RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
 
 // How an adapter is attached, by its generation. Below BUS_OMBREL stand the older ones; from BUS_DIREZOV on the PCI
@@ -84,14 +95,19 @@ enum BusKind {
 int IsPCIExpressUsingDeviceID(uint32_t family);
 int IsPCIExpressUsingBoardNum(int board);
 int IsPCIExpressUsingHbaName(HBA_NAME port);
+// No port of this platform is a target: 0.
 int IsTargetModeUsingBoardNum(int board);
 int IsTargetModeUsingHbaApiBoardNum(int hbaIndex);
 int IsTargetModeUsingWWN(const HBA_NAME* port);
 int UpdateTargetModeInBoardMap();
-int ValidateWwn(const HBA_NAME* name);
-int GetHbaChannelNumber(int board);
 
+int ValidateWwn(const HBA_NAME* name);  // 0 for a name in one of the usual forms, else 5
+int GetHbaChannelNumber(int board);     // 1 for the port that its adapter's VPD calls "1", else 0
+
+// The daemons that manage converged adapters and remote requests; 0 when they do not run.
 int GetDizaPid();
 int GetAdmServerPid();
+// Operation 0 makes the model of converged adapters anew, 1 counts its functions.
 RM_STATUS SynchWithDiza(int operation, int* out);
+// Prints the map and returns its size.
 uint32_t PrintRizBoardTable();

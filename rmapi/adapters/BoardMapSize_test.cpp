@@ -13,6 +13,5 @@ TEST_F(BoardMapSizeTest, ManyAdaptersStartInAMoment)
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
     for (int board = 0; board < 256; ++board)
         EXPECT_GE(RizBrdNumToHbaApiBrdNum(board), 0);
-    // Once for the map, once for the semaphores, and once for whoever else describes the ports.
-    EXPECT_LE(sim::callCount(-1, "HBA_OpenAdapter"), 3u * 256);
+    EXPECT_LE(sim::callCount(-1, "HBA_OpenAdapter"), 2u * 256);  // once for the map, once for the semaphores
 }

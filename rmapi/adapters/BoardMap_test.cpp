@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <string>
 #include <vector>
 
 #include "common/Semaphores.h"
@@ -175,4 +176,19 @@ TEST_F(BoardMapTest, AdaptersAreFoundByNodeName)
     ASSERT_EQ(HBA_GetAdapterAttributes(adapter.handle(), &attributes), HBA_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.NodeWWN), node);
     EXPECT_EQ(semaphoreValue(semaphoreOf(wanted)), 1);
+}
+
+TEST_F(BoardMapTest, TheMapCanBePrinted)
+{
+    const int boards = startLocalAdapters();
+    const sim::Port& first = store().port(0);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(PrintRizBoardTable(), uint32_t(boards));
+    const std::string printed = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(printed.find("_gBoardNumberMap[" + std::to_string(boards) + "]:\n\t_gBoardNumberMap[0]:\n"), 0u);
+    char name[64];
+    const uint8_t* wwpn = first->wwpn;
+    snprintf(name, sizeof name, ".wwpn = %02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x\n", wwpn[0], wwpn[1], wwpn[2], wwpn[3],
+             wwpn[4], wwpn[5], wwpn[6], wwpn[7]);
+    EXPECT_NE(printed.find(name), std::string::npos);
 }

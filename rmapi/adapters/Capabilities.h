@@ -12,14 +12,15 @@ RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values)
 // True when the query succeeds with the value 1.
 bool hasFeature(const HBA_NAME& port, uint32_t tag);
 
+// Builds the inventory and the model of converged adapters, the latter anew when recreate is set. 0 or 1.
 RM_STATUS RizInitCNAMgmt(uint8_t recreate);
-RM_STATUS RizClearCNAMgmt();
+RM_STATUS RizClearCNAMgmt();  // both go; nobody else may use them at this time
 int RizIsSli4(int board);
 int RizIsRunningInVM();
-RM_STATUS RizUpdateDriverType(int board, uint32_t type);
+RM_STATUS RizUpdateDriverType(int board, uint32_t type);  // nothing to do on this platform: 0
 
 // Values of the inventory's port object, by attribute tag: 4 without output, 190 for an unknown port, 2 for a tag that
-// it does not answer, 1 and 251 for a value that is missing.
+// it does not answer, 1 and 251 for a value that is missing. Texts are cut to their buffer.
 RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value);
 RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value);
 RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value);
@@ -27,16 +28,18 @@ RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* value);
 RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
 RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
 RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
-int RizGetPortNumber(int board);
+int RizGetPortNumber(int board);  // -1: unknown
+// 0 or 1. Unlike GetPciIds (Families.h), which asks here first, it knows nothing before there is an inventory.
 RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                        uint8_t* revision, uint8_t* singleFunction);
-int RizIsFCoEMapped(int board);
-RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);
-RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);
-uint32_t RizGetAsicNumber(HBA_NAME port);
-int RizIsBC2(HBA_NAME function);
+int RizIsFCoEMapped(int board);                                 // a converged adapter has claimed the port
+RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port);    // the FCoE port beside a function: 0 or 1
+RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0);  // the first port of the port's adapter: 0 or 1
+uint32_t RizGetAsicNumber(HBA_NAME port);                       // from 1 on, among adapters of one serial number; or 0
+int RizIsBC2(HBA_NAME function);                                // a converged adapter of the first generation
 
-// The model of converged adapters.
+// The model of converged adapters: 2 (251 where hardware would be changed, 248 for the debug level) without a model,
+// else what the operations of CnaMgmt.h answer.
 RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board);
 RM_STATUS RizGetCNABoardCount(uint32_t* count);  // only the count counts
 RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* function, HBA_NAME mac);

@@ -15,27 +15,40 @@ struct PciIds {
     uint8_t singleFunction;
 };
 
-uint32_t GetAdapterFamily(int board);  // classifies; AdapterFamily (BoardMap.h) remembers
+// The family of a board of the driver library's table, found out by asking the adapter; AdapterFamily (BoardMap.h)
+// remembers it.
+uint32_t GetAdapterFamily(int board);
+// The id of the adapter's chip, 0 when it does not answer.
 uint16_t ReadJedecID(int board);
+// Size of the adapter's memory and the word behind it. 0, or what DumpMemory answers.
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second);
+
+// The ids in a board's configuration space: 0, a status of the driver library, or -1 for a board that is none or a
+// missing output. Outputs are written on success only.
 int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                   uint8_t* revision, uint8_t* singleFunction);
+// The same as the inventory knows them, for functions of converged adapters too; while it does not know the board, from
+// the configuration space.
 int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
               uint8_t* revision, uint8_t* singleFunction);
-// The same for callers inside the library.
 bool getPciIds(int board, PciIds& ids);
 
 // Selected parts of an adapter's configuration space, as diagnostics hand them out.
 struct PcieConfigRecord {
     uint8_t bytes[316];
 };
+// length: 64 to 4096 bytes of the board's configuration space. 0, 1 without a list of capabilities, 4 for arguments
+// that are none. Extended capabilities are there only with the whole space.
 int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config, uint32_t length);
+// The link control and status registers (16 bits each). 0 or 1.
 int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus);
 
 int HasExpansionRom(uint32_t family);  // 0: it has one; -1: it has none
+// The PCI domain of a port, -1 when the driver does not list it. The two others are the ways to find it.
 int GetDomainNumber(HBA_NAME port);
-int GetDomainNumUsingLibSysFS(HBA_NAME port);
+int GetDomainNumUsingLibSysFS(HBA_NAME port);  // not on this platform: -1
 int GetDomainNumUsingSysDir(HBA_NAME port);
+// Short model name (16 bytes) of a family: 0, or 4 with an empty text. The upper byte of the code does not count.
 int GetAdapterType(uint32_t family, char* name);
 
 // By family code or device id.
@@ -96,8 +109,8 @@ int isDrusselZJxAVBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, ui
 int isDirezovFCNICBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
 
 // By board number.
-int isFCorFCoEAdapterByBoardNum(int board);
-int IsDrusselUsingBoardNum(int board);
+int isFCorFCoEAdapterByBoardNum(int board);  // a board of the map, no function of a converged adapter
+int IsDrusselUsingBoardNum(int board);       // a function of any converged adapter
 int IsDrusselUsingHbaName(HBA_NAME port);
 int isPellixBlade(int board);
 int isDirezovFCBlade(int board);
@@ -107,7 +120,7 @@ int isQuostin(int board);
 int isQuenor(int board);
 int IsTamrel(int board);
 int IsPellixEnterprise(int board);
-int IsSilvar(int board, uint32_t* family);
+int IsSilvar(int board, uint32_t* family);  // tells which one
 int isDrussel(int board);
 int isBrondel(int board);
 int isMorvane(int board);

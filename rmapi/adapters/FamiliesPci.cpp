@@ -117,7 +117,7 @@ bool getPciIds(int board, PciIds& ids)
 // ---- Configuration space
 
 namespace {
-// Where a capability stands in the record.
+// Where a capability goes.
 struct Place {
     uint8_t capability;
     uint16_t offset;
@@ -133,16 +133,17 @@ struct ConfigSpace {
 };
 }  // namespace
 
+// Places in the record.
+static constexpr uint16_t FIRST_REGISTER = 64;
+static constexpr uint16_t EXPRESS = 148;
 static constexpr Place CAPABILITIES[] = {
-    {PCI_CAP_ID_PM, 88, 8},   {PCI_CAP_ID_MSI, 96, 24},  {PCI_CAP_ID_MSIX, 120, 12},
-    {PCI_CAP_ID_VPD, 132, 8}, {PCI_CAP_ID_EXP, 148, 60},
+    {PCI_CAP_ID_PM, 88, 8},   {PCI_CAP_ID_MSI, 96, 24},      {PCI_CAP_ID_MSIX, 120, 12},
+    {PCI_CAP_ID_VPD, 132, 8}, {PCI_CAP_ID_EXP, EXPRESS, 60},
 };
 static constexpr Place EXTENDED_CAPABILITIES[] = {
     {PCI_EXT_CAP_ID_ERR, 256, 44},
     {PCI_EXT_CAP_ID_PWR, 300, 12},
 };
-static constexpr uint32_t FIRST_REGISTER = 64;  // of the record
-static constexpr uint32_t LINK_STATUS = 148 + PCI_EXP_LNKCTL;
 
 // Copies the capability at the offset to its place, if it has one. What the adapter says of its lists may be wrong: a
 // capability that reaches beyond the end of the space is cut there.
@@ -207,7 +208,7 @@ int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus)
     PcieConfigRecord record;
     const int status = CopyToPcieConfig(board, &record, config, sizeof config);
     if (status == RM_STATUS_OK)
-        *linkStatus = loadLe<uint32_t>(record.bytes + LINK_STATUS);
+        *linkStatus = loadLe<uint32_t>(record.bytes + EXPRESS + PCI_EXP_LNKCTL);
     return status;
 }
 

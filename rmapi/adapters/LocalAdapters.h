@@ -1,29 +1,41 @@
-// What the start of the library does for the adapters of this host, for tests that need the board map or the adapters'
-// semaphores:
+// What the start of the library does for the adapters of this host, for tests that need the board map, the inventory or
+// the adapters' semaphores:
 //
-//     TEST_F(AdapterTest, NamesCanBeRead)
+//     TEST_F(StartedAdapterTest, NamesCanBeRead)
 //     {
-//         startLocalAdapters();
 //         const int board = RizGetBoardNumber(&name);
 //         ...
-//
-// A later start in the same process finds what the scenario has become since.
 #pragma once
 
 #include <algorithm>
 
+#include "common/Semaphores.h"
+#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Mailbox.h"
 
-// Returns the number of boards.
+// Returns the number of boards. A later start in the same process finds the adapters as they are by then.
 inline int startLocalAdapters()
 {
+    static const HBA_STATUS loaded = HBA_LoadLibrary();  // once in a process
+    if (loaded != HBA_STATUS_OK)
+        return 0;
     RizResetBoardMap();
+    clearHbaSemaphores();  // as in a new process: the map and the inventory are built without them
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
-    HBA_LoadLibrary();
     const int count = InitDiagEnv(adapters);
     gHostEndian = count > 0 && !(adapters[0].flags & KDL_HOST_X86) && (adapters[0].flags & KDL_HOST_BIG_ENDIAN);
     RizInitBoardMap(count);
     createHbaSemaphore();
     return count;
 }
+
+// The fixture of tests that begin with a start. It is not counted among the calls.
+class StartedAdapterTest : public AdapterTest {
+protected:
+    StartedAdapterTest()
+    {
+        startLocalAdapters();
+        sim::resetCallCounts();
+    }
+};

@@ -6,7 +6,7 @@
 #include <string>
 
 #include "platform/kdl/Kdl.h"
-#include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/LocalAdapters.h"
 
 namespace {
 
@@ -15,7 +15,7 @@ using std::chrono::milliseconds;
 
 constexpr ErrorData NO_ERROR{0, 0};
 
-class MailboxCalls : public AdapterTest {
+class MailboxCalls : public StartedAdapterTest {
 protected:
     MailboxCalls() { gErrorData = NO_ERROR; }
 

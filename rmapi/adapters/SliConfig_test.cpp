@@ -6,12 +6,12 @@
 #include "platform/adapters/Control.h"
 #include "platform/kdl/ConfigSettings.h"
 #include "platform/kdl/Kdl.h"
-#include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/LocalAdapters.h"
 #include "rmapi/adapters/Mailbox.h"
 
 namespace {
 
-using SliConfig = AdapterTest;
+using SliConfig = StartedAdapterTest;
 
 constexpr int commandId(uint8_t subsystem, uint8_t opcode)
 {

@@ -10,7 +10,6 @@
 #include "platform/adapters/Names.h"
 #include "platform/kdl/ConfigSettings.h"
 #include "platform/kdl/Kdl.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/LocalAdapters.h"
 #include "rmapi/api/FwParamFeatures.h"
 
@@ -22,7 +21,7 @@ constexpr int ERASE = 0x01, WRITE_NAMES = 0x03, UPDATE = 0x1B;
 constexpr char WITH_DATA[] = "KDL_IssueMboxWithRetryEx", PLAIN[] = "KDL_IssueMboxWithRetry";
 constexpr uint32_t NEVER_WRITTEN = 0xFFF7;
 
-class Regions : public AdapterTest {
+class Regions : public StartedAdapterTest {
 protected:
     Regions()
     {

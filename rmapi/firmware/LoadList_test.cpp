@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "platform/adapters/Control.h"
-#include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/LocalAdapters.h"
 #include "rmapi/adapters/Mailbox.h"
 
 namespace {
@@ -13,7 +13,7 @@ namespace {
 constexpr uint32_t FLASH_LIST = 0x79C, RAM_LIST = 0x794;
 constexpr uint32_t TEST_PROGRAM = 0x00F81000;
 
-class LoadLists : public AdapterTest {
+class LoadLists : public StartedAdapterTest {
 protected:
     void put(uint32_t address, const std::vector<uint32_t>& words)
     {

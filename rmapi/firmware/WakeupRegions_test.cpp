@@ -6,13 +6,13 @@
 
 #include "common/TestFolder.h"
 #include "platform/adapters/Names.h"
-#include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/LocalAdapters.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/firmware/Wakeup.h"
 
 namespace {
 
-class WakeupRegions : public AdapterTest {
+class WakeupRegions : public StartedAdapterTest {
 protected:
     std::vector<uint8_t> fill(const sim::Port& port, int region, size_t size)
     {

@@ -8,7 +8,6 @@
 
 #include "platform/adapters/Control.h"
 #include "platform/kdl/Programs.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/LocalAdapters.h"
 #include "rmapi/firmware/LoadList.h"
 
@@ -21,7 +20,7 @@ namespace {
 
 constexpr ProgramId NONE{};
 
-class Wakeup : public AdapterTest {
+class Wakeup : public StartedAdapterTest {
 protected:
     Wakeup() { startLocalAdapters(); }
 
