@@ -339,8 +339,6 @@ int ReadRev4(int board, Sli4Mailbox* mailbox, int)
 
 // ---- memory, flash, address
 
-static constexpr size_t DATA = 20;  // in the mailbox
-
 int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 {
     constexpr uint32_t LARGEST = 58;
@@ -356,7 +354,7 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
     mailbox.setWord(4, words);
     if (issueRecorded(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
         return MBX_READ_FAILED;
-    memcpy(out, mailbox.bytes + DATA, size_t{words} * 4);
+    memcpy(out, mailbox.data(), size_t{words} * 4);
     return 0;
 }
 
@@ -364,7 +362,7 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
 {
     constexpr uint8_t WRITE = 2;
     constexpr int OUT_SIZE = 120;
-    if (length > sizeof(SliMailbox) - DATA)
+    if (length > sizeof(SliMailbox) - SliMailbox::DATA)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
@@ -372,7 +370,7 @@ int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, 
     storeLe(mailbox.bytes + 8, region);
     storeLe(mailbox.bytes + 10, length);
     mailbox.setWord(4, total);
-    memcpy(mailbox.bytes + DATA, data, length);
+    memcpy(mailbox.data(), data, length);
     return issueRecorded(board, mailbox, OUT_SIZE);
 }
 

@@ -13,10 +13,13 @@
 struct SliMailbox {
     uint8_t bytes[256];
 
+    static constexpr size_t DATA = 20;  // of dumps, configuration regions and names
+
     uint8_t& command() { return bytes[1]; }
     uint16_t status() const { return loadLe<uint16_t>(bytes + 2); }
     uint32_t word(size_t n) const { return loadLe<uint32_t>(bytes + 4 * n); }
     void setWord(size_t n, uint32_t value) { storeLe(bytes + 4 * n, value); }
+    uint8_t* data() { return bytes + DATA; }
 };
 
 // For the driver library's calls of SLI-4 adapters: the same head, and room behind it.

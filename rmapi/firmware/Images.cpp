@@ -62,13 +62,13 @@ uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])
     if (!file || !header)
         return 1;
     memset(header, 0, sizeof(Image_header));
-    trace(TRACE_ENTRY, "[ReadPRGImageHeader]Dump PRG Header:\n");
+    trace(TRACE_ENTRY, "[ReadPRGImageHeader]Dump PRG Header:");
     for (int i = 0; i < WORDS; ++i) {
         uint32_t word = 0;
         if (!readWord(file, word))
             return feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
         storeLe(header + 4 * i, word);
-        trace(TRACE_ENTRY, "Word %d: 0x%x\n", i, word);
+        trace(TRACE_ENTRY, "Word %d: 0x%x", i, word);
     }
     return 0;
 }

@@ -16,7 +16,7 @@ struct Chain {
     uint32_t idWord;
     bool inFlash;  // where empty nodes stand between the others
 };
-constexpr Chain FLASH = {0x79C, 6, 4, true};
+constexpr Chain FLASH = {FLASH_LIST_HEAD, 6, 4, true};
 constexpr Chain RAM = {0x794, 9, 7, false};
 constexpr uint32_t LONGEST_NODE = 9;
 

@@ -8,9 +8,6 @@
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/firmware/Wakeup.h"
 
-constexpr size_t DATA = 20;
-constexpr uint8_t REGION_TYPE = 2;  // of what a dump command reads
-
 // ---- reading
 
 // Appends what the adapter returns to the output.
@@ -19,14 +16,14 @@ static int readPiece(int board, uint16_t region, uint32_t words, uint32_t offset
 {
     SliMailbox mailbox{};
     mailbox.command() = MBX_DUMP_MEMORY;
-    mailbox.bytes[4] = REGION_TYPE | flags;
+    mailbox.bytes[4] = KDL_DUMP_REGION | flags;
     storeLe(mailbox.bytes + 8, region);
     storeLe(mailbox.bytes + 10, static_cast<uint16_t>(offset));
     mailbox.setWord(4, words);
     if (const int failed = issueRecorded(board, mailbox, sizeof mailbox))
         return failed;
-    const size_t returned = std::min({size_t{mailbox.word(4)}, size_t{words} * 4, sizeof mailbox - DATA});
-    memcpy(out + size, mailbox.bytes + DATA, returned);
+    const size_t returned = std::min({size_t{mailbox.word(4)}, size_t{words} * 4, sizeof mailbox - SliMailbox::DATA});
+    memcpy(out + size, mailbox.data(), returned);
     size += static_cast<uint32_t>(returned);
     return 0;
 }
