@@ -71,6 +71,12 @@ uint16_t dumpSensor(const Port& port, Mailbox& mailbox)
     return MAILBOX_OK;
 }
 
+// An adapter that lies about how much it returns: "claimed-length = BYTES".
+uint32_t claimedLength(const Port& port, uint32_t length)
+{
+    return static_cast<uint32_t>(port.settingNumber("claimed-length", length));
+}
+
 uint16_t dump(Port& port, Mailbox& mailbox)
 {
     std::vector<uint8_t> content;
@@ -88,8 +94,7 @@ uint16_t dump(Port& port, Mailbox& mailbox)
             if (result != RegionResult::Ok)
                 return statusOf(result);
             deliver(mailbox, content, mailbox.u16(OFFSET));
-            // An adapter that lies about how much it returns: "claimed-length = BYTES".
-            mailbox.put32(LENGTH, static_cast<uint32_t>(port.settingNumber("claimed-length", mailbox.u32(LENGTH))));
+            mailbox.put32(LENGTH, claimedLength(port, mailbox.u32(LENGTH)));
             return MAILBOX_OK;
         }
         case DUMP_TRANSCEIVER:
@@ -194,7 +199,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t, uint32_t region, uint3
         const size_t from = std::min<size_t>(offset, content.size());
         const size_t size = std::min<size_t>(*length, content.size() - from);
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
-        *length = static_cast<uint32_t>(size);
+        *length = std::min(*length, claimedLength(port, static_cast<uint32_t>(size)));  // the library knows the room
         return KDL_OK;
     });
 }

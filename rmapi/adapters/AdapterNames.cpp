@@ -10,16 +10,7 @@
 #include "rmapi/config/ConfigRegions.h"
 #include "rmapi/firmware/Wakeup.h"
 
-namespace {
-
-struct Names {
-    HBA_NAME wwpn;
-    HBA_NAME wwnn;
-};
-
-// Between the order of the wire and the adapter's: below SLI-4 it keeps a name as two numbers, least significant byte
-// first.
-HBA_NAME turned(bool sli4, const void* name)
+HBA_NAME turnedName(bool sli4, const void* name)
 {
     HBA_NAME result;
     memcpy(&result, name, sizeof result);
@@ -29,6 +20,13 @@ HBA_NAME turned(bool sli4, const void* name)
     }
     return result;
 }
+
+namespace {
+
+struct Names {
+    HBA_NAME wwpn;
+    HBA_NAME wwnn;
+};
 
 struct NameText {
     char text[24];
@@ -45,6 +43,13 @@ struct NameText {
 
 constexpr uint32_t REGION_CAPACITY = 1000;
 
+// Names that came in part are none: they may be written back.
+RM_STATUS checked(RM_STATUS status, ConfigRegion region, uint32_t length)
+{
+    const size_t needed = region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME);
+    return status == RM_STATUS_OK && length < needed ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
+}
+
 RM_STATUS dumpRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
@@ -52,14 +57,22 @@ RM_STATUS dumpRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPA
     if (failed)
         trace(TRACE_ADAPTER, "[ReadAdapterWWN] KDL_IssueDumpMBox(Region %d) failed (Board:%d, returnStat:%d).\n",
               region, board, failed);
-    return static_cast<RM_STATUS>(failed);
+    return checked(static_cast<RM_STATUS>(failed), region, length);
+}
+
+RM_STATUS dumpWords(int board, ConfigRegion region, uint32_t words, uint8_t* data)
+{
+    uint32_t length = 0;
+    const RM_STATUS status = DumpConfigurationData(board, data, region, words, 0, &length);
+    return checked(status, region, length);
 }
 
 // What the boot layer reads when the usual way failed.
 bool readRegionInstead(int board, ConfigRegion region, const char* failed, uint8_t (&data)[REGION_CAPACITY])
 {
     uint32_t length = sizeof data;
-    if (BFS_ReadConfigRegion(board, region, sizeof data, &length, data) != RM_STATUS_OK)
+    const RM_STATUS status = BFS_ReadConfigRegion(board, region, sizeof data, &length, data);
+    if (checked(status, region, length) != RM_STATUS_OK)
         return false;
     trace(TRACE_ADAPTER, "[ReadAdapterWWN] %s failed (Board:%d, returnStat:%d). BFS_ReadConfigRegion(%d) succeeded.\n",
           failed, board, 0, region);
@@ -80,7 +93,7 @@ RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
     if (status)
         return status;
 
-    names.wwpn = names.wwnn = turned(sli4, address);
+    names.wwpn = names.wwnn = turnedName(sli4, address);
     names.wwnn.wwn[0] = NODE;
     if (sli4)
         names.wwpn.wwn[0] = PORT;
@@ -95,14 +108,13 @@ RM_STATUS readFlashNames(int board, bool sli4, Names& names)
     trace(TRACE_ADAPTER,
           "[ReadAdapterWWN] Case: RIZ_READ_WWN_NON_VOLATILE. Board:%d. Calling DumpConfigurationData(0)...\n", board);
     uint8_t parameters[REGION_CAPACITY] = {};
-    uint32_t length = 0;
-    RM_STATUS status = sli4 ? dumpRegion(board, REGION_NV_PARAMS, parameters)
-                            : DumpConfigurationData(board, parameters, REGION_NV_PARAMS, WORDS, 0, &length);
+    RM_STATUS status =
+        sli4 ? dumpRegion(board, REGION_NV_PARAMS, parameters) : dumpWords(board, REGION_NV_PARAMS, WORDS, parameters);
     if (status && !sli4 && readRegionInstead(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
         status = RM_STATUS_OK;
     if (status)
         return status;
-    names = {turned(sli4, parameters), turned(sli4, parameters + sizeof names.wwpn)};
+    names = {turnedName(sli4, parameters), turnedName(sli4, parameters + sizeof names.wwpn)};
     return RM_STATUS_OK;
 }
 
@@ -120,7 +132,7 @@ RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
         trace(TRACE_ADAPTER, "[ReadAdapterWWN] ReadNvramParamsSLI4 failed. Board:%d. returnStat=%d\n", board, status);
     if (status)
         return status;
-    names = {turned(sli4, mailbox.bytes + WWPN), turned(sli4, mailbox.bytes + WWNN)};
+    names = {turnedName(sli4, mailbox.bytes + WWPN), turnedName(sli4, mailbox.bytes + WWNN)};
     return RM_STATUS_OK;
 }
 
@@ -132,9 +144,7 @@ RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8])
     uint32_t sliMode = 0;
     if (RizGetFCAttrInt32ByBoardNum(board, SliMode, &sliMode) != RM_STATUS_OK)
         sliMode = 0;
-    uint32_t length = 0;
-    return DumpConfigurationData(board, address, sliMode < 4 ? REGION_FACTORY_ADDRESS : REGION_FACTORY_ADDRESS_SLI4,
-                                 WORDS, 0, &length);
+    return dumpWords(board, sliMode < 4 ? REGION_FACTORY_ADDRESS : REGION_FACTORY_ADDRESS_SLI4, WORDS, address);
 }
 
 RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
@@ -189,7 +199,7 @@ public:
     void put(const Names& names)
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 2: Filling in WWPN and WWNN...!\n");
-        const Names stored{turned(m_sli4, &names.wwpn), turned(m_sli4, &names.wwnn)};
+        const Names stored{turnedName(m_sli4, &names.wwpn), turnedName(m_sli4, &names.wwnn)};
         memcpy(m_mailbox.bytes + WWPN, &stored.wwpn, sizeof stored.wwpn);
         memcpy(m_mailbox.bytes + WWNN, &stored.wwnn, sizeof stored.wwnn);
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwnn: %s\n", NameText(names.wwnn).text);

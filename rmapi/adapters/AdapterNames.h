@@ -14,6 +14,9 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn);
 // both zero bring back those in flash. On adapters below SLI-4 a volatile change restarts the adapter, which takes
 // seconds; the port is online afterwards, also after a failure.
 RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode);
+// A name from the order of the wire into the adapter's, or back: below SLI-4 it keeps two numbers, least significant
+// byte first.
+HBA_NAME turnedName(bool sli4, const void* name);
 // The address that the factory wrote, in the adapter's order.
 RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8]);
 

@@ -77,6 +77,17 @@ TEST_F(AdapterNames, DefaultNamesComeFromTheFactoryAddress)
     EXPECT_NE(Read(port->board, RIZ_READ_WWN_DEFAULT).status, RM_STATUS_OK);
 }
 
+TEST_F(AdapterNames, NamesThatCameInPartAreNone)
+{
+    for (uint16_t kind : {0xF100, 0xE300}) {
+        const sim::Port& port = this->port(kind);
+        port.changeSetting("claimed-length", "12");
+        EXPECT_EQ(Read(port->board, RIZ_READ_WWN_NON_VOLATILE).status, 188u);
+        port.changeSetting("claimed-length", "4");
+        EXPECT_EQ(Read(port->board, RIZ_READ_WWN_DEFAULT).status, 188u);
+    }
+}
+
 TEST_F(AdapterNames, NamesInFlashChangeOnEveryKind)
 {
     for (uint16_t kind : KINDS) {

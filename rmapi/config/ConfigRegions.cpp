@@ -5,6 +5,7 @@
 #include "MakerIds.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/config/RegionMailbox.h"
+#include "rmapi/firmware/LoadList.h"
 
 const char gSigRegion8_X86[5] = "BIOS";
 const char gSigRegion8_OB[5] = "OPEN";
@@ -57,7 +58,7 @@ int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, u
     });
 }
 
-RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, void* data, uint32_t length, uint32_t* out)
+RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length, uint32_t* out)
 {
     const int result = timed(board, "KDL_IssueUpdateCfgMBox", [&] {
         return KDL_IssueUpdateCfgMBox(board, static_cast<uint32_t>(request), static_cast<uint32_t>(region), data,
@@ -136,13 +137,17 @@ RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* l
     return BFS_GenericDumpV2(board, KDL_DUMP_REGION, region, size, length, buffer);
 }
 
-// Newer adapters may do without a boot region; it then counts as empty.
 static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, void* image)
 {
     uint32_t length = size;
     const RM_STATUS status = BFS_ReadConfigRegion(board, region, size, &length, image);
-    const bool countsAsEmpty = status == RM_STATUS_ERROR_REGION_UNREADABLE && hasOwnCommands(board);
-    return countsAsEmpty ? RM_STATUS{RM_STATUS_OK} : status;
+    // Newer adapters may do without a boot region; it then counts as empty.
+    if (status == RM_STATUS_ERROR_REGION_UNREADABLE && hasOwnCommands(board))
+        return RM_STATUS_OK;
+    // Settings that did not come would be lost when the rest is written back. Region 8 has a shorter form.
+    const uint32_t least = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
+    const bool cut = status == RM_STATUS_OK && length > 0 && length < least;
+    return cut ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
 }
 
 RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
@@ -211,9 +216,7 @@ RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const vo
 RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image)
 {
     uint32_t result = 0;
-    const auto write = [&] {
-        return BFS_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, region, const_cast<void*>(image), length, &result);
-    };
+    const auto write = [&] { return BFS_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, region, image, length, &result); };
     const RM_STATUS status = write();
     if (status == RM_STATUS_OK || result != RESULT_NO_PLACE)
         return status;
@@ -275,9 +278,9 @@ static int readMemory(int board, uint32_t address, uint32_t words, RegionMailbox
 // The flash address of region 0, told by that of the first program in flash.
 static RM_STATUS findRegions(int board, uint32_t& base)
 {
-    constexpr uint32_t FLASH_LIST = 0x79C, NODE_WORDS = 6, LAYOUT = 0xFFFFF;
+    constexpr uint32_t NODE_WORDS = 6, LAYOUT = 0xFFFFF;
     RegionMailbox mailbox;
-    if (const int failed = readMemory(board, FLASH_LIST, 1, mailbox))
+    if (const int failed = readMemory(board, FLASH_LIST_HEAD, 1, mailbox))
         return static_cast<RM_STATUS>(failed);
     if (const int failed = readMemory(board, loadLe<uint32_t>(mailbox.data()), NODE_WORDS, mailbox))
         return static_cast<RM_STATUS>(failed);

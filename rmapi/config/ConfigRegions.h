@@ -1,9 +1,9 @@
 // Configuration regions of an adapter for booting from the SAN, whatever its generation.
 //
-// Reads give 217 for a region that was never written, and 216 when an SLI-4 adapter cannot read it; writes make a place
-// for a region that has none and give 218 when it still has none, 219 when an SLI-4 adapter refuses. On converged
-// functions the names and the wake-up parameters are kept elsewhere: reading them leaves the image alone, writing does
-// nothing, both give 0.
+// Reads give 217 for a region that was never written, 216 when an SLI-4 adapter cannot read it, and 188 when a part of
+// it did not come; writes make a place for a region that has none and give 218 when it still has none, 219 when an
+// SLI-4 adapter refuses. On converged functions the names and the wake-up parameters are kept elsewhere: reading them
+// leaves the image alone, writing does nothing, both give 0.
 #pragma once
 
 #include "RmTypes.h"
@@ -49,7 +49,7 @@ int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, in
 int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords, int retries,
                              int delay);
 int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length);
-RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, void* data, uint32_t length, uint32_t* out);
+RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length, uint32_t* out);
 
 // A region (type 2) or a page of the transceiver (type 3), at most size bytes; length tells how many came. An adapter
 // below SLI-4 gives up to 1024.

@@ -9,6 +9,14 @@
 #include "rmapi/api/FwParamFeatures.h"
 #include "rmapi/config/RegionMailbox.h"
 
+// What did not come would be written back as zeros.
+static RM_STATUS readWhole(int board, ConfigRegion region, uint32_t size, void* image)
+{
+    uint32_t length = size;
+    const RM_STATUS status = BFS_ReadConfigRegion(board, region, size, &length, image);
+    return status == RM_STATUS_OK && length < size ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
+}
+
 // ---- region 0
 
 RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
@@ -38,19 +46,16 @@ RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
         return RM_STATUS_OK;
     if (hasOwnCommands(board))
         return BFS_ReadNvParms(board, image);
-    uint32_t length = sizeof *image;
-    return BFS_ReadConfigRegion(board, REGION_NV_PARAMS, sizeof *image, &length, image);
+    return readWhole(board, REGION_NV_PARAMS, sizeof *image, image);
 }
 
 // In the order in which the adapter keeps them.
 static void putNames(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
 {
-    const auto put = [turned = !RizIsSli4(board)](const HBA_NAME& name, uint8_t* to) {
-        for (size_t i = 0; i < sizeof name.wwn; ++i)
-            to[turned ? i ^ 3 : i] = name.wwn[i];
-    };
-    put(wwpn, image.wwpn);
-    put(wwnn, image.wwnn);
+    const bool sli4 = RizIsSli4(board);
+    const HBA_NAME port = turnedName(sli4, &wwpn), node = turnedName(sli4, &wwnn);
+    memcpy(image.wwpn, &port, sizeof port);
+    memcpy(image.wwnn, &node, sizeof node);
 }
 
 void BFS_InitConfigRegion0Data(int board, NvParams* image)
@@ -66,15 +71,30 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     putNames(board, wwpn, wwnn, *image);
 }
 
+// The mailbox of newer adapters tells the names in use. Volatile ones must not become the port's own, so these come
+// from the region itself, unless the adapter shows none there.
+static RM_STATUS takeOwnNames(int board, NvParams& image)
+{
+    NvParams own;
+    const RM_STATUS status = readWhole(board, REGION_NV_PARAMS, sizeof own, &own);
+    if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_UNREADABLE ||
+        status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+        return RM_STATUS_OK;
+    if (status != RM_STATUS_OK)
+        return status;
+    if (std::any_of(own.wwpn, std::end(own.wwpn), [](uint8_t byte) { return byte != 0; })) {
+        memcpy(image.wwpn, own.wwpn, sizeof own.wwpn);
+        memcpy(image.wwnn, own.wwnn, sizeof own.wwnn);
+    }
+    return RM_STATUS_OK;
+}
+
 RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
 {
     *image = {};
-    const RM_STATUS status = BFS_ReadConfigRegion0(board, image);
-    // The mailbox tells the names in use. Volatile ones must not become the port's own.
-    HBA_NAME wwpn, wwnn;
-    if (status == RM_STATUS_OK && hasOwnCommands(board) &&
-        ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) == RM_STATUS_OK)
-        putNames(board, wwpn, wwnn, *image);
+    RM_STATUS status = BFS_ReadConfigRegion0(board, image);
+    if (status == RM_STATUS_OK && hasOwnCommands(board))
+        status = takeOwnNames(board, *image);
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         image->alPa = alPa;
     return status;
@@ -126,10 +146,8 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
     constexpr size_t BOOT_PROGRAM = 14;
     if (IsDrusselUsingBoardNum(board))
         return RM_STATUS_OK;
-    if (!hasOwnCommands(board)) {
-        uint32_t length = REGION_SIZE_WAKEUP;
-        return BFS_ReadConfigRegion(board, REGION_WAKEUP, REGION_SIZE_WAKEUP, &length, image);
-    }
+    if (!hasOwnCommands(board))
+        return readWhole(board, REGION_WAKEUP, REGION_SIZE_WAKEUP, image);
     uint8_t enabled = 0;
     const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
     if (status == RM_STATUS_OK && enabled)

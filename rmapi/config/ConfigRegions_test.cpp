@@ -246,6 +246,25 @@ TEST_F(Regions, LongRequestsAreCutToWhatAnAdapterGives)
     EXPECT_EQ(length, 60u);
 }
 
+TEST_F(Regions, SettingsThatCameInPartAreAFailure)
+{
+    for (uint16_t kind : {0xF100, 0xE300, 0x0714}) {
+        const sim::Port& adapter = port(kind);
+        for (const BootRegion& each : BOOT_REGIONS) {
+            EXPECT_EQ(each.write(adapter->board, image(each.size, 1).data()), 0u);
+            const struct {
+                size_t came;
+                RM_STATUS status;
+            } rows[] = {{0, 0}, {36, 188}, {40, each.region == 8 ? 0u : 188u}};  // region 8 has a form of 40 bytes
+            for (const auto& row : rows) {
+                Bytes read(each.size);
+                adapter.changeSetting("claimed-length", std::to_string(row.came));
+                EXPECT_EQ(each.read(adapter->board, read.data()), row.status) << each.region << ' ' << row.came;
+            }
+        }
+    }
+}
+
 TEST_F(Regions, TransceiverPagesMustBeWhole)
 {
     const int board = port(0xE300)->board;
@@ -276,8 +295,39 @@ TEST_F(Regions, NamesThatCannotBeReadAreNotOverwritten)
         const int board = port(kind)->board;
         sim::inject({.board = board, .command = kind == 0xE300 ? 0x02 : 0x17, .result = 2, .status = 0x12});
         EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 1u);
+        port(kind).changeSetting("claimed-length", "12");
+        EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 188u);
         EXPECT_EQ(sim::callCount(board, "", WRITE_NAMES), 0u);
     }
+}
+
+TEST_F(Regions, VolatileNamesDoNotBecomeThePortsOwn)
+{
+    constexpr char DUMP[] = "KDL_IssueDumpMBox";
+    const sim::Port& adapter = port(0xE300);
+    const int board = adapter->board;
+    sim::writeVolatileNames(adapter, {.wwpn = {0x10, 9}, .wwnn = {0x20, 9}});
+    sim::inject({.board = board, .call = DUMP, .result = 1});
+    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 1u);
+    EXPECT_EQ(sim::callCount(board, "", WRITE_NAMES), 0u);
+
+    // Without names of its own the port keeps those that the mailbox tells.
+    sim::inject({.board = board, .call = DUMP, .result = 5});
+    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 0u);
+    EXPECT_EQ(sim::flashNames(adapter).wwpn[1], 9);
+    sim::writeFlashNames(adapter, {});
+    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0), 0u);
+    EXPECT_EQ(sim::flashNames(adapter).wwpn[1], 9);
+}
+
+TEST_F(Regions, NamesReachTheAdapterWholeWhateverTheSettings)
+{
+    const sim::Port& adapter = port(0xF100);
+    const sim::NvParameters before = sim::flashNames(adapter);
+    Options.readInSize = Options.readOutSize = 6;
+    EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0x23), 0u);
+    EXPECT_EQ(memcmp(&before, &sim::flashNames(adapter), sizeof before.wwpn + sizeof before.wwnn), 0);
+    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0x23);
 }
 
 TEST_F(Regions, NeverWrittenNamesComeFromThePortName)

@@ -2,6 +2,8 @@
 // mailbox.
 #pragma once
 
+#include <algorithm>
+
 #include "common/Log.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/Families.h"
@@ -20,16 +22,15 @@ inline bool hasRegionCalls(int board)
     return IsDrusselUsingBoardNum(board) || hasOwnCommands(board);
 }
 
-// Room for the largest sizes that rm.conf may set.
+// Room for the largest sizes that rm.conf may set. Smaller ones than the commands need would cut names in two.
 struct RegionMailbox : SliMailbox {
     uint8_t room[256];
 
-    static constexpr size_t DATA = 20;
-    uint8_t* data() { return bytes + DATA; }
     int issue(int board)
     {
-        return BFS_IssueMboxWithRetry(board, this, static_cast<int>(Options.readInSize),
-                                      static_cast<int>(Options.readOutSize), 3, 100);
+        constexpr uint32_t LEAST = DATA / 4 + 6;  // the longest answer that counts
+        return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.readInSize, LEAST)),
+                                      static_cast<int>(std::max(Options.readOutSize, LEAST)), 3, 100);
     }
 };
 static_assert(sizeof(RegionMailbox) == 512);

@@ -8,9 +8,8 @@
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/Families.h"
 #include "rmapi/adapters/Mailbox.h"
+#include "rmapi/config/ConfigRegions.h"
 #include "rmapi/firmware/LoadList.h"
-
-constexpr uint16_t WAKEUP_REGION = 4;
 
 // Null for programs that an adapter never starts with.
 static ProgramId* slotOf(RM_WAKEUP_PARAMS& record, uint8_t type)
@@ -43,15 +42,18 @@ uint32_t ReadWakeupParms(int board, RM_WAKEUP_PARAMS* record)
     constexpr uint32_t WORDS = sizeof *record / 4;
     uint32_t returned = 0;
     RM_WAKEUP_PARAMS read{};
-    if (const uint32_t failed = DumpConfigurationData(board, &read, WAKEUP_REGION, WORDS, 0, &returned))
+    if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, 0, &returned))
         return failed;
+    // Written back with a gap, the record would leave the adapter without its firmware.
+    if (returned < sizeof read)
+        return static_cast<uint32_t>(MBX_READ_FAILED);
     *record = read;
     return 0;
 }
 
 static uint32_t writeRecord(int board, const RM_WAKEUP_PARAMS& record, const char* function)
 {
-    const int result = UpdateConfig(board, &record, WAKEUP_REGION, sizeof record, sizeof record);
+    const int result = UpdateConfig(board, &record, REGION_WAKEUP, sizeof record, sizeof record);
     if (!tracing(TRACE_ADAPTER))
         return static_cast<uint32_t>(result);
 
@@ -63,7 +65,7 @@ static uint32_t writeRecord(int board, const RM_WAKEUP_PARAMS& record, const cha
     } slots[] = {{"boot_bios_wd", record.bootBios}, {"sli1_prog_id", record.sli1},
                  {"sli2_prog_id", record.sli2},     {"sli3_prog_id", record.sli3},
                  {"sli4_prog_id", record.sli4},     {"EROM_prog_wd", record.expansionRom}};
-    rm_fprintf(LogFp, "    Initial: 0x%x  0x%x\n", record.initial.words[0], record.initial.words[1]);
+    rm_fprintf(LogFp, "Initial: 0x%x  0x%x\n", record.initial.words[0], record.initial.words[1]);
     for (const auto& slot : slots) {
         for (int i = 0; i < 2; ++i)
             rm_fprintf(LogFp, "    %s [%d]: 0x%x\n", slot.name, i, slot.id.words[i]);
@@ -80,7 +82,7 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
 {
     RM_WAKEUP_PARAMS record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
-        return failed;
+        return failed == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failed;  // 1 would say yes
     const ProgramId* slot = slotOf(record, id->type());
     return slot && slot->words[0] == id->words[0];
 }

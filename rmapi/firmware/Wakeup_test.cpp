@@ -87,6 +87,21 @@ TEST_F(Wakeup, ProgramsGoIntoTheSlotOfTheirType)
     EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0);
 }
 
+TEST_F(Wakeup, RecordThatCameInPartIsNotWrittenBack)
+{
+    const ProgramId id{{0x02411234, 77}};
+    RM_WAKEUP_PARAMS record;
+    plain.changeSetting("claimed-length", "40");
+    EXPECT_EQ(ReadWakeupParms(plain->board, &record), 0xFFFF0000);
+    EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0xFFFF0000);
+    EXPECT_EQ(DisableBootBios(plain->board), 0xFFFF0000);
+    EXPECT_EQ(sim::callCount(plain->board, "", MBX_UPDATE_CONFIG), 0u);
+
+    const int newer = port(0xE300)->board;
+    sim::inject({.board = newer, .call = "KDL_IssueDumpMBox", .result = 1});
+    EXPECT_NE(IsWakeupImage(newer, &id), 1u);  // which would mean yes
+}
+
 TEST_F(Wakeup, BootBiosIsCopiedIntoTheExpansionRom)
 {
     const ProgramId id{{0x03795400, 9}};
