@@ -1,7 +1,6 @@
 #include "rmapi/adapters/Families.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 
 #include "MakerIds.h"
@@ -51,41 +50,34 @@ enum Group : uint32_t {
 struct Family {
     uint32_t code;
     uint32_t groups;
-    const char* model = nullptr;  // at most 15 characters
 };
 }  // namespace
 
 // clang-format off
 static constexpr Family FAMILIES[] = {
-    {0x1AE5, DRAXIL, "KZ1000"},   {0xF085, DRAXIL, "KZ850"},    {0xF095, DRAXIL, "KZ950"},
-    {0xF185, DRAXIL, "KZ850-S"},  {0xF295, DRAXIL, "KZ950-S"},  {0xF300, DRAXIL, "KZ300"},
-    {0xF700, DRAXIL, "KZ700"},    {0xF800, DRAXIL, "KZ800"},    {0xF802, DRAXIL, "KZ802"},
-    {0xF900, DRAXIL, "KZ900"},    {0xF902, DRAXIL, "KZ902"},    {0xF912, DRAXIL, "KZ902-S"},
+    {0x1AE5, DRAXIL}, {0xF085, DRAXIL}, {0xF095, DRAXIL}, {0xF185, DRAXIL}, {0xF295, DRAXIL},
+    {0xF300, DRAXIL}, {0xF700, DRAXIL}, {0xF800, DRAXIL}, {0xF802, DRAXIL}, {0xF900, DRAXIL},
+    {0xF902, DRAXIL}, {0xF912, DRAXIL},
 
-    {0xF098, OSKELT, "KZ980-S"},  {0xF980, OSKELT, "KZ980"},    {0xF98D, OSKELT, "KZ982"},
+    {0xF098, OSKELT}, {0xF980, OSKELT}, {0xF98D, OSKELT},
 
-    {0xF0A1, KETTIR, "KZ2001"},   {0xF0A5, KETTIR, "KZ2000-S"}, {0xFA00, KETTIR, "KZ2000"},
-    {0xFA0D, KETTIR, "KZ2002"},   {0xFC00, KETTIR, "KZ2050"},   {0xFDA5, KETTIR, "KZ2002-S"},
+    {0xF0A1, KETTIR}, {0xF0A5, KETTIR}, {0xFA00, KETTIR}, {0xFA0D, KETTIR}, {0xFC00, KETTIR},
+    {0xFDA5, KETTIR},
 
-    {0xF0D1, OMBREL, "KZ3001"},   {0xF0D5, OMBREL, "KZ3000-S"}, {0xFC10, OMBREL, "KZ3050"},
-    {0xFC1D, OMBREL, "KZ3052"},   {0xFD00, OMBREL, "KZ3000"},   {0xFD0D, OMBREL, "KZ3002"},
-    {0xFD11, OMBREL, "KZ3000-S"}, {0xFD12, OMBREL, "KZ3002-S"},
+    {0xF0D1, OMBREL}, {0xF0D5, OMBREL}, {0xFC10, OMBREL}, {0xFC1D, OMBREL}, {0xFD00, OMBREL},
+    {0xFD0D, OMBREL}, {0xFD11, OMBREL}, {0xFD12, OMBREL},
 
-    {0xF0E1, CASKEL, "KZ4001"},   {0xF0E5, CASKEL, "KZ4000-S"}, {0xF0F5, CASKEL, "KZ4005"},
-    {0xF0F6, CASKEL, "KZ4006"},   {0xF0F7, CASKEL, "KZ4007"},   {0xFC20, CASKEL, "KZ4050"},
-    {0xFC2D, CASKEL, "KZ4052"},   {0xFE00, CASKEL, "KZ4000"},   {0xFE04, CASKEL, "KZ4004"},
-    {0xFE05, CASKEL, "KZ4100"},   {0xFE0D, CASKEL, "KZ4002"},   {0xFE11, CASKEL, "KZ4000-S"},
-    {0xFE12, CASKEL, "KZ4002-S"}, {0xFED5, CASKEL, "KZ4102"},
+    {0xF0E1, CASKEL}, {0xF0E5, CASKEL}, {0xF0F5, CASKEL}, {0xF0F6, CASKEL}, {0xF0F7, CASKEL},
+    {0xFC20, CASKEL}, {0xFC2D, CASKEL}, {0xFE00, CASKEL}, {0xFE04, CASKEL}, {0xFE05, CASKEL},
+    {0xFE0D, CASKEL}, {0xFE11, CASKEL}, {0xFE12, CASKEL}, {0xFED5, CASKEL},
 
-    {0x338F, PELLIX, "KZ8000-G"}, {0xF011, PELLIX, "KZ8011"},   {0xF015, PELLIX, "KZ8015"},
-    {0xF100, PELLIX, "KZ8000"},   {0xF104, PELLIX, "KZ8004"},   {0xF10A, PELLIX, "KZ8000-Q"},
-    {0xF10B, PELLIX, "KZ8000-B"}, {0xF111, PELLIX, "KZ8000-S"}, {0xF112, PELLIX, "KZ8002-S"},
-    {0xF180, PELLIX, "KZ8080"},   {0xFC40, PELLIX, "KZ8050"},
+    {0x338F, PELLIX}, {0xF011, PELLIX}, {0xF015, PELLIX}, {0xF100, PELLIX}, {0xF104, PELLIX},
+    {0xF10A, PELLIX}, {0xF10B, PELLIX}, {0xF111, PELLIX}, {0xF112, PELLIX}, {0xF180, PELLIX},
+    {0xFC40, PELLIX},
 
-    {0xE100, SILVAR, "KZ8100"},   {0xE10A, SILVAR, "KZ8100-A"}, {0xE10C, SILVAR, "KZ8100-C"},
-    {0xE131, SILVAR, "KZ8131"},   {0xFC50, SILVAR, "KZ8150"},
+    {0xE100, SILVAR}, {0xE10A, SILVAR}, {0xE10C, SILVAR}, {0xE131, SILVAR}, {0xFC50, SILVAR},
 
-    {0xFB00, LONE_CHIP, "KZ1100"},
+    {0xFB00, LONE_CHIP},
 
     {0x0704, DRUSSEL_FCOE | DRUSSEL_PHASE_1},  {0x0214, DRUSSEL_FCOE},
     {0x0702, DRUSSEL_ISCSI | DRUSSEL_PHASE_1}, {0x0212, DRUSSEL_ISCSI},
@@ -161,15 +153,6 @@ int isZevudeBoard(uint32_t family)        { return isOf(ZEVUDE, family); }
 int isZevudeFCBladeBoard(uint32_t)        { return 0; }
 int HasExpansionRom(uint32_t family)      { return isOf(WITH_EXPANSION_ROM, family) ? 0 : -1; }
 // clang-format on
-
-int GetAdapterType(uint32_t code, char* name)
-{
-    constexpr uint32_t CODE_BITS = 0xFFFFFF;
-    const Family* family = findFamily(code & CODE_BITS);
-    const bool known = family && family->model;
-    strcpy(name, known ? family->model : "");
-    return known ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
-}
 
 // ---- By all PCI ids
 

@@ -1,6 +1,5 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
-#include "rmapi/adapters/AdapterModel.h"
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/Bindings.h"
@@ -12,12 +11,6 @@
 #include "rmapi/adapters/PortEvents.h"
 
 #define WEAK __attribute__((weak))
-
-// AdapterModel.h
-WEAK uint8_t GetAdapterModelAndDesc(AdapterModelDesc*)
-{
-    return 0;
-}
 
 // AdapterUtil.h
 WEAK RM_STATUS GetDriverParamValue(HBA_NAME, const char*, uint32_t*)

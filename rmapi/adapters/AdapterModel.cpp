@@ -1,0 +1,139 @@
+#include "rmapi/adapters/AdapterModel.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <iterator>
+#include <span>
+
+#include "MakerIds.h"
+#include "rmapi/adapters/Families.h"
+
+namespace {
+
+struct ModelTexts {
+    const char* model;
+    const char* familyDesc;
+    const char* modelDesc;
+    const char* baseModel;
+};
+
+// Boards that share their texts. The first row of a table that fits decides, and its last row fits all.
+struct ModelRow {
+    uint32_t device;
+    uint32_t subVendor;  // ANY: whatever the vendors and the subsystem
+    uint32_t subDevices[16];
+    ModelTexts texts;
+    bool twoPorts = false;  // only for a caller who says that the adapter has two ports
+};
+
+constexpr uint32_t ANY = 0;
+constexpr uint32_t MAKER = RIZ_PCI_VENDOR_ID;
+
+// The texts where no board of its own is known.
+constexpr ModelTexts general(const char* baseModel, const char* description)
+{
+    return {baseModel, description, description, baseModel};
+}
+
+#include "rmapi/adapters/ModelsBrondel.inc"
+#include "rmapi/adapters/ModelsDirezov.inc"
+#include "rmapi/adapters/ModelsDirezovG6.inc"
+#include "rmapi/adapters/ModelsDrussel.inc"
+#include "rmapi/adapters/ModelsMorvane.inc"
+#include "rmapi/adapters/ModelsPellix.inc"
+#include "rmapi/adapters/ModelsZevude.inc"
+#include "rmapi/adapters/ModelsZevudePlus.inc"
+
+constexpr uint8_t FOUND = 0;
+constexpr uint8_t NOT_FOUND = 1;
+
+}  // namespace
+
+static bool isComplete(const AdapterModelDesc& desc)
+{
+    constexpr uint32_t SMALLEST = sizeof desc.model;
+    return desc.modelSize >= SMALLEST && desc.familyDescSize >= SMALLEST && desc.modelDescSize >= SMALLEST &&
+           desc.baseModelSize >= SMALLEST && desc.deviceId && desc.vendorId && desc.subDeviceId && desc.subVendorId;
+}
+
+static bool fits(const ModelRow& row, uint32_t vendor, const AdapterModelDesc& desc)
+{
+    if ((row.device != ANY && row.device != desc.deviceId) || (row.twoPorts && !desc.dualPort))
+        return false;
+    if (row.subVendor == ANY)
+        return true;
+    return desc.vendorId == vendor && desc.subVendorId == row.subVendor &&
+           std::ranges::find(row.subDevices, desc.subDeviceId) != std::end(row.subDevices);
+}
+
+template <size_t SIZE>
+static void write(char (&field)[SIZE], const char* text)
+{
+    snprintf(field, SIZE, "%s", text);
+}
+
+static uint8_t lookUp(int (*isOfFamily)(uint32_t device), uint32_t vendor, std::span<const ModelRow> rows,
+                      AdapterModelDesc* desc)
+{
+    if (!isComplete(*desc) || !isOfFamily(desc->deviceId))
+        return NOT_FOUND;
+    const ModelTexts& texts =
+        std::ranges::find_if(rows, [&](const ModelRow& row) { return fits(row, vendor, *desc); })->texts;
+    write(desc->model, texts.model);
+    write(desc->familyDesc, texts.familyDesc);
+    write(desc->modelDesc, texts.modelDesc);
+    write(desc->baseModel, texts.baseModel);
+    return FOUND;
+}
+
+static uint8_t GetMorvaneAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isMorvaneBoard, MAKER, MORVANE, desc);
+}
+
+static uint8_t GetBrondelAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isBrondelBoard, CNA_PCI_VENDOR_ID, BRONDEL, desc);
+}
+
+static uint8_t GetDrusselAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isDrusselBoard, CNA_PCI_VENDOR_ID, DRUSSEL, desc);
+}
+
+static uint8_t GetDirezovG6AdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isDirezovG6Board, MAKER, DIREZOV_G6, desc);
+}
+
+static uint8_t GetDirezovAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isDirezovBoard, MAKER, DIREZOV, desc);
+}
+
+static uint8_t GetPellixAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isPellixBoard, MAKER, PELLIX, desc);
+}
+
+static uint8_t GetZevudePlusAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isZevudePlusBoard, MAKER, ZEVUDE_PLUS, desc);
+}
+
+static uint8_t GetZevudeAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    return lookUp(isZevudeBoard, MAKER, ZEVUDE, desc);
+}
+
+uint8_t GetAdapterModelAndDesc(AdapterModelDesc* desc)
+{
+    // In this order: a Direzov G6 is a Direzov too, and a Zevude Plus a Zevude.
+    for (auto lookUpFamily :
+         {GetMorvaneAdapterModelAndDesc, GetBrondelAdapterModelAndDesc, GetDrusselAdapterModelAndDesc,
+          GetDirezovG6AdapterModelAndDesc, GetDirezovAdapterModelAndDesc, GetPellixAdapterModelAndDesc,
+          GetZevudePlusAdapterModelAndDesc, GetZevudeAdapterModelAndDesc})
+        if (lookUpFamily(desc) == FOUND)
+            return FOUND;
+    return NOT_FOUND;
+}
