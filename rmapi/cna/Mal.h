@@ -51,7 +51,7 @@ struct MalService {
     uint32_t (*refreshGroup)(int32_t node);
     uint32_t (*doAction)(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result);
     uint32_t (*lastStatus)(int32_t* code, char* text);
-    uint32_t (*init)(char* serviceVersion, char* hierarchyVersion);
+    uint32_t (*init)();
     uint32_t (*exit)();
 };
 void setMalService(const MalService* service);  // null: the service is absent, as on this platform
