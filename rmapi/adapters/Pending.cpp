@@ -6,7 +6,6 @@
 #include "rmapi/adapters/FwParams.h"
 #include "rmapi/adapters/LinkMonitor.h"
 #include "rmapi/adapters/Luns.h"
-#include "rmapi/adapters/NicSettings.h"
 #include "rmapi/adapters/Nvme.h"
 #include "rmapi/adapters/PortEvents.h"
 
@@ -341,66 +340,6 @@ WEAK RM_STATUS GetVpScsiReportLUNs(HBA_NAME, HBA_NAME, HBA_NAME, void*, uint32_t
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK void Swap_GLL_RM_LunList(RM_LUN_LIST*, int) {}
-
-// NicSettings.h
-WEAK RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME, int, const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_NIC_GetQoS(HBA_NAME, RM_NicQoS*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_NIC_SetQoS(HBA_NAME, const RM_NicQoS*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME, RM_VF_LIST*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME, HBA_NAME, RM_VF_PROPERTIES*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int CRM_GetNicRunninInVM()
-{
-    return 0;
-}
-WEAK RM_STATUS GetTags_10GBaseT(HBA_NAME, uint32_t*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME, uint64_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_DiagSetNVP(HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats*, const RM_ComstarPortStats*) {}
-WEAK void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats*, const RM_ComstarPortStats*) {}
 
 // Nvme.h
 WEAK RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME, HBA_NAME, RM_NvmeSubsystemList*)

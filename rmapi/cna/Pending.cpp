@@ -1,2 +1,31 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
+#include "rmapi/cna/MalNic.h"
+
+#define WEAK __attribute__((weak))
+
+// MalNic.h
+WEAK RM_STATUS MAL_GetNicPhysicalProperties(int32_t, MAL_NicPhysicalProperties*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS MAL_SetNicPhysicalProperties(int32_t, const MAL_NicPhysicalSettings*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS MAL_SetNetbootParams(int32_t, const char*, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t, MAL_MacList*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t, HBA_NAME, MAL_VirtualFunction*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t, int)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
