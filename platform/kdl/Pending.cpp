@@ -18,7 +18,6 @@ PENDING(SendMgmtResponse, const void*, uint32_t, uint32_t)
 PENDING(KDL_GetDriverDumpRegion, uint32_t, void*, uint32_t*)
 PENDING(KDL_FwLogConfig, KdlFwLogConfig*)
 PENDING(KDL_GetFwLog, KdlFwLogRead*)
-PENDING(KDL_GetCongestionBuffer, void*, uint32_t*, uint8_t)
 
 // Authentication
 PENDING(KDL_GetAuthConfigV2, HBA_NAME, KdlAuthConfig*, uint8_t)

@@ -3,7 +3,6 @@
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/Bindings.h"
-#include "rmapi/adapters/FwParams.h"
 #include "rmapi/adapters/LinkMonitor.h"
 #include "rmapi/adapters/Luns.h"
 #include "rmapi/adapters/Nvme.h"
@@ -210,34 +209,6 @@ WEAK RM_STATUS AutoPBConfigure(uint32_t)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME, void*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-// FwParams.h
-WEAK RM_STATUS GetFwParams(HBA_NAME, RM_FwParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SetFwParam(HBA_NAME, const RM_FwParam*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME, const char*, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetFwParamDefaultInfo(HBA_NAME, RM_FwParam*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK void SwapFwParams(RM_FwParam*, const RM_FwParam*, int) {}
-WEAK void CopyFwParams(RM_FwParam*, const RM_FwParam*, int) {}
-WEAK RM_STATUS GetCongestStats(HBA_NAME, void*, uint32_t*, uint8_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

@@ -2,57 +2,10 @@
 // this list.
 #include "LrmApi.h"
 #include "RmApi.h"
-#include "rmapi/api/FwParamFeatures.h"
 #include "rmapi/api/HostList.h"
 #include "rmapi/api/LocalCRM.h"
 
 #define WEAK __attribute__((weak))
-
-// FwParamFeatures.h
-WEAK RM_STATUS CRM_GetFecEnable(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_SetFecEnable(HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetCongestionParams(HBA_NAME, RM_FwParam*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_SetCgnParam(HBA_NAME, const RM_FwParam*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetFwParamTopology(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_SetFwParamTopology(HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetCongestionStats(HBA_NAME, void*, uint32_t, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 
 // LocalCRM.h
 WEAK uint32_t CRM_GetOsVersionStr(char*, uint32_t)
