@@ -20,7 +20,7 @@ RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* co
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size);
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
-int GetLinuxDistribution(char* text);
+int GetLinuxDistribution(char* text, uint32_t size);  // 0; 1 and an empty text when there is none
 
 // What the firmware tells beyond the HBA API.
 struct AddlHbaAttributes {

@@ -69,9 +69,9 @@ WEAK RM_STATUS LocalSetAdapterAttribute(const HBA_NAME*, uint32_t, const void*, 
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK int GetLinuxDistribution(char*)
+WEAK int GetLinuxDistribution(char*, uint32_t)
 {
-    return 0;
+    return 1;
 }
 WEAK RM_STATUS getAddlHbaAttributes(const HBA_NAME*, HBA_HANDLE, AddlHbaAttributes*, const void*)
 {

@@ -4,14 +4,22 @@
 #include "RmHost.h"
 #include "RmParams.h"
 
+// Operating system, distribution, machine and kernel, cut to the room. Always 0x40000.
 uint32_t CRM_GetOsVersionStr(char* text, uint32_t size);
-RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int unused, int offset, int count);  // takes the semaphore
-RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);                         // takes the semaphore
-RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);
+
+// These take the port's semaphore, and give its status when they do not get it: 3 for a port that is not here.
+// Bytes of the configuration space; the buffer has room for count. 1: they cannot be read.
+RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int unused, int offset, int count);
+RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);  // as SLI_CFG_GetResetNeededStatus_V1
+RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);                // an RM_LinkSpeedCode
+
+// These take none. The state is one of KDL_LINK_*; 1: it cannot be read.
 RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
+// Whether the link is to stay down after a restart. 2: the port knows no such setting.
 RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
 RM_STATUS CRM_QueryNVMeBootParamSupport(int board);
-// value points into a buffer of the calling thread.
+// The present value of a driver parameter; the pointer leads into a buffer of the calling thread and holds until its
+// next list of parameters. 5: the port is not here, 185: its driver is not known, 2: it has no such parameter.
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
 
 // The product data of an adapter.

@@ -3,39 +3,8 @@
 #include "LrmApi.h"
 #include "RmApi.h"
 #include "rmapi/api/HostList.h"
-#include "rmapi/api/LocalCRM.h"
 
 #define WEAK __attribute__((weak))
-
-// LocalCRM.h
-WEAK uint32_t CRM_GetOsVersionStr(char*, uint32_t)
-{
-    return 0;
-}
-WEAK RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME, void*, int, int, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetLinkInfo(int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetPersistLinkDownCfg(int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS getDriverParamVal(HBA_NAME, const char*, uint32_t**)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 
 // RmApi.h
 WEAK RM_STATUS RM_ExitLib()

@@ -5,6 +5,7 @@
 #define WEAK __attribute__((weak))
 
 // DriverParams.h
+WEAK thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
 WEAK RM_STATUS GetDriverParams(HBA_NAME, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

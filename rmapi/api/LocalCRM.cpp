@@ -1,0 +1,139 @@
+#include "rmapi/api/LocalCRM.h"
+
+#include <sys/utsname.h>
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/AdapterUtil.h"
+#include "rmapi/adapters/AttributeBlocks.h"
+#include "rmapi/adapters/SliConfig.h"
+#include "rmapi/api/LocalPort.h"
+#include "rmapi/config/DriverParams.h"
+#include "rmapi/firmware/ObjectStore.h"
+
+// ---- This host
+
+uint32_t CRM_GetOsVersionStr(char* text, uint32_t size)
+{
+    constexpr uint32_t TEXT_IS_THERE = 0x40000;
+    constexpr size_t LONGEST = 63;
+    std::string os = "Linux";
+    const auto add = [&](const char* part) {
+        if (os.size() + 1 + strlen(part) > LONGEST)
+            return false;
+        os.append(" ").append(part);
+        return true;
+    };
+    if (utsname kernel; uname(&kernel) == 0) {
+        os = kernel.sysname;
+        char distribution[256] = "";
+        if (GetLinuxDistribution(distribution, sizeof distribution) == 0)
+            add(distribution);
+        add(kernel.machine) && add(kernel.release);
+    }
+    if (size > 0) {
+        memset(text, 0, size);
+        os.copy(text, size - 1);
+    }
+    return TEXT_IS_THERE;
+}
+
+// ---- One port
+
+RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int, int offset, int count)
+{
+    const int board = RizGetBoardNumber(&port);
+    PortLock lock(board, __func__);
+    if (!lock)
+        return lock.status();
+    const int failed = KDL_ReadPciCfg(board, buffer, static_cast<uint32_t>(offset), static_cast<uint32_t>(count));
+    return failed ? RM_STATUS_ERROR : RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])
+{
+    const int board = RizGetBoardNumber(&port);
+    PortLock lock(board, __func__);
+    return lock ? SLI_CFG_GetResetNeededStatus_V1(board, record) : lock.status();
+}
+
+RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)
+{
+    const uint32_t speed = static_cast<uint16_t>(code);
+    const int board = RizGetBoardNumber(&port);
+    PortLock lock(board, __func__);
+    return lock ? SC_CommonSetFeature(board, SLI_FEATURE_FORCED_LINK_SPEED, sizeof speed, &speed) : lock.status();
+}
+
+RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
+{
+    KdlLinkInfo info{};
+    if (const int failed = KDL_GetLinkInfo(board, &info)) {
+        trace(TRACE_DETAIL, "CRM_GetLinkInfo: returned status = %d, linkInfo.a_linkState = %d.\n", failed,
+              info.linkState);
+        return RM_STATUS_ERROR;
+    }
+    *linkState = info.linkState;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
+{
+    constexpr int BAD_BOARD = 3, BAD_STATE = 4;
+    uint16_t down = 0;
+    const int status = KDL_GetPersistLinkDown(board, &down);
+    if (status != KDL_OK)
+        trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", status, down);
+    switch (status) {
+        case KDL_OK:
+            *held = down != 0;
+            return RM_STATUS_OK;
+        case KDL_NOT_SUPPORTED:
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+        case BAD_BOARD:
+            return RM_STATUS_ERROR_INVALID_HANDLE;
+        case BAD_STATE:
+            return RM_STATUS_ERROR_STATE_VALUE;
+        default:
+            return RM_STATUS_ERROR;
+    }
+}
+
+// ---- Its driver
+
+static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
+{
+    constexpr uint32_t USUAL_ROOM = 52;
+    count = USUAL_ROOM;
+    const RM_STATUS status = GetDriverParams(port, &count);
+    const bool wantsRoom = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    return wantsRoom ? GetDriverParams(port, &count) : status;
+}
+
+RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)
+{
+    {
+        const LocalAdapter adapter(port);
+        uint32_t type = 0;
+        if (!adapter)
+            return RM_STATUS_ERROR_WWN_FORMAT;
+        if (GetDriverType(port, adapter.handle(), &type) != RM_STATUS_OK)
+            return RM_STATUS_ERROR_DRIVER_TYPE;
+    }
+    uint32_t count = 0;
+    if (const RM_STATUS failed = readDriverParams(port, count))
+        return failed;
+    RM_DriverParam* end = gDriverParamsBuf1 + std::min<uint32_t>(count, MAX_DRIVER_PARAMS);
+    RM_DriverParam* found =
+        std::find_if(gDriverParamsBuf1, end, [&](const RM_DriverParam& param) { return !strcmp(param.name, name); });
+    if (found == end) {
+        trace(TRACE_DETAIL, "getDriverParamVal: driver param %s not found", name);
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    }
+    *value = &found->current;
+    return RM_STATUS_OK;
+}
