@@ -13,9 +13,19 @@
 
 #include <stdexcept>
 
+#include "RmTypes.h"
+#include "common/Bytes.h"
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Faults.h"
 #include "platform/adapters/Store.h"
+
+namespace sim {
+// The WWPN, by which the management calls know a port.
+inline HBA_NAME nameOf(const Port& port)
+{
+    return loadLe<HBA_NAME>(port->wwpn);
+}
+}  // namespace sim
 
 class AdapterTest : public testing::Test {
 protected:

@@ -12,13 +12,6 @@
 
 class CapabilitiesTest : public AdapterTest {
 protected:
-    static HBA_NAME nameOf(const sim::Port& port)
-    {
-        HBA_NAME name;
-        std::copy_n(port->wwpn, sizeof name.wwn, name.wwn);
-        return name;
-    }
-
     static std::string textOf(const sim::Port& port, uint32_t tag)
     {
         char text[64] = "untouched";

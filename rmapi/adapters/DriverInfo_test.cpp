@@ -10,13 +10,6 @@
 
 class DriverInfoTest : public AdapterTest {
 protected:
-    static HBA_NAME nameOf(const sim::Port& port)
-    {
-        HBA_NAME name;
-        memcpy(name.wwn, port->wwpn, sizeof name.wwn);
-        return name;
-    }
-
     int m_boards = startLocalAdapters();
 };
 

@@ -191,13 +191,6 @@ TEST_F(FamiliesPciTest, LinkStatusOfAPort)
 
 // ---- PCI domain
 
-static HBA_NAME nameOf(const sim::Port& port)
-{
-    HBA_NAME name;
-    std::copy_n(port->wwpn, sizeof name.wwn, name.wwn);
-    return name;
-}
-
 TEST_F(FamiliesPciTest, DomainOfAPort)
 {
     EXPECT_EQ(GetDomainNumber(nameOf(port(0xF100))), 0);

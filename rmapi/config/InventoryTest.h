@@ -15,13 +15,6 @@ protected:
         RizResetBoardMap();
     }
 
-    static HBA_NAME nameOf(const sim::Port& port)
-    {
-        HBA_NAME name;
-        std::copy_n(port->wwpn, sizeof name.wwn, name.wwn);
-        return name;
-    }
-
     const HbaPort& known(const sim::Port& port) const
     {
         const HbaPort* found = inventory.GetHbaPortObject(nameOf(port));
