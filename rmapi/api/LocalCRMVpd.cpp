@@ -122,7 +122,8 @@ static RM_STATUS convertVpd(uint8_t* data, uint32_t length, uint32_t capacity)
     restoreOrder(data, length);
     if (length == 0 || data[0] != IDENTIFIER)
         return RM_STATUS_ERROR_INVALID_TAG;
-    const std::vector<uint8_t> entries = Converter(data, length).run();
+    std::vector<uint8_t> entries = Converter(data, length).run();
+    entries.push_back(0);  // a row that fills the buffer would lead its reader beyond it
     if (entries.size() > std::min(capacity, MAX_VPD_SIZE))
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::fill_n(data, length, 0);
@@ -162,6 +163,7 @@ static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& len
         if (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_VPD, 0, data, &length) == KDL_OK)
             return RM_STATUS_OK;
     }
+    length = 0;
     return RM_STATUS_ERROR;
 }
 
@@ -192,8 +194,11 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
 
     uint8_t raw[MAX_VPD_SIZE] = {};
     uint32_t rawLength = sizeof raw;
-    if (const RM_STATUS failed = readRawVpd(board, raw, rawLength))
+    if (const RM_STATUS failed = readRawVpd(board, raw, rawLength)) {
+        if (rawLength == 0)
+            *length = 0;
         return failed;
+    }
     if (rawLength > *length)
         return RM_STATUS_ERROR_MORE_DATA;
     std::copy_n(raw, rawLength, buffer);

@@ -55,11 +55,11 @@ TEST(VpdFormat, ResourcesBecomeEntries)
         {"Card", 250, ""},
         {"", 250, ""},
         {id + resource(0x91, keyword("V1", std::string(60, 'x'))) + end, 29, ""},  // has no room
+        {id, 29, ""},                                                              // nor has the end of the row
     };
     for (const auto& row : rows) {
         Bytes data = bytesOf(row.raw);
-        data.resize(data.size() + 1);  // an end, should the entries fill the rest
-        EXPECT_EQ(CRM_ConvertVPD(data.data(), int(row.raw.size())), row.status);
+        EXPECT_EQ(CRM_ConvertVPD(data.data(), int(data.size())), row.status);
         if (row.status == 0) {
             EXPECT_EQ(entriesOf(data.data()), row.expected);
         }
@@ -82,10 +82,8 @@ class VpdTest : public AdapterTest {
 protected:
     static RM_STATUS read(const sim::Port& port, Bytes& data, uint32_t capacity = 1536)
     {
-        HBA_NAME name;
-        std::copy_n(port->wwpn, sizeof name.wwn, name.wwn);
         data.assign(1536, 0xAA);
-        return GetVPD(name, data.data(), &capacity);
+        return GetVPD(nameOf(port), data.data(), &capacity);
     }
 };
 
@@ -111,8 +109,12 @@ TEST_F(VpdTest, FailuresAreReported)
     EXPECT_EQ(read(fcoe, data), 0u);
     sim::inject({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
     EXPECT_EQ(read(fcoe, data), 1u);
+    sim::inject({.board = fcoe->board, .call = "KDL_IssueDumpMBox", .times = 3, .result = 1});
+    uint32_t length = 1536;
+    EXPECT_EQ(GetVPD(nameOf(fcoe), data.data(), &length), 1u);
+    EXPECT_EQ(length, 0u);
     sim::setTemperature(port(0xF100), 120, true);
     EXPECT_EQ(read(port(0xF100), data), 231u);
-    uint32_t length = 1536;
+    length = 1536;
     EXPECT_EQ(GetVPD(HBA_NAME{{1, 2, 3}}, data.data(), &length), 190u);
 }

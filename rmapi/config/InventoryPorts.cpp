@@ -149,10 +149,9 @@ static bool hasVpd(int board)
 
 static void readVpd(HbaPort& port, HBAFeatureLogFile* log)
 {
-    constexpr uint32_t VPD_SIZE = 1536, MAX_ENTRY = 2 + 1 + 255;
     port.m_VpdValid = port.m_PortNumValid = true;
-    uint8_t vpd[VPD_SIZE + MAX_ENTRY] = {};  // so the walk finds an end behind the last entry
-    uint32_t length = VPD_SIZE;
+    uint8_t vpd[1536];
+    uint32_t length = sizeof vpd;
     if (const RM_STATUS failed = GetVPD(port.m_HbaName, vpd, &length)) {
         logEntry(log, "[InitFeatureList] Failed getting VPD. GetVPD() returned: ", failed,
                  " for board: ", port.m_BoardNum);
