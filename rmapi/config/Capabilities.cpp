@@ -129,8 +129,9 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     }
     if (!port)
         return RM_STATUS_ERROR;
+    const bool cached = port->m_Features[tag] != FEATURE_VALUE_UNNAMED;
     *value = featureOf(*port, tag);
-    logEntry(m_pLog.get(), "[GetHbaFeature] Board ", port->m_BoardNum);
+    logEntry(m_pLog.get(), "[GetHbaFeature] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     logFeature(m_pLog.get(), tag, std::to_string(*value));
     return RM_STATUS_OK;
 }

@@ -6,8 +6,10 @@
 #include <string>
 #include <vector>
 
+#include "MakerIds.h"
 #include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "rmapi/cna/CnaMgmt.h"
 #include "rmapi/config/InventoryTest.h"
 
 using Values = std::vector<uint8_t>;
@@ -52,10 +54,12 @@ static const std::string FC =
     "450-458=0 460-468=0 463=1 ";
 // SLI-4 adapters have no self test, load list and wake-up record, and new drivers offer everything.
 static const std::string SLI_4_FC = FC + "8=0 10-11=0 450=1 451-453=1 455-458=1 461=1 464-466=1 ";
-// FCoE functions are answered for converged adapters; the driver offers 451 and 452.
-static const std::string FCOE =
+// What the model of converged adapters answers for any name.
+static const std::string CONVERGED =
     "1-32=0 101-113=0 201=0 380=0 400-408=0 410-417=0 421-422=0 424-443=0 445-458=0 468=0 "
-    "1=1 3-6=1 9=1 12=1 16-20=1 22=1 23=2 24-26=1 30=1 32=1 105=1 400=1 403=1 410=1 415-416=1 438=1 441=1 451-452=1 ";
+    "9=1 12=1 16=1 23=2 24-25=1 30=1 32=1 410=1 415-416=1 438=1 ";
+// FCoE functions are answered by it; the driver offers 451 and 452.
+static const std::string FCOE = CONVERGED + "1=1 3-6=1 17-20=1 22=1 26=1 105=1 400=1 403=1 441=1 451-452=1 ";
 
 TEST_F(CapabilityTest, EveryKindHasItsOwn)
 {
@@ -84,6 +88,70 @@ TEST_F(CapabilityTest, EveryKindHasItsOwn)
         for (uint32_t tag : {2u, 21u, 105u, 200u, 417u, 451u, 460u, 511u})
             EXPECT_EQ(one(port(row.kind), tag), expected[tag]) << tag;
     }
+}
+
+TEST_F(CapabilityTest, TheModelOfConvergedAdaptersKnowsNoStranger)
+{
+    start();
+    Values values(FEATURE_COUNT, 77);
+    inventory.GetCNAMgmt()->GetCNAFeatureList(HBA_NAME{{1, 2, 3}}, FEATURE_COUNT, values.data());
+    EXPECT_THAT(values, testing::ElementsAreArray(list(CONVERGED + "31=1 414=1")));
+}
+
+TEST_F(CapabilityTest, WithoutThatModelFcoePortsAreLikeOthers)
+{
+    start();
+    inventory.ClearFeatureList();
+    EXPECT_THAT(all(port(0x0714)),
+                testing::ElementsAreArray(list(FC + "2=0 3=2 7-8=0 9=2 10-11=0 13-15=0 17=0 23=0 29=0 31=0 "
+                                                    "451-453=1 457=1 461=1 466=1")));
+    EXPECT_THAT(all(port(0xE260)), testing::ElementsAreArray(list(FC + "451-453=1 461=1")));
+}
+
+TEST_F(CapabilityTest, SubsystemIdsTellBladesAndServerMakersBoards)
+{
+    constexpr uint32_t TAGS[] = {FEATURE_INTLOOP, FEATURE_BLADE, FEATURE_PELLIXBLADE, FEATURE_QUOSTIN, FEATURE_QUENOR};
+    const struct {
+        uint16_t kind;
+        uint32_t chip;
+        uint16_t device, subsystemVendor, subsystem;
+        Values expected;
+    } rows[] = {
+        {0xF100, 0x1004, 0xF100, RIZ_PCI_VENDOR_ID, 0xF13C, {1, 1, 1, 0, 0}},
+        {0xF100, 0x1004, 0xF100, OEM_VENDOR_ZJ, 0x3252, {1, 0, 0, 1, 0}},
+        {0xF100, 0x1004, 0xF180, RIZ_PCI_VENDOR_ID, 0xF180, {1, 0, 0, 0, 1}},
+        {0xF100, 0x1004, 0xF100, OEM_VENDOR_2, 0xFB01, {1, 1, 0, 0, 0}},
+        {0xF100, 0x1004, 0xF100, OEM_VENDOR_3, 0xFB01, {1, 0, 0, 0, 0}},
+        {0xFE00, 0x0577, 0xFE00, RIZ_PCI_VENDOR_ID, 0xFE24, {0, 1, 0, 0, 0}},
+        {0xFE00, 0x0577, 0xFE00, RIZ_PCI_VENDOR_ID, 0xFE25, {1, 1, 0, 0, 0}},
+        {0xFE00, 0x0364, 0xFD00, RIZ_PCI_VENDOR_ID, 0xFD22, {1, 1, 0, 0, 0}},
+        {0xE200, 0x0E20, 0xE200, RIZ_PCI_VENDOR_ID, 0xE20B, {1, 1, 0, 0, 0}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << std::hex << row.subsystemVendor << "/" << row.subsystem);
+        store().reset();
+        RizResetBoardMap();
+        sim::Port& port = this->port(row.kind);
+        port->chipId = row.chip;
+        port->deviceId = row.device;
+        port->subsystemVendorId = row.subsystemVendor;
+        port->subsystemId = row.subsystem;
+        start();
+        const Values values = all(port);
+        Values found;
+        for (uint32_t tag : TAGS)
+            found.push_back(values[tag]);
+        EXPECT_EQ(found, row.expected);
+    }
+}
+
+TEST_F(CapabilityTest, ProductDataTellServerMakersBoards)
+{
+    port(0xFE00).changeSetting("vpd.V2", "KZe7743-A");
+    port(0xF100).changeSetting("vpd.VG", "xyFD3F");
+    start();
+    EXPECT_EQ(one(port(0xFE00), FEATURE_BLADE), 1);
+    EXPECT_EQ(one(port(0xF100), FEATURE_ZOV_VORSTA), 1);
 }
 
 TEST_F(CapabilityTest, WhatTheDriverOffersLaterShows)

@@ -58,6 +58,17 @@ TEST_F(InventoryTest, ABoardThatAnswersNothingIsLeftOut)
     EXPECT_EQ(known(port(0xE100)).m_BoardNum, port(0xE100)->board);
 }
 
+TEST_F(InventoryTest, AnOldDriverTellsNamesAlone)
+{
+    const sim::Port& port = this->port(0xE300);
+    port.changeSetting("driver-info-version", "2");
+    start();
+    EXPECT_EQ(known(port).m_drvInfoVer, 2);
+    EXPECT_EQ(known(port).m_SliMode, 3u);
+    EXPECT_EQ(known(port).m_drvFeatureList, 0u);
+    EXPECT_EQ(known(port).m_PciBus, port->pciBus);
+}
+
 // The two ports of the SLI-4 adapter are the other way round than their PCI functions.
 TEST_F(InventoryTest, PortsAreOrderedAndNamed)
 {
@@ -186,7 +197,14 @@ TEST_F(InventoryTest, LogsTellThePorts)
     EXPECT_NE(log("cnaboardmgmt.log").find(entry), std::string::npos);
     EXPECT_NE(log("cnaboardmgmt.log").find("\nNIC count                    : 0\n"), std::string::npos);
 
+    const sim::Port& asked = port(0xE300);
+    const std::string board = "Board " + std::to_string(asked->board), tag = "\ntag[diagdump:23]:1\n";
+    uint32_t value = 0;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(list.GetHbaFeature(nameOf(asked), FEATURE_DIAGDUMP, &value), 0u);
     const std::string whole = log("featuremgmt.log");
+    EXPECT_TRUE(whole.ends_with("\n[GetHbaFeature] " + board + tag + "[GetHbaFeature] Cached. " + board + tag));
+
     list.ClearFeatureList();  // closes the log for good
     list.InitFeatureList();
     EXPECT_EQ(log("featuremgmt.log"), whole);
