@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <iterator>
 #include <span>
 
 #include "MakerIds.h"
@@ -17,17 +16,26 @@ struct ModelTexts {
     const char* baseModel;
 };
 
+// By all PCI ids, as the predicates of Families.h, which know the subsystem ids of blades and the like.
+using BoardPredicate = int (*)(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+
 // Boards that share their texts. The first row of a table that fits decides, and its last row fits all.
 struct ModelRow {
-    uint32_t device;
-    uint32_t subVendor;  // ANY: whatever the vendors and the subsystem
-    uint32_t subDevices[16];
+    uint32_t device;         // or ANY
+    BoardPredicate isBoard;  // or ANY_BOARD: whatever the vendors and the subsystem
     ModelTexts texts;
     bool twoPorts = false;  // only for a caller who says that the adapter has two ports
 };
 
 constexpr uint32_t ANY = 0;
+constexpr BoardPredicate ANY_BOARD = nullptr;
 constexpr uint32_t MAKER = RIZ_PCI_VENDOR_ID;
+
+template <uint16_t SUBSYSTEM, uint16_t VENDOR = MAKER>
+int hasSubsystem(uint16_t, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return subsystem == SUBSYSTEM && subsystemVendor == VENDOR;
+}
 
 // The texts where no board of its own is known.
 constexpr ModelTexts general(const char* baseModel, const char* description)
@@ -60,10 +68,12 @@ static bool fits(const ModelRow& row, uint32_t vendor, const AdapterModelDesc& d
 {
     if ((row.device != ANY && row.device != desc.deviceId) || (row.twoPorts && !desc.dualPort))
         return false;
-    if (row.subVendor == ANY)
+    if (row.isBoard == ANY_BOARD)
         return true;
-    return desc.vendorId == vendor && desc.subVendorId == row.subVendor &&
-           std::ranges::find(row.subDevices, desc.subDeviceId) != std::end(row.subDevices);
+    const bool pciIds = desc.subDeviceId <= UINT16_MAX && desc.subVendorId <= UINT16_MAX;
+    return pciIds && desc.vendorId == vendor &&
+           row.isBoard(static_cast<uint16_t>(desc.deviceId), static_cast<uint16_t>(vendor),
+                       static_cast<uint16_t>(desc.subDeviceId), static_cast<uint16_t>(desc.subVendorId));
 }
 
 template <size_t SIZE>

@@ -77,6 +77,7 @@ TEST(AdapterModel, TheFirstRowThatFitsDecides)
          "KZ16000"},
         {ask(0xE220, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Cobalink Network Adapter, Port x", "KZ16000"},
         {ask(0xE260, MAKER, UNKNOWN, MAKER), "KZ16000", "Direzov: Ferrant Fibre Channel Adapter, Port x", "KZ16000"},
+        {ask(0xE260, MAKER, 0x0434, OEM_VENDOR_2), "KZ16100-B", "Direzov: Cobalink FCoE Adapter, Port x", "KZ16100"},
 
         // Of two families that accept them, the younger one.
         {ask(0xE300, MAKER, 0xE374, MAKER), "KZ32000-B", "Direzov G6: Ferrant Fibre Channel Adapter", "KZ32000"},
@@ -84,6 +85,7 @@ TEST(AdapterModel, TheFirstRowThatFitsDecides)
         {ask(0xF500, MAKER, UNKNOWN, MAKER), "KZ64002", "Dovove KZ64002 64Gb 2-port PCIe Fibre Channel Adapter",
          "KZ64002"},
         {ask(0xF400, MAKER, UNKNOWN, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
+        {ask(0xF400, MAKER, 0x1F400, MAKER), "KZ35000", "Zevude: Ferrant Fibre Channel Adapter", "KZ35000"},
     };
     for (const Case& row : CASES) {
         AdapterModelDesc desc = row.ids;
