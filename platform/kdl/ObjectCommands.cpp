@@ -131,6 +131,7 @@ uint8_t write(Port& port, ConfigCommand& command)
     storeLe(&content[0], static_cast<uint32_t>(length));
     if ((request.first & (LAST | NO_COMMIT)) == LAST && length == offered) {
         finishObject(port, request.name);
+        content[4] = static_cast<uint8_t>(port.settingNumber("object-activation"));
         if (request.name == FIRMWARE_OBJECT) {
             content[4] = activationOf(port).change;
             content[5] = activationOf(port).csf;

@@ -45,7 +45,8 @@ inline constexpr size_t IMAGE_VERSION_OFFSET = 16;
 std::string flashFirmwareOf(const Port& port);
 
 // What it takes until firmware runs that was written, as the scenario says: "activation = N", 0 nothing, 1 a reboot, 2
-// a reset of the PCI bus when the driver can do it ("activation-csf = 1"), 3 and 4 a reset, 5 one of the PCI bus.
+// a reset of the PCI bus when the driver can do it ("activation-csf = 1"), 3 and 4 a reset, 5 one of the PCI bus. Other
+// objects take nothing, or what "object-activation = N" says.
 struct Activation {
     uint8_t change;
     uint8_t csf;

@@ -174,11 +174,12 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     int written = 0;
     const RM_STATUS status =
         SLI_CFG_WriteObject(board, PORT_CONFIG, object.data(), static_cast<int>(object.size()), &written, COMMIT);
-    if (status)
+    if (status && !isActivation(status)) {
         LogMessage2(LogFp, "[CRM_SetCgnParam] Error SLI_CFG_WriteObject returned: %d\n", static_cast<int>(status));
-    else
-        LogMessage2(LogFp, "[CRM_SetCgnParam] %d bytes written\n", written);
-    return status;
+        return status;
+    }
+    LogMessage2(LogFp, "[CRM_SetCgnParam] %d bytes written\n", written);
+    return RM_STATUS_OK;  // what activates a parameter stands in its record
 }
 
 // ---- Statistics

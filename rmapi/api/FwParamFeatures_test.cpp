@@ -8,7 +8,6 @@
 
 #include "common/Bytes.h"
 #include "common/Semaphores.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/FwParams.h"
 #include "rmapi/adapters/LocalAdapters.h"
 #include "rmapi/firmware/ObjectStore.h"
@@ -22,10 +21,8 @@ constexpr char PORT_CONFIG[] = "/cfg/port.cfg";
 
 using Bytes = std::vector<uint8_t>;
 
-class FwParamFeatures : public AdapterTest {
+class FwParamFeatures : public StartedAdapterTest {
 protected:
-    FwParamFeatures() { startLocalAdapters(); }
-
     RM_STATUS setCongestion(const char* param, int value)
     {
         RM_FwParam record{.value = value};
@@ -77,6 +74,13 @@ TEST_F(FwParamFeatures, CongestionSettingsAreEditedInPlace)
         EXPECT_EQ(setCongestion(row.param, row.value), 0u) << row.param;
         EXPECT_EQ(config(), object) << row.param << " " << row.value;
     }
+}
+
+TEST_F(FwParamFeatures, WhatWaitsForAResetIsWritten)
+{
+    adapter.changeSetting("object-activation", "3");
+    EXPECT_EQ(setCongestion("CGN-BS", 7), 0u);
+    EXPECT_EQ(config()[9], 7);
 }
 
 TEST_F(FwParamFeatures, AConfigurationThatIsTooShortStaysAsItIs)
