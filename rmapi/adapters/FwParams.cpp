@@ -1,7 +1,5 @@
 #include "rmapi/adapters/FwParams.h"
 
-#include <strings.h>
-
 #include <algorithm>
 #include <cstring>
 #include <iterator>

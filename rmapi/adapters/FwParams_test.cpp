@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "common/Bytes.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/LocalAdapters.h"
 
 using testing::ElementsAre;
@@ -15,10 +14,8 @@ namespace {
 
 constexpr int SET_FEATURE = 0x1BF, READ_OBJECT = 0x1AB, WRITE_OBJECT = 0x1AC, READ_CONFIG = 0x0B;
 
-class FwParams : public AdapterTest {
+class FwParams : public StartedAdapterTest {
 protected:
-    FwParams() { startLocalAdapters(); }
-
     static HBA_NAME nameOf(const sim::Port& port) { return loadLe<HBA_NAME>(port->wwpn); }
 
     static RM_STATUS set(const sim::Port& port, const char* name, int value)

@@ -1,15 +1,13 @@
 // Ports with a 10GBASE-T interface. Their traces go to standard output.
-#include <cstdio>
-
 #include "common/Log.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/NicSettings.h"
 #include "rmapi/cna/MalNic.h"
 
-#define tracePhy(...)            \
-    do {                         \
-        if (tracing(TRACE_PHY))  \
-            printf(__VA_ARGS__); \
+#define tracePhy(...)               \
+    do {                            \
+        if (tracing(TRACE_PHY))     \
+            rm_printf(__VA_ARGS__); \
     } while (0)
 
 RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configuration)

@@ -4,15 +4,12 @@
 #include <cstring>
 
 #include "common/Bytes.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/LocalAdapters.h"
 
 namespace {
 
-class NicSettings : public AdapterTest {
+class NicSettings : public StartedAdapterTest {
 protected:
-    NicSettings() { startLocalAdapters(); }
-
     const HBA_NAME converged = loadLe<HBA_NAME>(port(0x0714)->wwpn);
 };
 

@@ -6,16 +6,12 @@
 
 #include "RmAttributes.h"
 #include "common/Bytes.h"
-#include "platform/adapters/Control.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/LocalAdapters.h"
 
 namespace {
 
-class LocalCRM : public AdapterTest {
+class LocalCRM : public StartedAdapterTest {
 protected:
-    LocalCRM() { startLocalAdapters(); }
-
     static HBA_NAME nameOf(const sim::Port& port) { return loadLe<HBA_NAME>(port->wwpn); }
 };
 
