@@ -16,8 +16,6 @@ constexpr int SET_FEATURE = 0x1BF, READ_OBJECT = 0x1AB, WRITE_OBJECT = 0x1AC, RE
 
 class FwParams : public StartedAdapterTest {
 protected:
-    static HBA_NAME nameOf(const sim::Port& port) { return loadLe<HBA_NAME>(port->wwpn); }
-
     static RM_STATUS set(const sim::Port& port, const char* name, int value)
     {
         RM_FwParam param{.value = value};

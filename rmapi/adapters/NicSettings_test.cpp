@@ -3,14 +3,13 @@
 
 #include <cstring>
 
-#include "common/Bytes.h"
 #include "rmapi/adapters/LocalAdapters.h"
 
 namespace {
 
 class NicSettings : public StartedAdapterTest {
 protected:
-    const HBA_NAME converged = loadLe<HBA_NAME>(port(0x0714)->wwpn);
+    const HBA_NAME converged = nameOf(port(0x0714));
 };
 
 }  // namespace

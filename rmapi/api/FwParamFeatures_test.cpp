@@ -45,7 +45,7 @@ protected:
     }
 
     sim::Port& adapter = port(0xE300);
-    const HBA_NAME name = loadLe<HBA_NAME>(adapter->wwpn);
+    const HBA_NAME name = nameOf(adapter);
 };
 
 }  // namespace

@@ -10,10 +10,7 @@
 
 namespace {
 
-class LocalCRM : public StartedAdapterTest {
-protected:
-    static HBA_NAME nameOf(const sim::Port& port) { return loadLe<HBA_NAME>(port->wwpn); }
-};
+class LocalCRM : public StartedAdapterTest {};
 
 constexpr HBA_NAME UNKNOWN = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
 
