@@ -12,13 +12,6 @@ struct List {
     OASDriverEntry entries[4];
 };
 
-HBA_NAME nameOf(const uint8_t (&wwpn)[8])
-{
-    HBA_NAME name;
-    memcpy(&name, wwpn, sizeof name);
-    return name;
-}
-
 }  // namespace
 
 using Oas = AdapterTest;
@@ -26,8 +19,8 @@ using Oas = AdapterTest;
 TEST_F(Oas, SettingsAreKeptInTheirList)
 {
     sim::Port& port = this->port(0xE300);
-    const HBA_NAME self = nameOf(port->wwpn);
-    const HBA_NAME target = nameOf(sim::targets(port)[1].wwpn);
+    const HBA_NAME self = nameOf(port);
+    const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(port)[1].wwpn);
     const auto read = [&](uint32_t selector, uint32_t room) {
         List list{room, 0, {}};
         const int result =
@@ -59,7 +52,7 @@ TEST_F(Oas, SettingsAreKeptInTheirList)
 TEST_F(Oas, TellsWhatIsMissing)
 {
     sim::Port& port = this->port(0xE300);
-    const HBA_NAME self = nameOf(port->wwpn), target = nameOf(sim::targets(port)[0].wwpn);
+    const HBA_NAME self = nameOf(port), target = loadLe<HBA_NAME>(sim::targets(port)[0].wwpn);
     const auto set = [&](const HBA_NAME& initiator, const HBA_NAME& to, uint64_t lun) {
         return KDL_SetOASLun(port->board, &initiator, &to, lun, KDL_OAS_CURRENT, 1);
     };

@@ -49,4 +49,7 @@ protected:
         }
         throw std::runtime_error("the scenario has no such port");
     }
+
+    // The name by which the libraries know a port.
+    static HBA_NAME nameOf(const sim::Port& port) { return loadLe<HBA_NAME>(port->wwpn); }
 };

@@ -3,7 +3,6 @@
 
 #include <semaphore.h>
 
-#include <algorithm>
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -12,13 +11,6 @@
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/Families.h"
 #include "rmapi/adapters/LocalAdapters.h"
-
-static HBA_NAME nameOf(const uint8_t (&bytes)[8])
-{
-    HBA_NAME name;
-    std::copy_n(bytes, sizeof name.wwn, name.wwn);
-    return name;
-}
 
 class BoardMapTest : public AdapterTest {
 protected:
@@ -42,7 +34,7 @@ protected:
     {
         for (int i = 0; i < store().portCount(); ++i)
             if (store().port(i)->board < 0)
-                return nameOf(store().port(i)->wwpn);
+                return nameOf(store().port(i));
         throw std::runtime_error("the driver library knows all ports");
     }
 };
@@ -67,7 +59,7 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
     ASSERT_GT(startLocalAdapters(), 10);
     forEachBoard([](const sim::Port& port) {
         SCOPED_TRACE(port->board);
-        const HBA_NAME name = nameOf(port->wwpn);
+        const HBA_NAME name = nameOf(port);
         const int board = RizGetBoardNumber(&name);
         ASSERT_EQ(board, port->board);
         EXPECT_EQ(RizBrdNumToHbaApiBrdNum(board), port->hbaIndex);
@@ -111,12 +103,12 @@ TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
     const sim::Port& closed = port(0xE300);
     sim::inject({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = 1});
     startLocalAdapters();
-    const HBA_NAME name = nameOf(closed->wwpn);
+    const HBA_NAME name = nameOf(closed);
     EXPECT_EQ(RizGetBoardNumber(&name), closed->board);
     EXPECT_EQ(RizGetHbaApiBoardNumber(&name), -1);
     EXPECT_EQ(findHbaByWwn(&name), 0u);
     EXPECT_EQ(acquireHbaSemaphore(name), RM_STATUS_ERROR);
-    const HBA_NAME other = nameOf(port(0xE260)->wwpn);
+    const HBA_NAME other = nameOf(port(0xE260));
     EXPECT_TRUE(LocalAdapter(other));
 }
 
@@ -169,7 +161,7 @@ TEST_F(BoardMapTest, AdaptersAreFoundByNodeName)
 {
     startLocalAdapters();
     const sim::Port& wanted = port(0xE300);
-    const HBA_NAME node = nameOf(wanted->wwnn);
+    const HBA_NAME node = loadLe<HBA_NAME>(wanted->wwnn);
     const LocalAdapter adapter(findHbaByWwn(&node, 0));
     ASSERT_TRUE(adapter);
     HBA_ADAPTERATTRIBUTES attributes{};

@@ -1,7 +1,6 @@
 // run: simhost
 #include "rmapi/adapters/Capabilities.h"
 
-#include <algorithm>
 #include <string>
 #include <tuple>
 

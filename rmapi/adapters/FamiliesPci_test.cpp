@@ -1,7 +1,6 @@
 // run: simhost
 #include <gmock/gmock.h>
 
-#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <vector>
