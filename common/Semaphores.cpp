@@ -90,30 +90,28 @@ static std::shared_ptr<sem_t> openSemaphore(unsigned index)
             }};
 }
 
-void clearHbaSemaphores()
+static Port openPort(unsigned index, const SemaphorePort& port)
 {
-    std::lock_guard lock(table().mutex);
-    table().ports.clear();
+    std::string_view serialNumber = port.serialNumber.substr(0, SERIAL_NUMBER_SIZE);
+    serialNumber = serialNumber.substr(0, serialNumber.find('\0'));
+    std::shared_ptr<sem_t> semaphore = openSemaphore(index);
+    if (semaphore)
+        trace(TRACE_SEMAPHORE, "createHbaSemaphore: adapter=%d, sem_handle=%lx", index, (unsigned long)semaphore.get());
+    else
+        trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", index);
+    return {index, port.board, port.name, std::string(serialNumber), std::move(semaphore)};
 }
 
-RM_STATUS enterHbaSemaphore(HBA_NAME name, std::string_view serialNumber, int board)
+RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
 {
-    serialNumber = serialNumber.substr(0, SERIAL_NUMBER_SIZE);
-    serialNumber = serialNumber.substr(0, serialNumber.find('\0'));
+    std::vector<Port> opened;
+    for (const SemaphorePort& port : ports.first(std::min<size_t>(ports.size(), MAX_PORTS)))
+        opened.push_back(openPort(unsigned(opened.size()), port));
+    const bool complete = std::ranges::all_of(opened, [](const Port& port) { return port.semaphore != nullptr; });
 
     std::lock_guard lock(table().mutex);
-    auto& ports = table().ports;
-    if (ports.size() == MAX_PORTS)
-        return RM_STATUS_ERROR;
-    const unsigned index = unsigned(ports.size());
-    ports.push_back({index, board, name, std::string(serialNumber), openSemaphore(index)});
-    const sem_t* semaphore = ports.back().semaphore.get();
-    if (!semaphore) {
-        trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", index);
-        return RM_STATUS_ERROR;
-    }
-    trace(TRACE_SEMAPHORE, "createHbaSemaphore: adapter=%d, sem_handle=%lx", index, (unsigned long)semaphore);
-    return RM_STATUS_OK;
+    table().ports.swap(opened);
+    return complete ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS closeHbaSemaphore()

@@ -9,6 +9,7 @@
 // shared files (see FileLock below).
 #pragma once
 
+#include <span>
 #include <string_view>
 
 #include "RmTypes.h"
@@ -30,10 +31,15 @@ RM_API RM_STATUS releaseAllAdapterSemaphores(HBA_NAME port);
 RM_API RM_STATUS closeHbaSemaphore(void);
 RM_API int printSemaphoreTable(void);
 
-// Filling the table, in the order of the HBA API's adapters. Entry i is the semaphore "/RizHbaSem_iii". 1 when the
-// table is full (256 entries) or the semaphore cannot be opened; the port is entered in the latter case.
-void clearHbaSemaphores();
-RM_STATUS enterHbaSemaphore(HBA_NAME port, std::string_view serialNumber, int board);
+struct SemaphorePort {
+    HBA_NAME name;
+    std::string_view serialNumber;
+    int board;
+};
+// Replaces the table by these ports, at most 256, in the order of the HBA API's adapters: port i has the semaphore
+// "/RizHbaSem_iii". It happens at once, so that whoever holds a port meanwhile can release it. 1 when a semaphore
+// cannot be opened; its port stands in the table all the same.
+RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports);
 
 // Holds one port's semaphore from construction to destruction.
 class AdapterLock {

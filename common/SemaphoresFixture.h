@@ -12,14 +12,8 @@
 
 #include "common/Semaphores.h"
 
-struct TestPort {
-    HBA_NAME name;
-    const char* serialNumber;
-    int board;
-};
-
 // In the order of the table, which is not that of the boards.
-inline constexpr TestPort PORTS[] = {
+inline constexpr SemaphorePort PORTS[] = {
     {{0x10, 0, 0, 0, 0, 0, 0, 1}, "S1", 2},
     {{0x10, 0, 0, 0, 0, 0, 0, 2}, "S2", 0},
     {{0x10, 0, 0, 0, 0, 0, 0, 3}, "S1", 1},
@@ -28,12 +22,7 @@ inline constexpr TestPort PORTS[] = {
 class SemaphoresFixture : public testing::Test {
 protected:
     SemaphoresFixture() { fillTable(); }
-    static void fillTable()
-    {
-        clearHbaSemaphores();
-        for (const TestPort& port : PORTS)
-            EXPECT_EQ(enterHbaSemaphore(port.name, port.serialNumber, port.board), RM_STATUS_OK);
-    }
+    static void fillTable() { EXPECT_EQ(fillSemaphoreTable(PORTS), RM_STATUS_OK); }
     ~SemaphoresFixture() override
     {
         closeHbaSemaphore();

@@ -7,8 +7,8 @@
 
 static void freeAdapterSemaphore(benchmark::State& state)
 {
-    clearHbaSemaphores();
-    enterHbaSemaphore({}, "", 0);
+    const SemaphorePort port{};
+    fillSemaphoreTable({&port, 1});
     for (auto _ : state) {
         AdapterLock lock(0);
         if (!lock)

@@ -117,28 +117,38 @@ namespace {
 // A port as the HBA API lists it.
 struct ListedPort {
     int index;
-    HBA_NAME wwpn;
-    bool hasAttributes;  // its adapter told the serial number, which may be empty
-    char serialNumber[64];
+    HBA_NAME wwpn{};             // zero when it could not be read
+    bool hasAttributes = false;  // its adapter told the serial number, which may be empty
+    char serialNumber[64] = "";
 };
 }  // namespace
+
+static ListedPort readListedPort(int index)
+{
+    ListedPort listed{index};
+    HBA_HANDLE handle = 0;
+    if (OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
+        return listed;
+    const LocalAdapter open(handle);
+    HBA_PORTATTRIBUTES port{};
+    if (!readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }))
+        return listed;
+    listed.wwpn = toHbaName(port.PortWWN);
+    HBA_ADAPTERATTRIBUTES adapter;
+    listed.hasAttributes = readAdapter(handle, adapter);
+    copyText(listed.serialNumber, {adapter.SerialNumber, strnlen(adapter.SerialNumber, sizeof adapter.SerialNumber)});
+    return listed;
+}
 
 static std::vector<ListedPort> readListedPorts()
 {
     std::vector<ListedPort> ports;
     const int count = int(GetNumberOfHbaAdapters());
     for (int index = 0; index < count; ++index) {
-        HBA_HANDLE handle = 0;
-        if (OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
-            continue;
-        const LocalAdapter open(handle);
-        HBA_PORTATTRIBUTES port{};
-        if (!readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }))
-            continue;
-        HBA_ADAPTERATTRIBUTES adapter;
-        const bool read = readAdapter(handle, adapter);
-        ports.push_back({index, toHbaName(port.PortWWN), read, ""});
-        copyText(ports.back().serialNumber, {adapter.SerialNumber, strnlen(adapter.SerialNumber, 64)});
+        ListedPort port = readListedPort(index);
+        if (!port.hasAttributes)
+            port = readListedPort(index);  // what failed once would be missing as long as the map stands
+        ports.push_back(port);
     }
     return ports;
 }
@@ -182,16 +192,13 @@ void RizResetBoardMap()
 int createHbaSemaphore(int)
 {
     trace(TRACE_SEMAPHORE, "EPT: createHbaSemaphore:");
-    clearHbaSemaphores();
-    int entered = 0;
-    for (const ListedPort& port : readListedPorts()) {
-        const int board = RizGetBoardNumber(&port.wwpn);
-        if (board < 0 || entered == MAX_BOARDS)
-            continue;
-        enterHbaSemaphore(port.wwpn, port.serialNumber, board);  // enters the port even when it has no semaphore
-        ++entered;
-    }
-    trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %d", entered);
+    const std::vector<ListedPort> listed = readListedPorts();
+    std::vector<SemaphorePort> ports;
+    for (const ListedPort& port : listed)
+        if (const int board = RizGetBoardNumber(&port.wwpn); board >= 0)
+            ports.push_back({port.wwpn, port.serialNumber, board});
+    fillSemaphoreTable(ports);
+    trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return 0;
 }
 

@@ -2,7 +2,6 @@
 #include <cctype>
 #include <cerrno>
 #include <cstdio>
-#include <memory>
 #include <string>
 
 #include "common/Files.h"

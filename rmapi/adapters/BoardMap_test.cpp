@@ -5,6 +5,7 @@
 
 #include <cstdio>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "common/Semaphores.h"
@@ -77,6 +78,7 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
         ASSERT_TRUE(adapter);
         ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
         EXPECT_EQ(toHbaName(attributes.PortWWN), name);
+        EXPECT_TRUE(LocalAdapter(RizHbaNameToHbaApiBrdNum(&name)));
 
         EXPECT_EQ(semaphoreValue(semaphoreOf(port)), 1);
         const AdapterLock lock(board);
@@ -96,6 +98,40 @@ TEST_F(BoardMapTest, OldDataOfTheHbaApiAreRefreshed)
     sim::inject({.board = two->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
     startLocalAdapters();
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
+    EXPECT_EQ(sim::callCount(two->board, "HBA_RefreshInformation"), 2u);
+}
+
+TEST_F(BoardMapTest, WhatFailsOnceIsReadAgain)
+{
+    const sim::Port& two = port(0xFE00);
+    for (const char* call : {"HBA_OpenAdapter", "HBA_GetAdapterPortAttributes", "HBA_GetAdapterAttributes"})
+        for (const uint32_t successes : {0, 1}) {  // the first reading is for the map, the next one for the semaphores
+            SCOPED_TRACE(call);
+            sim::inject({.board = two->board, .call = call, .skip = successes, .result = HBA_STATUS_ERROR});
+            startLocalAdapters();
+            char serial[64];
+            EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
+            EXPECT_EQ(GetSerialNumUsingBoardNum(two->board, serial), 0);
+            EXPECT_STREQ(serial, two->serialNumber);
+            EXPECT_TRUE(AdapterLock(two->board));
+        }
+}
+
+// Threads may still work while the library is closed and starts again.
+TEST_F(BoardMapTest, APortThatIsHeldDuringAStartCanBeReleased)
+{
+    startLocalAdapters();
+    const sim::Port& held = port(0xE300);
+    ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), 0u);
+    closeHbaSemaphore();
+    sim::resetCallCounts();
+    sim::inject({.call = "HBA_OpenAdapter", .delayMs = 200, .execute = true});
+    std::thread start([] { createHbaSemaphore(); });
+    while (sim::callCount(-1, "HBA_OpenAdapter") == 0)
+        std::this_thread::yield();
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), 0u);
+    start.join();
+    EXPECT_EQ(semaphoreValue(semaphoreOf(held)), 1);
 }
 
 TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
@@ -141,6 +177,10 @@ TEST_F(BoardMapTest, TheMapIsBuiltOnceAndHasRoomFor256Boards)
     EXPECT_EQ(RizBrdNumToHbaApiBrdNum(256), -1);
     HBA_NAME name;
     EXPECT_EQ(RizGetWwpn(-1, &name), 1);
+    EXPECT_EQ(RizGetWwpn(256, &name), 2);  // what the inventory answers
+    char serial[64];
+    EXPECT_EQ(GetSerialNumUsingBoardNum(256, serial), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(GetSerialNumUsingBoardNum(0, nullptr), RM_STATUS_ERROR_INVALID_ARG);
 }
 
 TEST_F(BoardMapTest, InstancesAreCountedBeforeTheyAreListed)
@@ -168,6 +208,9 @@ TEST_F(BoardMapTest, AdaptersAreFoundByNodeName)
     ASSERT_EQ(HBA_GetAdapterAttributes(adapter.handle(), &attributes), HBA_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.NodeWWN), node);
     EXPECT_EQ(semaphoreValue(semaphoreOf(wanted)), 1);
+
+    fillSemaphoreTable({});  // no adapter can be locked now, so none may be asked
+    EXPECT_EQ(findHbaByWwn(&node, 0), 0u);
 }
 
 TEST_F(BoardMapTest, TheMapCanBePrinted)

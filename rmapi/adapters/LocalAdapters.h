@@ -21,7 +21,7 @@ inline int startLocalAdapters()
     if (loaded != HBA_STATUS_OK)
         return 0;
     RizResetBoardMap();
-    clearHbaSemaphores();  // as in a new process: the map and the inventory are built without them
+    fillSemaphoreTable({});  // as in a new process: the map and the inventory are built without them
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
     const int count = InitDiagEnv(adapters);
     gHostEndian = count > 0 && !(adapters[0].flags & KDL_HOST_X86) && (adapters[0].flags & KDL_HOST_BIG_ENDIAN);
