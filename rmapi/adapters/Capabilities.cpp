@@ -70,43 +70,47 @@ static uint32_t functionTypeOf(const HbaPort& port)
     }
 }
 
-static RM_STATUS readInt32(const HbaPort& port, uint32_t tag, uint32_t* value)
+RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
 {
+    if (!port || !value)
+        return RM_STATUS_ERROR_INVALID_ARG;
     switch (tag) {
         case DeviceId:
-            *value = port.m_DevId;
+            *value = port->m_DevId;
             return RM_STATUS_OK;
         case SliMode:
-            if (port.m_drvInfoVer == 0)
+            if (port->m_drvInfoVer == 0)
                 return RM_STATUS_ERROR_NOT_SUPPORTED;
-            *value = port.m_SliMode;
+            *value = port->m_SliMode;
             return RM_STATUS_OK;
         case PciBusNumber:
-            *value = port.m_PciBus;
+            *value = port->m_PciBus;
             return RM_STATUS_OK;
         case FunctionType:
         case CNAType:
-            *value = functionTypeOf(port);
+            *value = functionTypeOf(*port);
             return RM_STATUS_OK;
         case PciFunctionNumber:
-            *value = port.m_PciFunc;
+            *value = port->m_PciFunc;
             return RM_STATUS_OK;
         case RevisionId:
-            *value = port.m_RevisionId;
+            *value = port->m_RevisionId;
             return RM_STATUS_OK;
         case OemIndicator:
-            *value = port.m_pAdapter ? uint32_t(port.m_pAdapter->m_OemIndicator) : 0;
+            *value = port->m_pAdapter ? uint32_t(port->m_pAdapter->m_OemIndicator) : 0;
             return RM_STATUS_OK;
         default:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
 }
 
-static RM_STATUS readInt64(const HbaPort& port, uint32_t tag, uint64_t* value)
+RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value)
 {
-    if (tag != DriverFeatureList || port.m_drvInfoVer == 0)
+    if (!port || !value)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (tag != DriverFeatureList || port->m_drvInfoVer == 0)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    *value = port.m_drvFeatureList;
+    *value = port->m_drvFeatureList;
     return RM_STATUS_OK;
 }
 
@@ -129,25 +133,29 @@ static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, const std:
     return port.m_VpdValid && !value.empty() ? copyText(out, value) : RM_STATUS(RM_STATUS_ERROR);
 }
 
-static RM_STATUS readString(const HbaPort& port, uint32_t tag, const TextOut& out)
+RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_t size)
 {
+    if (!port || !text)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const TextOut out{text, size};
+    const HbaAdapter* adapter = port->m_pAdapter;
     switch (tag) {
         case SerialNumber:
-            return copyText(out, port.m_pAdapter ? port.m_pAdapter->m_SerialNumber : port.m_SerialNumber);
+            return copyText(out, adapter ? adapter->m_SerialNumber : port->m_SerialNumber);
         case VpdModelName:
-            return copyVpdText(out, port, port.m_VpdModel);
+            return copyVpdText(out, *port, port->m_VpdModel);
         case VpdV3Text:
-            return port.m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS(RM_STATUS_ERROR)
-                                                              : copyVpdText(out, port, port.m_VpdV3);
+            return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS(RM_STATUS_ERROR)
+                                                               : copyVpdText(out, *port, port->m_VpdV3);
         case VpdPortNumber:
-            if (port.m_PortNumValid && port.m_VpdPortNum != -1)
-                return copyText(out, std::to_string(port.m_VpdPortNum));
+            if (port->m_PortNumValid && port->m_VpdPortNum != -1)
+                return copyText(out, std::to_string(port->m_VpdPortNum));
             copyText(out, "");
             return RM_STATUS_ERROR;
         case AdapterIdString:
-            if (!port.m_pAdapter || port.m_pAdapter->m_PortNames.empty())
+            if (!adapter || adapter->m_PortNames.empty())
                 return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-            return copyText(out, port.m_pAdapter->m_PortNames);
+            return copyText(out, adapter->m_PortNames);
         default:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
@@ -160,37 +168,37 @@ static RM_STATUS onPort(Who who, const void* output, Read read)
     if (!output)
         return RM_STATUS_ERROR_INVALID_ARG;
     const HbaPort* port = mainFeatureList().GetHbaPortObject(who);
-    return port ? read(*port) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    return port ? read(port) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }
 
 RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
-    return onPort(port, value, [=](const HbaPort& found) { return readInt32(found, tag, value); });
+    return onPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value)
 {
-    return onPort(unsigned(board), value, [=](const HbaPort& port) { return readInt32(port, tag, value); });
+    return onPort(unsigned(board), value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value)
 {
-    return onPort(port, value, [=](const HbaPort& found) { return readInt64(found, tag, value); });
+    return onPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* value)
 {
-    return onPort(unsigned(board), value, [=](const HbaPort& port) { return readInt64(port, tag, value); });
+    return onPort(unsigned(board), value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
 }
 
 RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size)
 {
-    return onPort(port, text, [=](const HbaPort& found) { return readString(found, tag, {text, size}); });
+    return onPort(port, text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
 }
 
 RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size)
 {
-    return onPort(unsigned(board), text, [=](const HbaPort& port) { return readString(port, tag, {text, size}); });
+    return onPort(unsigned(board), text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
 }
 
 int RizGetPortNumber(int board)

@@ -6,6 +6,8 @@
 #include "RmAttributes.h"
 #include "rmapi/cna/CnaRecords.h"
 
+struct HbaPort;
+
 // 0 with the value of a capability (FEATURE_* in RmAttributes.h), 1, 4, 186 or 190.
 RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
 RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values);
@@ -19,8 +21,11 @@ int RizIsSli4(int board);
 int RizIsRunningInVM();
 RM_STATUS RizUpdateDriverType(int board, uint32_t type);  // nothing to do on this platform: 0
 
-// Values of the inventory's port object, by attribute tag: 4 without output, 190 for an unknown port, 2 for a tag that
-// it does not answer, 1 and 251 for a value that is missing. Texts are cut to their buffer.
+// Values of the inventory's port object, by attribute tag: 4 without output or port object, 190 for an unknown
+// port, 2 for a tag that it does not answer, 1 and 251 for a value that is missing. Texts are cut to their buffer.
+RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value);
+RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value);
+RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_t size);
 RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value);
 RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value);
 RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value);

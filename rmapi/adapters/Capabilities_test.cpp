@@ -8,6 +8,7 @@
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/Families.h"
 #include "rmapi/adapters/LocalAdapters.h"
+#include "rmapi/config/Inventory.h"
 
 class CapabilitiesTest : public AdapterTest {
 protected:
@@ -72,7 +73,47 @@ TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
         uint32_t type = 999;
         EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(device)->board, FunctionType, &type), 0u);
         EXPECT_EQ(type, expected) << std::hex << device;
+        EXPECT_EQ(IsDrusselUsingHbaName(nameOf(port(device))), expected == FUNCTION_TYPE_FCOE) << std::hex << device;
     }
+    const int board = port(0xE300)->board;
+    EXPECT_EQ(RizIsFCoEMapped(board), 0);
+    mainFeatureList().GetHbaPortObject(unsigned(board))->m_FcoeMapped = true;
+    EXPECT_EQ(RizIsFCoEMapped(board), 1);
+}
+
+// Ports such as the scenario has none.
+TEST_F(CapabilitiesTest, ValuesThatDependOnOthers)
+{
+    HbaPort port;
+    uint32_t type = 999;
+    port.m_PortType = PORT_TYPE_DIREZOV_FC;
+    EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
+    EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FC));  // the driver did not tell anything
+    port.m_drvInfoVer = 4;
+    port.m_FcoeMapped = true;
+    EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
+    EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FCOE));
+
+    char text[64] = "old";
+    port.m_VpdV3 = "V3 text";
+    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 1u);
+    port.m_VpdValid = true;
+    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 0u);
+    EXPECT_STREQ(text, "V3 text");
+    port.m_PortType = PORT_TYPE_BANDCORE_FCOE;
+    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 1u);
+
+    port.m_PortNumValid = true;
+    EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), 1u);
+    EXPECT_STREQ(text, "");
+    port.m_VpdPortNum = 3;
+    EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), 0u);
+    EXPECT_STREQ(text, "3");
+
+    port.m_SerialNumber = "S1";
+    EXPECT_EQ(GetFCAttrString(&port, SerialNumber, text, sizeof text), 0u);
+    EXPECT_STREQ(text, "S1");  // it belongs to no adapter
+    EXPECT_EQ(GetFCAttrString(nullptr, SerialNumber, text, sizeof text), 4u);
 }
 
 TEST_F(CapabilitiesTest, AdaptersOfOneSerialNumberAreTold)
@@ -144,19 +185,24 @@ TEST_F(CapabilitiesTest, ConvergedFunctionsAreUnknown)
 {
     uint32_t value = 999;
     HBA_NAME name;
-    RizResetBoardMap();
-    for (const RM_STATUS hardwareStatus : {251u, 251u}) {
-        EXPECT_NE(RizGetCNABoardNum(m_unknown, &value), 0u);
+    for (const bool withModel : {false, true}) {
+        SCOPED_TRACE(withModel);
+        if (withModel)
+            startLocalAdapters();
+        else
+            RizResetBoardMap();
+        EXPECT_EQ(RizGetCNABoardNum(m_unknown, &value), 2u);
         EXPECT_EQ(RizGetCNAHbaName(256, &name), 2u);
-        EXPECT_EQ(RizCNAEraseConfig(m_unknown, 101), hardwareStatus);
-        EXPECT_EQ(RizCNAGetPfcThrottle(m_unknown, &value), hardwareStatus);
-        EXPECT_EQ(RizCNASetVNTagState(m_unknown, 1), hardwareStatus);
+        EXPECT_EQ(RizRefreshCNAAttrs(m_unknown, 10), withModel ? 1u : 2u);
+        EXPECT_EQ(RizCNAChangeAdapterPersonality(m_unknown, "NIC"), withModel ? 1u : 251u);
+        EXPECT_EQ(RizCNAEraseConfig(m_unknown, 101), 251u);
+        EXPECT_EQ(RizCNAGetPfcThrottle(m_unknown, &value), 251u);
+        EXPECT_EQ(RizCNASetVNTagState(m_unknown, 1), 251u);
         EXPECT_EQ(RizGetFcoeWwpn(m_unknown, &name), 1u);
         EXPECT_EQ(RizGetPermanentMACFromCurrentMAC(&name, m_unknown), 1u);
         EXPECT_EQ(RizIsBC2(m_unknown), 0);
         EXPECT_EQ(RizGetCNABoardCount(&value), 2u);
         EXPECT_EQ(value, 0u);
-        startLocalAdapters();
     }
     int functions = 999;
     EXPECT_EQ(SynchWithDiza(1, &functions), 0u);
