@@ -24,14 +24,20 @@ TEST_F(BoardMapPortsTest, EachKindHasItsBus)
 
 TEST_F(BoardMapPortsTest, LateModelsOfAnOldFamilySitOnANewerBus)
 {
-    sim::Port& board = port(0xF100);
-    board->chipId = 0x12;
-    for (const auto& [model, bus] :
-         {std::pair("KZ7434Ex-E", BUS_CASKEL), {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}}) {
-        board.changeSetting("vpd.V2", model);
-        startLocalAdapters();
-        EXPECT_EQ(IsPCIExpressUsingBoardNum(board->board), bus) << model;
-    }
+    constexpr uint16_t DEVICES[] = {0xFA00, 0xF0A5};  // each makes a family of its own with one port and with two
+    sim::Port* const boards[] = {&port(0xF100), &port(0xFE00)};
+    for (const uint16_t device : DEVICES)
+        for (const auto& [model, bus] :
+             {std::pair("KZ7434Ex-E", BUS_CASKEL), {"KZ74444ExDC-E", BUS_CASKEL}, {"KZ7434Ex", BUS_KETTIR}}) {
+            for (sim::Port* board : boards) {
+                (*board)->chipId = 0x12;
+                (*board)->deviceId = device;
+                board->changeSetting("vpd.V2", model);
+            }
+            startLocalAdapters();
+            for (const sim::Port* board : boards)
+                EXPECT_EQ(IsPCIExpressUsingBoardNum((*board)->board), bus) << model << std::hex << " " << device;
+        }
 }
 
 TEST_F(BoardMapPortsTest, OnlyTheTextOneIsAChannel)

@@ -6,6 +6,8 @@
 
 #include "RmTypes.h"
 
+constexpr uint8_t MULTI_FUNCTION_HEADER = 0x80;  // PCI header type of a device with several functions
+
 struct PciIds {
     uint16_t device;
     uint16_t vendor;

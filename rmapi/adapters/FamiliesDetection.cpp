@@ -57,7 +57,7 @@ static int isVariant(int board)
 static int isMultiFunction(int board)
 {
     uint8_t config[PCI_CFG_SPACE_SIZE];
-    return ReadPciCfg(board, config, 0, sizeof config) == KDL_OK && config[PCI_HEADER_TYPE] == 0x80;
+    return ReadPciCfg(board, config, 0, sizeof config) == KDL_OK && config[PCI_HEADER_TYPE] == MULTI_FUNCTION_HEADER;
 }
 
 // Another function of the same PCI device is a board too.

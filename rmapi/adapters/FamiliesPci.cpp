@@ -16,9 +16,6 @@
 
 namespace fs = std::filesystem;
 
-static constexpr uint32_t CONVENTIONAL_SIZE = PCI_CFG_SPACE_SIZE;
-static constexpr uint8_t MULTI_FUNCTION = 0x80;
-
 // ---- PCI ids
 
 namespace {
@@ -46,7 +43,7 @@ struct PciIdPointers {
 
 static int readPciIds(int board, PciIds& ids)
 {
-    uint8_t config[CONVENTIONAL_SIZE];
+    uint8_t config[PCI_CFG_SPACE_SIZE];
     const int status = KDL_ReadPciCfg(board, config, 0, sizeof config);
     if (status == KDL_OK)
         ids = {
@@ -55,7 +52,7 @@ static int readPciIds(int board, PciIds& ids)
             .subsystem = loadLe<uint16_t>(config + PCI_SUBSYSTEM_ID),
             .subsystemVendor = loadLe<uint16_t>(config + PCI_SUBSYSTEM_VENDOR_ID),
             .revision = config[PCI_REVISION_ID],
-            .singleFunction = config[PCI_HEADER_TYPE] != MULTI_FUNCTION,
+            .singleFunction = config[PCI_HEADER_TYPE] != MULTI_FUNCTION_HEADER,
         };
     trace(TRACE_ADAPTER,
           "[ReadHbaPciIds] Board(%d). returnStat=%d. DeviceID=0x%x, VendorID=0x%x, SubVendorID=0x%x, "
@@ -184,7 +181,7 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
         return RM_STATUS_ERROR_INVALID_ARG;
     std::fill_n(record->bytes, std::min<size_t>(length, sizeof record->bytes), 0);
     std::copy_n(config, PCI_STD_HEADER_SIZEOF, record->bytes);
-    if (length < CONVENTIONAL_SIZE)
+    if (length < PCI_CFG_SPACE_SIZE)
         return RM_STATUS_OK;
 
     const uint32_t first = config[PCI_CAPABILITY_LIST];
@@ -202,7 +199,7 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
 
 int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus)
 {
-    uint8_t config[CONVENTIONAL_SIZE];
+    uint8_t config[PCI_CFG_SPACE_SIZE];
     if (!linkStatus || KDL_ReadPciCfg(board, config, 0, sizeof config) != KDL_OK)
         return RM_STATUS_ERROR;
     PcieConfigRecord record;

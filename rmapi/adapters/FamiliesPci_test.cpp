@@ -9,13 +9,17 @@
 #include "common/Bytes.h"
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/Families.h"
+#include "rmapi/adapters/LocalAdapters.h"
 
 using testing::Each;
 using testing::ElementsAre;
 
 namespace fs = std::filesystem;
 
-class FamiliesPciTest : public AdapterTest {};
+class FamiliesPciTest : public AdapterTest {
+protected:
+    FamiliesPciTest() { RizResetBoardMap(); }  // and with it the inventory
+};
 
 TEST_F(FamiliesPciTest, IdsComeFromConfigurationSpaceUntilTheInventoryKnowsThem)
 {
@@ -33,6 +37,22 @@ TEST_F(FamiliesPciTest, IdsComeFromConfigurationSpaceUntilTheInventoryKnowsThem)
 
     EXPECT_FALSE(getPciIds(300, ids));
     EXPECT_EQ(sim::callCount(-1, "KDL_ReadPciCfg"), 2u);
+}
+
+TEST_F(FamiliesPciTest, IdsNeedABoardAndRoomForAll)
+{
+    const int board = port(0xFE00)->board;
+    PciIds ids;
+    const auto ask = [&](auto function, int which, uint8_t* revision) {
+        return function(which, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, revision,
+                        &ids.singleFunction);
+    };
+    EXPECT_EQ(ask(ReadHbaPciIds, board, &ids.revision), 0);
+    EXPECT_EQ(ask(ReadHbaPciIds, board, nullptr), -1);
+    EXPECT_EQ(ask(ReadHbaPciIds, 256, &ids.revision), -1);
+    EXPECT_EQ(ask(GetPciIds, board, nullptr), -1);
+    EXPECT_EQ(ask(GetPciIds, 256, &ids.revision), 1);
+    EXPECT_EQ(ids.device, 0xFE00);
 }
 
 TEST_F(FamiliesPciTest, BoardsWithoutReadableIdsAreOfNoFamily)
@@ -127,6 +147,21 @@ TEST_F(FamiliesPciTest, CapabilitiesGoToTheirPlaces)
     EXPECT_THAT(piece(record, 208, 48), Each(0));
 }
 
+TEST_F(FamiliesPciTest, SomeGenerationsHaveARegisterBeforeTheirCapabilities)
+{
+    startLocalAdapters();
+    const auto space = makeSpace(256, {{0x50, 0x01}});
+    const auto withoutRoom = makeSpace(256, {{0x40, 0x01}});
+    PcieConfigRecord record;
+    for (const uint16_t device : {0xFE00, 0xF100}) {
+        const int board = port(device)->board;
+        ASSERT_EQ(CopyToPcieConfig(board, &record, space.data(), 256), 0);
+        EXPECT_EQ(piece(record, 64, 4), piece(space, 0x40, 4)) << std::hex << device;
+        ASSERT_EQ(CopyToPcieConfig(board, &record, withoutRoom.data(), 256), 0);
+        EXPECT_THAT(piece(record, 64, 4), Each(0)) << std::hex << device;
+    }
+}
+
 TEST_F(FamiliesPciTest, ExtendedCapabilitiesNeedTheWholeSpace)
 {
     auto space = makeSpace(4096, {{0x50, 0x01}});
@@ -137,9 +172,11 @@ TEST_F(FamiliesPciTest, ExtendedCapabilitiesNeedTheWholeSpace)
     EXPECT_EQ(piece(record, 256, 44), piece(space, 0x100, 44));
     EXPECT_EQ(piece(record, 300, 12), piece(space, 0x140, 12));
 
-    record = {};
-    ASSERT_EQ(CopyToPcieConfig(0, &record, space.data(), 256), 0);
-    EXPECT_THAT(piece(record, 256, 60), Each(0));
+    for (const uint32_t length : {256, 312}) {
+        record = {};
+        ASSERT_EQ(CopyToPcieConfig(0, &record, space.data(), length), 0);
+        EXPECT_THAT(piece(record, 256, 60), Each(0)) << length;
+    }
 }
 
 TEST_F(FamiliesPciTest, BrokenCapabilityListsStayInsideTheSpace)
@@ -196,10 +233,17 @@ TEST_F(FamiliesPciTest, DomainOfAPort)
     const HBA_NAME unknown = {{0x10, 0, 0, 0, 0, 0, 0, 0x77}};
     EXPECT_EQ(GetDomainNumber(unknown), -1);
 
-    // Older kernels keep the port's name in other places.
+    // Where the name stands depends on the kernel.
     const fs::path host = "/sys/bus/pci/drivers/frfc/10a3:05:00.1/host77";
-    fs::create_directories(host / "fc_host:host77");
-    std::ofstream(host / "fc_host:host77/port_name") << "0x1000000000000077\n";
-    EXPECT_EQ(GetDomainNumber(unknown), 0x10A3);
+    const fs::path places[] = {host / "fc_host/host77", host / "fc_host:host77", "/sys/class/fc_host/host77",
+                               "/sys/class/scsi_host/host77"};
+    fs::create_directories(host);
+    for (const fs::path& place : places) {
+        fs::create_directories(place);
+        std::ofstream(place / "port_name") << "0x1000000000000077\n";
+        EXPECT_EQ(GetDomainNumber(unknown), 0x10A3) << place;
+        fs::remove_all(place);
+        EXPECT_EQ(GetDomainNumber(unknown), -1) << place;
+    }
     fs::remove_all(host.parent_path());
 }
