@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 static constexpr auto ACQUIRE_LIMIT = 3000ms;
 // A dying holder wakes nobody, so waiters look for one at times.
 static constexpr auto HOLDER_CHECK = 250ms;
-static constexpr unsigned MAX_PORTS = SemaphoreHolders::SIZE;
+static constexpr unsigned MAX_PORTS = SemaphoreHolders::PORTS;
 static constexpr size_t SERIAL_NUMBER_SIZE = 64;
 
 #define PORT_NAME_FORMAT "%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X"

@@ -1,4 +1,4 @@
-// Who holds which adapter semaphore, so that one whose holder was killed can be taken over.
+// Who holds which semaphore, so that one whose holder was killed can be taken over.
 //
 // All processes of the host share one record per semaphore. Each process draws a random number and locks the byte
 // at that offset of the records' file, a lock that the kernel drops with the process. A holder leaves its number in
@@ -14,7 +14,9 @@
 
 class SemaphoreHolders {
 public:
-    static constexpr unsigned SIZE = 256;
+    static constexpr unsigned PORTS = 256;      // the semaphores of adapter ports come first
+    static constexpr unsigned RAMDISK = PORTS;  // who rebuilds the initial ramdisk
+    static constexpr unsigned SIZE = PORTS + 1;
 
     // The first call draws the number. Make it before the wait: whoever dies between taking a semaphore and entering
     // it leaves no record.
@@ -24,6 +26,8 @@ public:
     void leave(unsigned semaphore);        // right before giving it back
     bool takeOver(unsigned semaphore);     // true: its holder was dead, and the caller holds it now
     bool isOwn(unsigned semaphore) const;  // held by this process
+    // Stays open in a process that closes what it inherited, or others take it for dead. -1: none.
+    int descriptor() const { return m_file.get(); }
 
 private:
     using Record = std::atomic<uint64_t>;

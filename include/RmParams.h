@@ -39,6 +39,15 @@ enum RM_ParamFlag {
     PARAM_GLOBAL = 0x8,
 };
 
+/* When a change takes effect. */
+enum RM_ParamActivation {
+    PARAM_ACTIVATION_UNKNOWN = 0,
+    PARAM_AT_ONCE = 1,
+    PARAM_AFTER_REBOOT = 3,
+    PARAM_AFTER_RELOAD = 4, /* of the driver */
+    PARAM_AFTER_RESET = 5,  /* of the port */
+};
+
 enum RM_SetParamFlag {
     SET_PARAM_PERMANENT = 0x1, /* into the driver's configuration file too */
     SET_PARAM_GLOBAL = 0x2,    /* for all adapters */

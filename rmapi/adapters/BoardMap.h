@@ -104,6 +104,8 @@ int UpdateTargetModeInBoardMap();
 int ValidateWwn(const HBA_NAME* name);  // 0 for a name in one of the usual forms, else 5
 int GetHbaChannelNumber(int board);     // 1 for the port that its adapter's VPD calls "1", else 0
 
+// The pid of a running program by its name, 0: none. A daemon is a child of process 1.
+int findProcess(const char* name, const char* caller, bool isDaemon = false);
 // The daemons that manage converged adapters and remote requests; 0 when they do not run.
 int GetDizaPid();
 int GetAdmServerPid();

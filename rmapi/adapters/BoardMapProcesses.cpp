@@ -1,4 +1,4 @@
-// The daemons that the management of local ports may have to signal.
+// The programs that the management of local ports may have to signal.
 #include <cctype>
 #include <cerrno>
 #include <cstdio>
@@ -12,9 +12,8 @@
 static constexpr char DIZA_PROCESS[] = "diza2d";
 static constexpr char ADM_SERVER_PROCESS[] = "zadovaziro";
 
-// The pid of a daemon by its name, 0 when it does not run. Processes come and go while they are looked at: one that is
-// gone is passed over.
-static int findDaemon(const char* process, const char* caller)
+// Processes come and go while they are looked at: one that is gone is passed over.
+int findProcess(const char* process, const char* caller, bool isDaemon)
 {
     for (const std::string& entry : directoryEntries("/proc")) {
         if (!isdigit(static_cast<unsigned char>(entry[0])))
@@ -30,8 +29,8 @@ static int findDaemon(const char* process, const char* caller)
         char name[64] = "";
         char state;
         int parent = 0;
-        if (sscanf(status.c_str(), "%d (%63[^)]) %c %d", &pid, name, &state, &parent) == 4 && parent == 1 &&
-            std::string(process) == name)
+        if (sscanf(status.c_str(), "%d (%63[^)]) %c %d", &pid, name, &state, &parent) == 4 &&
+            (parent == 1 || !isDaemon) && std::string(process) == name)
             return pid;
     }
     return 0;
@@ -39,7 +38,7 @@ static int findDaemon(const char* process, const char* caller)
 
 int GetDizaPid()
 {
-    const int pid = findDaemon(DIZA_PROCESS, __func__);
+    const int pid = findProcess(DIZA_PROCESS, __func__, true);
     if (pid)
         trace(TRACE_DETAIL, "GetDizaPid succeeded. DizaPid=%d", pid);
     else
@@ -49,7 +48,7 @@ int GetDizaPid()
 
 int GetAdmServerPid()
 {
-    const int pid = findDaemon(ADM_SERVER_PROCESS, __func__);
+    const int pid = findProcess(ADM_SERVER_PROCESS, __func__, true);
     if (!pid)
         rm_fprintf(LogFp, "\nGetAdmServerPid: ERROR: No %s parent process found!", ADM_SERVER_PROCESS);
     return pid;

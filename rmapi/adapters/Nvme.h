@@ -8,7 +8,7 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map);
 RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId);
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name);
-int strWwn2HbaName(HBA_NAME* name, const char* text);
+int strWwn2HbaName(HBA_NAME* name, const char* text);  // "0x" and 16 digits; 0, or 1 with a zero name
 
 // Commands passed through to the controller are not supported: 2, nothing is read or written. A 64-bit argument is a
 // name or a pointer.

@@ -329,10 +329,6 @@ WEAK int getSysfsNvmeTargetOSDeviceName(int, int, HBA_NAME, char*)
 {
     return 0;
 }
-WEAK int strWwn2HbaName(HBA_NAME*, const char*)
-{
-    return 0;
-}
 WEAK RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
