@@ -12,6 +12,7 @@ enum RM_AttributeTag {
     ServerRepositoryDirCopy = 259,
     RemoteManagerVersion = 260,
     ServerOsType = 262,
+    ServerAttr263 = 263,
     OperatingSystem = 264,
     ServerLocalPortCount = 266,
 
