@@ -8,8 +8,11 @@
 //   28      payload
 //
 // The client holds up to 32 connections with 20 requests outstanding on each; the server, which an agent starts, up to
-// 30. Their threads sleep until there is something to do. Calls return 0 or a code of OobStatus.
+// 30. The server has two threads, the client none: whoever waits for a reply sleeps on the socket. Calls return 0 or a
+// code of OobStatus.
 #pragma once
+
+#include <memory>
 
 #include "RmHost.h"
 
@@ -54,7 +57,11 @@ int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_I
 int RizOBTcpSockCloseRemoteHost(uint32_t handle);
 int RizOBHostStr2Net(const char* host, uint8_t address[4]);
 int RizOBHostStr2Net6(const char* host, RM_IP_INFO* info);
-int RizGetLocalHostAddrs(int unused, RM_IP_INFO* addresses);
+constexpr int OOB_MAX_LOCAL_ADDRESSES = 32;
+int RizGetLocalHostAddrs(int unused, RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES]);  // how many there are
+
+class OobConnection;
+struct OobItem;
 
 // One request from being queued to its end. The buffers belong to the caller until wait() has returned.
 class OobRequest {
@@ -68,12 +75,15 @@ public:
     int send(uint32_t handle, const void* request, uint32_t length, void* reply, uint32_t* replyLength,
              uint32_t timeoutSeconds);
     int respond(uint32_t serverHandle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds);
-    // The outcome; woken as soon as it is known. After a bounded time the request is withdrawn: OOB_FAILED.
+    // The outcome, as soon as it is known. At the deadline the request is withdrawn: OOB_DEADLINE.
     int wait();
 
 private:
-    struct State;
-    State* m_state;
+    int submit(std::shared_ptr<OobConnection> connection, std::unique_ptr<OobItem> item);
+    void withdraw();
+
+    std::shared_ptr<OobConnection> m_connection;
+    std::unique_ptr<OobItem> m_item;
 };
 
 // Server. The callback gets (payload, length, tag, handle) on the transport's thread; the payload is gone when it
@@ -103,3 +113,8 @@ RM_API int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t unused, void* unu
                                        int32_t* status);
 RM_API int OOB_UnregisterForCTEventsFunc(void);
 RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
+
+// Message queues of the system.
+RM_API int CreateMsgQueue(int* key, int* queue);  // the queue, or -1
+RM_API int WaitForMessage(int queue);             // drops all messages but the awaited one
+RM_API int CloseMsgQueue(int queue);

@@ -1,0 +1,85 @@
+#include "rmapi/remote/AddressTable.h"
+
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "common/Bytes.h"
+
+namespace {
+
+constexpr size_t ID_OFFSET = 4;
+
+class CRizIPAddrTable {
+public:
+    uint32_t AddIPAddress(const RM_IP_INFO& info);
+    void RemoveIPAddress(const RM_IP_INFO& info);
+    bool GetIPAddress(uint32_t id, RM_IP_INFO& info);
+
+private:
+    // What makes an address: its bytes, as many as its kind has.
+    static std::string keyOf(const RM_IP_INFO& info)
+    {
+        return std::string(info.address, info.address + (info.flags & RM_IP_V6 ? 16 : 4));
+    }
+
+    std::mutex m_mutex;
+    std::map<std::string, uint32_t> m_ids;
+    std::map<uint32_t, RM_IP_INFO> m_addresses;
+    uint32_t m_lastId = 100;
+};
+
+CRizIPAddrTable& addressTable()
+{
+    static auto& table = *new CRizIPAddrTable;  // stays for threads that outlive main
+    return table;
+}
+
+}  // namespace
+
+uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)
+{
+    std::lock_guard lock(m_mutex);
+    const auto [entry, isNew] = m_ids.try_emplace(keyOf(info), m_lastId + 1);
+    if (isNew)
+        m_addresses[++m_lastId] = info;
+    return entry->second;
+}
+
+void CRizIPAddrTable::RemoveIPAddress(const RM_IP_INFO& info)
+{
+    std::lock_guard lock(m_mutex);
+    if (const auto entry = m_ids.extract(keyOf(info)))
+        m_addresses.erase(entry.mapped());
+}
+
+bool CRizIPAddrTable::GetIPAddress(uint32_t id, RM_IP_INFO& info)
+{
+    std::lock_guard lock(m_mutex);
+    const auto entry = m_addresses.find(id);
+    if (entry == m_addresses.end())
+        return false;
+    info = entry->second;
+    return true;
+}
+
+int IPAddrTbl_AddIpAddress(HBA_NAME* host, RM_IP_INFO info)
+{
+    if (!host)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *host = {{uint8_t(info.flags & RM_IP_CIM ? HOST_CIM : HOST_OUT_OF_BAND), HOST_IN_TABLE}};
+    storeLe(host->wwn + ID_OFFSET, addressTable().AddIPAddress(info));
+    return RM_STATUS_OK;
+}
+
+int IPAddrTbl_RemoveIpAddress(RM_IP_INFO info)
+{
+    addressTable().RemoveIPAddress(info);
+    return RM_STATUS_OK;
+}
+
+int IPAddrTbl_GetIpAddress(HBA_NAME host, RM_IP_INFO* info)
+{
+    const uint32_t id = loadLe<uint32_t>(host.wwn + ID_OFFSET);
+    return addressTable().GetIPAddress(id, *info) ? RM_STATUS_OK : RM_STATUS_ERROR_HOST_UNREACHABLE;
+}
