@@ -87,6 +87,12 @@ AttributeWriter::AttributeWriter(void* buffer, uint32_t size)
     m_position = static_cast<char*>(buffer) + m_used;
 }
 
+AttributeWriter::AttributeWriter(uint32_t* count, void* entries, uint32_t size)
+    : m_count(count), m_position(static_cast<char*>(entries)), m_size(uint16_t(std::min<uint32_t>(size, UINT16_MAX)))
+{
+    storeLe(m_count, 0u);
+}
+
 bool AttributeWriter::advance(char* next)
 {
     m_position = next;

@@ -31,6 +31,8 @@ char* getNextAttr(char* entry, uint16_t* tag, char** value, uint16_t* length);
 class AttributeWriter {
 public:
     AttributeWriter(void* buffer, uint32_t size);
+    // For a list whose count is kept elsewhere while it is built. The size is that of the whole list all the same.
+    AttributeWriter(uint32_t* count, void* entries, uint32_t size);
 
     // Each returns false when the entry does not fit; nothing is written then, nor by any later call.
     bool binary(uint16_t tag, const void* value, size_t length);

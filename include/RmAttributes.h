@@ -5,234 +5,252 @@
 
 #include "RmTypes.h"
 
+/* How a value is stored: a text with NULs behind it up to a multiple of 4, a number in host byte order, or bytes as
+ * they are (names and addresses, bitmaps of FC-4 types). */
+enum RM_AttributeType {
+    RM_ATTRIBUTE_TEXT,
+    RM_ATTRIBUTE_U32,
+    RM_ATTRIBUTE_U64,
+    RM_ATTRIBUTE_BYTES8,
+    RM_ATTRIBUTE_BYTES32
+};
+
+/* The attributes of each kind of block: X(name, number, type), the type without its RM_ATTRIBUTE_. */
+#define RM_SERVER_ATTRIBUTES(X)           \
+    X(ServerHostName, 257, TEXT)          \
+    X(ServerRepositoryDir, 258, TEXT)     \
+    X(ServerRepositoryDirCopy, 259, TEXT) \
+    X(RemoteManagerVersion, 260, TEXT)    \
+    X(ServerOsType, 262, U32)             \
+    X(ServerAttr263, 263, U32)            \
+    X(OperatingSystem, 264, TEXT)         \
+    X(ServerLocalPortCount, 266, U32)
+
+#define RM_HBA_ATTRIBUTES(X)             \
+    X(HostName, 513, TEXT)               \
+    X(Manufacturer, 514, TEXT)           \
+    X(SerialNumber, 515, TEXT)           \
+    X(Model, 516, TEXT)                  \
+    X(ModelDescription, 517, TEXT)       \
+    X(NodeWWN, 518, BYTES8)              \
+    X(NodeSymbolicName, 519, TEXT)       \
+    X(HardwareVersion, 520, TEXT)        \
+    X(BootCodeVersion, 521, TEXT)        \
+    X(FirmwareVersion, 522, TEXT)        \
+    X(VendorId, 523, U32)                \
+    X(NumberOfPorts, 524, U32)           \
+    X(DriverName, 525, TEXT)             \
+    X(DeviceId, 526, U32)                \
+    X(FamilyCode, 527, U32)              \
+    X(OperationalName, 528, TEXT)        \
+    X(Sli1FwName, 529, TEXT)             \
+    X(Sli2FwName, 530, TEXT)             \
+    X(IeeeAddress, 531, BYTES8)          \
+    X(BootBiosState, 532, U32)           \
+    X(DriverVersion, 533, TEXT)          \
+    X(BootBiosVersion, 534, TEXT)        \
+    X(FabricName, 535, BYTES8)           \
+    X(VpdModelName, 537, TEXT)           \
+    X(DiagVersion, 544, U32)             \
+    X(OpFwRevision, 545, TEXT)           \
+    X(KernelVersion, 546, TEXT)          \
+    X(VpdV3Text, 547, TEXT)              \
+    X(Sli3FwName, 548, TEXT)             \
+    X(SliMode, 549, U32)                 \
+    X(DriverFeatureList, 550, U64)       \
+    X(HBATemperature, 551, U32)          \
+    X(AttributeLevel, 552, U32)          \
+    X(VpdPortNumber, 553, TEXT)          \
+    X(TargetMode, 554, U32)              \
+    X(PciBusNumber, 555, U32)            \
+    X(FunctionType, 556, U32)            \
+    X(SubsystemDeviceId, 557, U32)       \
+    X(CnaHbaAttr558, 558, U32)           \
+    X(CnaHbaAttr559, 559, U32)           \
+    X(PciFunctionNumber, 560, U32)       \
+    X(SubsystemVendorId, 561, U32)       \
+    X(FirmwareStatus, 562, U32)          \
+    X(SpFwVersion, 563, TEXT)            \
+    X(SpFwName, 564, TEXT)               \
+    X(UlpFwVersion, 565, TEXT)           \
+    X(UlpFwName, 566, TEXT)              \
+    X(NicHbaAttr567, 567, TEXT)          \
+    X(NicHbaAttr568, 568, TEXT)          \
+    X(NicHbaAttr569, 569, TEXT)          \
+    X(NicHbaAttr570, 570, U32)           \
+    X(MacAddress, 571, BYTES8)           \
+    X(IPLFilename, 572, TEXT)            \
+    X(NCSIVersion, 573, TEXT)            \
+    X(FCoEUniversalVersion, 574, TEXT)   \
+    X(FCoEx86BIOSVersion, 575, TEXT)     \
+    X(FCoEEFIVersion, 576, TEXT)         \
+    X(FCoEFCODEVersion, 577, TEXT)       \
+    X(UEFIBIOSVersion, 578, TEXT)        \
+    X(UEFINICVersion, 579, TEXT)         \
+    X(UEFIFCODEVersion, 580, TEXT)       \
+    X(UEFIiSCSIVersion, 581, TEXT)       \
+    X(PCIExpressLinkSpeed, 582, TEXT)    \
+    X(PCIExpressBusWidth, 583, TEXT)     \
+    X(VNTagState, 584, U32)              \
+    X(ExtendedAttrSupport, 585, U32)     \
+    X(AdapterIdString, 586, TEXT)        \
+    X(FCUniversalBIOSVersion, 587, TEXT) \
+    X(FCx86BIOSVersion, 588, TEXT)       \
+    X(FCEFIBIOSVersion, 589, TEXT)       \
+    X(FCFCODEVersion, 590, TEXT)         \
+    X(FirmwareVersionOnFlash, 591, TEXT) \
+    X(NicHbaAttr592, 592, TEXT)          \
+    X(NicHbaAttr593, 593, TEXT)          \
+    X(RevisionId, 594, U32)              \
+    X(CnaHbaAttr595, 595, U32)           \
+    X(CnaHbaAttr596, 596, TEXT)          \
+    X(OemIndicator, 597, U32)            \
+    X(SecureFwState, 598, U32)           \
+    X(ResetNeededState, 599, U32)
+
+#define RM_PORT_ATTRIBUTES(X)                \
+    X(PortNodeWWN, 769, BYTES8)              \
+    X(PortWWN, 770, BYTES8)                  \
+    X(PortSymbolicName, 771, TEXT)           \
+    X(PortFcId, 772, U32)                    \
+    X(PortType, 773, U32)                    \
+    X(PortState, 774, U32)                   \
+    X(PortSupportedClassofService, 775, U32) \
+    X(PortSupportedFc4Types, 776, BYTES32)   \
+    X(PortActiveFc4Types, 777, BYTES32)      \
+    X(PortSupportedSpeed, 778, U32)          \
+    X(PortSpeed, 779, U32)                   \
+    X(PortMaxFrameSize, 780, U32)            \
+    X(OSDeviceName, 781, TEXT)               \
+    X(NumberofDiscoveredPorts, 782, U32)     \
+    X(PortFabricName, 783, BYTES8)           \
+    X(CnaPortAttr784, 784, U32)              \
+    X(CnaPortAttr785, 785, U32)              \
+    X(CnaPortAttr786, 786, U32)              \
+    X(CNAType, 800, U32)                     \
+    X(CnaPortAttr801, 801, U32)              \
+    X(PhysicalPortState, 802, U32)           \
+    X(NicPortText803, 803, TEXT)             \
+    X(CnaPortText804, 804, TEXT)             \
+    X(NicPortAttr805, 805, U32)              \
+    X(NicPortText806, 806, TEXT)             \
+    X(NicPortText807, 807, TEXT)             \
+    X(NicPortText808, 808, TEXT)             \
+    X(NicPortText809, 809, TEXT)             \
+    X(NicPortText810, 810, TEXT)             \
+    X(NicPortText811, 811, TEXT)             \
+    X(NicPortText812, 812, TEXT)             \
+    X(NicPortText813, 813, TEXT)             \
+    X(NicPortText814, 814, TEXT)             \
+    X(PortSpeedText, 815, TEXT)              \
+    X(MaxBandwidthText, 816, TEXT)           \
+    X(MacAddressText, 817, TEXT)             \
+    X(CnaPortAttr818, 818, U32)              \
+    X(CnaPortText819, 819, TEXT)             \
+    X(CnaPortAttr820, 820, U32)              \
+    X(CnaPortText821, 821, TEXT)             \
+    X(CnaPortText822, 822, TEXT)             \
+    X(PfcThrottleState, 823, U32)            \
+    X(CnaPortStat824, 824, U32)              \
+    X(CnaPortStat825, 825, U32)              \
+    X(CnaPortStat826, 826, U32)              \
+    X(CnaPortStat827, 827, U32)              \
+    X(CnaPortStat828, 828, U32)              \
+    X(CnaPortStat829, 829, U32)              \
+    X(CnaPortStat830, 830, U32)              \
+    X(CnaPortStat831, 831, U32)              \
+    X(CnaPortStat832, 832, U64)              \
+    X(CnaPortStat833, 833, U32)              \
+    X(CnaPortStat834, 834, U32)              \
+    X(CnaPortStat835, 835, U32)              \
+    X(CnaPortStat836, 836, U32)              \
+    X(CnaPortStat837, 837, U64)              \
+    X(CnaPortStat838, 838, U64)              \
+    X(CnaPortStat839, 839, U32)              \
+    X(CnaPortStat840, 840, U32)              \
+    X(CnaPortStat841, 841, U32)              \
+    X(CnaPortText842, 842, TEXT)             \
+    X(NicPortText843, 843, TEXT)             \
+    X(NicPortText844, 844, TEXT)             \
+    X(CnaPortText845, 845, TEXT)             \
+    X(CnaPortText846, 846, TEXT)             \
+    X(CnaPortText847, 847, TEXT)             \
+    X(CnaPortText848, 848, TEXT)             \
+    X(ForcedLinkSpeed, 849, TEXT)            \
+    X(CnaPortAttr850, 850, U32)              \
+    X(CnaPortAttr851, 851, U32)              \
+    X(CnaPortAttr852, 852, U32)              \
+    X(SriovState, 853, U32)                  \
+    X(IscsiBootBiosState, 854, U32)          \
+    X(CnaPortStat855, 855, U32)              \
+    X(MinBandwidthText, 856, TEXT)           \
+    X(NicPortText857, 857, TEXT)             \
+    X(FecEnabled, 864, U32)                  \
+    X(VepaState, 865, U32)                   \
+    X(CnaPortAttr866, 866, U32)
+
+#define RM_STATISTICS_ATTRIBUTES(X)     \
+    X(SecondsSinceLastReset, 1025, U64) \
+    X(ExCountOrig, 1026, U64)           \
+    X(ExCountResp, 1027, U64)           \
+    X(TxSequences, 1028, U64)           \
+    X(RxSequences, 1029, U64)           \
+    X(TxFrames, 1030, U64)              \
+    X(RxFrames, 1031, U64)              \
+    X(TxWords, 1032, U64)               \
+    X(RxWords, 1033, U64)               \
+    X(TxKBCount, 1034, U64)             \
+    X(RxKBCount, 1035, U64)             \
+    X(LIPCount, 1036, U64)              \
+    X(NOSCount, 1037, U64)              \
+    X(ErrorFrames, 1038, U64)           \
+    X(DumpedFrames, 1039, U64)          \
+    X(LinkFailures, 1040, U64)          \
+    X(LossOfSync, 1041, U64)            \
+    X(LossOfSignal, 1042, U64)          \
+    X(PrimSeqProtErrs, 1043, U64)       \
+    X(InvalidTxWords, 1044, U64)        \
+    X(InvalidCRCs, 1045, U64)           \
+    X(LinkTransitions, 1046, U64)       \
+    X(ActiveRPIs, 1047, U64)            \
+    X(ActiveXRIs, 1048, U64)            \
+    X(ReceiveP_BSY, 1049, U64)          \
+    X(ReceiveF_BSY, 1056, U64)          \
+    X(PrimitiveSeqTimeouts, 1057, U64)  \
+    X(ElasticBufOverruns, 1058, U64)    \
+    X(ArbitrationTimeouts, 1059, U64)   \
+    X(CnaStat1060, 1060, U64)           \
+    X(CnaStat1061, 1061, U64)           \
+    X(CnaStat1062, 1062, U64)           \
+    X(CnaStat1063, 1063, U64)           \
+    X(CnaStat1064, 1064, U64)           \
+    X(LinkStatusCount84, 1065, U64)     \
+    X(LinkStatusCount88, 1072, U64)     \
+    X(FecWideCounter, 1073, U64)        \
+    X(FecRegister01, 1074, U32)         \
+    X(FecRegister02, 1075, U32)         \
+    X(FecRegister03, 1076, U32)         \
+    X(FecRegister04, 1077, U32)         \
+    X(FecRegister05, 1078, U32)         \
+    X(FecRegister06, 1079, U32)         \
+    X(FecRegister07, 1080, U32)         \
+    X(FecRegister08, 1081, U32)         \
+    X(FecRegister09, 1088, U32)         \
+    X(FecRegister10, 1089, U32)         \
+    X(FecRegister11, 1090, U32)         \
+    X(FecRegister12, 1091, U32)         \
+    X(FecRegister13, 1092, U32)         \
+    X(FecRegister14, 1093, U32)         \
+    X(FecRegister15, 1094, U32)         \
+    X(FecRegister16, 1095, U32)
+
+/* clang-format off */
+#define RM_ATTRIBUTE_TAG(name, number, type) name = number,
 enum RM_AttributeTag {
-    /* Server attributes */
-    ServerHostName = 257,
-    ServerRepositoryDir = 258,
-    ServerRepositoryDirCopy = 259,
-    RemoteManagerVersion = 260,
-    ServerOsType = 262,
-    ServerAttr263 = 263,
-    OperatingSystem = 264,
-    ServerLocalPortCount = 266,
-
-    /* Adapter attributes */
-    HostName = 513,
-    Manufacturer = 514,
-    SerialNumber = 515,
-    Model = 516,
-    ModelDescription = 517,
-    NodeWWN = 518,
-    NodeSymbolicName = 519,
-    HardwareVersion = 520,
-    BootCodeVersion = 521,
-    FirmwareVersion = 522,
-    VendorId = 523,
-    NumberOfPorts = 524,
-    DriverName = 525,
-    DeviceId = 526,
-    FamilyCode = 527,
-    OperationalName = 528,
-    Sli1FwName = 529,
-    Sli2FwName = 530,
-    IeeeAddress = 531,
-    BootBiosState = 532,
-    DriverVersion = 533,
-    BootBiosVersion = 534,
-    FabricName = 535,
-    VpdModelName = 537,
-    DiagVersion = 544,
-    OpFwRevision = 545,
-    KernelVersion = 546,
-    VpdV3Text = 547,
-    Sli3FwName = 548,
-    SliMode = 549,
-    DriverFeatureList = 550,
-    HBATemperature = 551,
-    AttributeLevel = 552,
-    VpdPortNumber = 553,
-    TargetMode = 554,
-    PciBusNumber = 555,
-    FunctionType = 556,
-    SubsystemDeviceId = 557,
-    CnaHbaAttr558 = 558,
-    CnaHbaAttr559 = 559,
-    PciFunctionNumber = 560,
-    SubsystemVendorId = 561,
-    FirmwareStatus = 562,
-    SpFwVersion = 563,
-    SpFwName = 564,
-    UlpFwVersion = 565,
-    UlpFwName = 566,
-    NicHbaAttr567 = 567,
-    NicHbaAttr568 = 568,
-    NicHbaAttr569 = 569,
-    NicHbaAttr570 = 570,
-    MacAddress = 571,
-    IPLFilename = 572,
-    NCSIVersion = 573,
-    FCoEUniversalVersion = 574,
-    FCoEx86BIOSVersion = 575,
-    FCoEEFIVersion = 576,
-    FCoEFCODEVersion = 577,
-    UEFIBIOSVersion = 578,
-    UEFINICVersion = 579,
-    UEFIFCODEVersion = 580,
-    UEFIiSCSIVersion = 581,
-    PCIExpressLinkSpeed = 582,
-    PCIExpressBusWidth = 583,
-    VNTagState = 584,
-    ExtendedAttrSupport = 585,
-    AdapterIdString = 586,
-    FCUniversalBIOSVersion = 587,
-    FCx86BIOSVersion = 588,
-    FCEFIBIOSVersion = 589,
-    FCFCODEVersion = 590,
-    FirmwareVersionOnFlash = 591,
-    NicHbaAttr592 = 592,
-    NicHbaAttr593 = 593,
-    RevisionId = 594,
-    CnaHbaAttr595 = 595,
-    CnaHbaAttr596 = 596,
-    OemIndicator = 597,
-    SecureFwState = 598,
-    ResetNeededState = 599,
-
-    /* Port attributes */
-    PortNodeWWN = 769,
-    PortWWN = 770,
-    PortSymbolicName = 771,
-    PortFcId = 772,
-    PortType = 773,
-    PortState = 774,
-    PortSupportedClassofService = 775,
-    PortSupportedFc4Types = 776,
-    PortActiveFc4Types = 777,
-    PortSupportedSpeed = 778,
-    PortSpeed = 779,
-    PortMaxFrameSize = 780,
-    OSDeviceName = 781,
-    NumberofDiscoveredPorts = 782,
-    PortFabricName = 783,
-    CnaPortAttr784 = 784,
-    CnaPortAttr785 = 785,
-    CnaPortAttr786 = 786,
-    CNAType = 800,
-    CnaPortAttr801 = 801,
-    PhysicalPortState = 802,
-    NicPortText803 = 803,
-    CnaPortText804 = 804,
-    NicPortAttr805 = 805,
-    NicPortText806 = 806,
-    NicPortText807 = 807,
-    NicPortText808 = 808,
-    NicPortText809 = 809,
-    NicPortText810 = 810,
-    NicPortText811 = 811,
-    NicPortText812 = 812,
-    NicPortText813 = 813,
-    NicPortText814 = 814,
-    PortSpeedText = 815,
-    MaxBandwidthText = 816,
-    MacAddressText = 817,
-    CnaPortAttr818 = 818,
-    CnaPortText819 = 819,
-    CnaPortAttr820 = 820,
-    CnaPortText821 = 821,
-    CnaPortText822 = 822,
-    PfcThrottleState = 823,
-    CnaPortStat824 = 824,
-    CnaPortStat825 = 825,
-    CnaPortStat826 = 826,
-    CnaPortStat827 = 827,
-    CnaPortStat828 = 828,
-    CnaPortStat829 = 829,
-    CnaPortStat830 = 830,
-    CnaPortStat831 = 831,
-    CnaPortStat832 = 832,
-    CnaPortStat833 = 833,
-    CnaPortStat834 = 834,
-    CnaPortStat835 = 835,
-    CnaPortStat836 = 836,
-    CnaPortStat837 = 837,
-    CnaPortStat838 = 838,
-    CnaPortStat839 = 839,
-    CnaPortStat840 = 840,
-    CnaPortStat841 = 841,
-    CnaPortText842 = 842,
-    NicPortText843 = 843,
-    NicPortText844 = 844,
-    CnaPortText845 = 845,
-    CnaPortText846 = 846,
-    CnaPortText847 = 847,
-    CnaPortText848 = 848,
-    ForcedLinkSpeed = 849,
-    CnaPortAttr850 = 850,
-    CnaPortAttr851 = 851,
-    CnaPortAttr852 = 852,
-    SriovState = 853,
-    IscsiBootBiosState = 854,
-    CnaPortStat855 = 855,
-    MinBandwidthText = 856,
-    NicPortText857 = 857,
-    FecEnabled = 864,
-    VepaState = 865,
-    CnaPortAttr866 = 866,
-
-    /* Port statistics */
-    SecondsSinceLastReset = 1025,
-    ExCountOrig = 1026,
-    ExCountResp = 1027,
-    TxSequences = 1028,
-    RxSequences = 1029,
-    TxFrames = 1030,
-    RxFrames = 1031,
-    TxWords = 1032,
-    RxWords = 1033,
-    TxKBCount = 1034,
-    RxKBCount = 1035,
-    LIPCount = 1036,
-    NOSCount = 1037,
-    ErrorFrames = 1038,
-    DumpedFrames = 1039,
-    LinkFailures = 1040,
-    LossOfSync = 1041,
-    LossOfSignal = 1042,
-    PrimSeqProtErrs = 1043,
-    InvalidTxWords = 1044,
-    InvalidCRCs = 1045,
-    LinkTransitions = 1046,
-    ActiveRPIs = 1047,
-    ActiveXRIs = 1048,
-    ReceiveP_BSY = 1049,
-    ReceiveF_BSY = 1056,
-    PrimitiveSeqTimeouts = 1057,
-    ElasticBufOverruns = 1058,
-    ArbitrationTimeouts = 1059,
-    CnaStat1060 = 1060,
-    CnaStat1061 = 1061,
-    CnaStat1062 = 1062,
-    CnaStat1063 = 1063,
-    CnaStat1064 = 1064,
-    LinkStatusCount84 = 1065,
-    LinkStatusCount88 = 1072,
-    FecWideCounter = 1073,
-    FecRegister01 = 1074,
-    FecRegister02 = 1075,
-    FecRegister03 = 1076,
-    FecRegister04 = 1077,
-    FecRegister05 = 1078,
-    FecRegister06 = 1079,
-    FecRegister07 = 1080,
-    FecRegister08 = 1081,
-    FecRegister09 = 1088,
-    FecRegister10 = 1089,
-    FecRegister11 = 1090,
-    FecRegister12 = 1091,
-    FecRegister13 = 1092,
-    FecRegister14 = 1093,
-    FecRegister15 = 1094,
-    FecRegister16 = 1095,
+    RM_SERVER_ATTRIBUTES(RM_ATTRIBUTE_TAG)
+    RM_HBA_ATTRIBUTES(RM_ATTRIBUTE_TAG)
+    RM_PORT_ATTRIBUTES(RM_ATTRIBUTE_TAG)
+    RM_STATISTICS_ATTRIBUTES(RM_ATTRIBUTE_TAG)
 
     /* Attributes of a LUN */
     LunInquiryData = 1537,
@@ -241,6 +259,8 @@ enum RM_AttributeTag {
     LunBlockLength = 1540,
     LunLastBlock = 1541,
 };
+#undef RM_ATTRIBUTE_TAG
+/* clang-format on */
 
 /* Tags that consumers fetch, in their order, ended by 0. */
 RM_API_DATA const uint16_t HBAAttrIDs[54];

@@ -3,22 +3,37 @@
 // A builder gets the block behind its 32-bit entry count, the count and the used size to maintain, and the size of the
 // whole block. Entries whose source fails are left out. The statuses of the port, statistics and server builders
 // travel as one byte: compare the low byte (191 is 0xBF, 251 is 0xFB).
+//
+// 0; 72 the port is unknown, 64 its adapter is busy, 191 the room is too small, or a status of the HBA API. With 191
+// the block holds the entries that fit. None may be called while the port's semaphore is held.
 #pragma once
 
 #include "RmAttributes.h"
 #include "rmapi/adapters/HbaApi.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+// 231: the adapter is overheated, and its temperature is the last entry. 1: its model is unknown.
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+// extended: 1 adds the counters that only diagnostics need. 251: the port has no statistics.
 RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
                               int extended);
-RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
-                               int extended);
+// 231: the adapter is overheated; the block is complete.
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+
+// The same with tags of their own, and every port as an FC port below SLI-4.
+RM_API RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                     uint16_t size);
+RM_API RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                      uint16_t size);
+RM_API RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                      uint16_t size, int extended);
+
+// PortState, and PhysicalPortState of a converged function. The size is that of the entries alone, without their count,
+// which the caller sets to 0.
 RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size);
+// One of the attributes that can be set: 4 for others, and for a value of another size than the attribute has; 251 when
+// the port lacks it.
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
 int GetLinuxDistribution(char* text, uint32_t size);  // 0; 1 and an empty text when there is none
 
@@ -79,24 +94,36 @@ struct AddlHbaStatistics {
 };
 static_assert(sizeof(AddlHbaStatistics) == 144);
 
+// Readers of what the HBA API does not tell. 3: the port has no board here, 64: busy. The handle is only named in
+// traces, and what cannot be read stays empty.
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
                                    const void* unused, int functionType);
+// Also a status of the command that failed. Without a record only the state is read: 1 when the port boots.
 RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, ControllerBootAttributes* record,
                                 uint8_t* bootState);
+// semaphoreHeld: 1 when the caller holds the port's semaphore.
 RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld);
+// As SC_CommonGetFECErrRegs (SliConfig.h), with the port's semaphore.
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
 
-// Port state and link speed.
+// States of a port beyond those of the HBA API, for links that are set to stay down.
 enum FcPortState : uint32_t {
     FC_PORT_ONLINE_PERSIST_DOWN = 20,
     FC_PORT_DOWN_PERSIST_DOWN = 21,
     FC_PORT_HELD_DOWN = 22,
 };
+// Turns a state of the HBA API into one of these where it applies. Whatever it returns, the state is good. Takes no
+// semaphore.
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
+// Forward error correction: 1 on, 0 off, -1 unknown.
 RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void* unused,
                                     int unused2);
+// The speed to which the port is set, as a text, and what it can do. 2: the driver sets the speed; 4: a code without a
+// text.
 RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size);
+// "Auto Detect", "16 Gbit/sec", or shorter: "auto", "16". 4 for other texts. Takes the port's semaphore.
 RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size);
+// Between the codes (RM_LinkSpeedCode) and these texts; the first knows no text for LINK_SPEED_AUTO. 4: there is none.
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size);
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size);

@@ -1,7 +1,6 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
 #include "rmapi/adapters/AdapterUtil.h"
-#include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/Bindings.h"
 #include "rmapi/adapters/LinkMonitor.h"
 #include "rmapi/adapters/Luns.h"
@@ -24,96 +23,6 @@ WEAK RM_STATUS SetNetbootParams(HBA_NAME, uint32_t, const char*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS getForcedLinkSpeedSupport(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-// AttributeBlocks.h
-WEAK RM_STATUS buildServerAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS buildHbaAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS buildPortAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS buildPortStatistics(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS buildHbaAttributes2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS buildPortAttributes2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS buildPortStatistics2(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS buildDiscoveryAttributes(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RizCNAGetPortState(HBA_NAME, void*, uint32_t*, uint16_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LocalSetAdapterAttribute(const HBA_NAME*, uint32_t, const void*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int GetLinuxDistribution(char*, uint32_t)
-{
-    return 1;
-}
-WEAK RM_STATUS getAddlHbaAttributes(const HBA_NAME*, HBA_HANDLE, AddlHbaAttributes*, const void*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME*, HBA_HANDLE, AddlHbaAttributesSLI4*, const void*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS getBootAttributesSLI4(const HBA_NAME*, HBA_HANDLE, ControllerBootAttributes*, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS getAddlHbaStatistics(const HBA_NAME*, HBA_HANDLE, AddlHbaStatistics*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RizGetFECRegisters(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS updateFCPortState(HBA_NAME, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME*, HBA_HANDLE, int32_t*, const void*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME*, HBA_HANDLE, int32_t*, char*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS setFCLinkSpeedAttr(HBA_NAME, const char*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS initLinkCodeToSpeedValString(uint32_t, char*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS strSpeedValToInitLinkCode(uint16_t*, const char*, uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

@@ -216,11 +216,14 @@ int IsBootBiosEnabled(int board, BootBiosImages* state)
     enum { DISABLED = 0, ENABLED = 1, UNKNOWN = 2 };
     *state = {};
     int answer = AdapterFamily(board) == ALWAYS_ENABLED ? ENABLED : UNKNOWN;
+    if (hasExpansionRom(board)) {  // where the list only has to be there: its programs do not count
+        LoadListEntry first;
+        uint32_t cursor = 0;
+        return GetNextFlashEntry(board, &first, &cursor) != 0 ? answer : IsBootBiosEnabled2Mb(board, state);
+    }
     LoadList programs;
     if (ReadFlashLoadList(board, &programs) != 0)
         return answer;
-    if (hasExpansionRom(board))
-        return IsBootBiosEnabled2Mb(board, state);
 
     for (uint32_t i = 0; i < programs.count; ++i) {
         const ProgramId& id = programs.entries[i].id;

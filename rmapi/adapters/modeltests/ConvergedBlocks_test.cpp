@@ -1,0 +1,191 @@
+// run: simhost
+#include "rmapi/adapters/AttributeBlocksTest.h"
+#include "rmapi/adapters/Capabilities.h"
+#include "rmapi/cna/Iscsi.h"
+#include "rmapi/config/Inventory.h"
+
+// ---- A model that has a value for every attribute, told apart by its number
+
+static struct {
+    uint32_t kind = 0;  // the capability that tells the function's kind; 0: as the inventory knows it
+    bool hasMoreCounters = false;
+    std::string address = "00-11-22-AA-bb-0F";
+    uint16_t minBandwidth = 5, maxBandwidth = 0;
+} model;
+
+RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
+{
+    if (tag == FEATURE_EXTENDED_CNA_COUNTERS) {
+        *value = model.hasMoreCounters;
+        return RM_STATUS_OK;
+    }
+    if (model.kind == 0)
+        return mainFeatureList().GetHbaFeature(port, tag, value);
+    *value = tag == model.kind || tag == FEATURE_STATISTICS;
+    return RM_STATUS_OK;
+}
+
+bool hasFeature(const HBA_NAME& port, uint32_t tag)
+{
+    uint32_t value = 0;
+    return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 1;
+}
+
+RM_STATUS RizGetCNAAttrString(HBA_NAME, uint32_t tag, char* text, uint32_t size)
+{
+    snprintf(text, size, "%s", tag == MacAddressText ? model.address.c_str() : std::to_string(tag).c_str());
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RizGetCNAAttrInt32(HBA_NAME, uint32_t tag, uint32_t* value)
+{
+    *value = tag;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RizGetCNAAttrInt64(HBA_NAME, uint32_t tag, uint64_t* value)
+{
+    *value = uint64_t{tag} << 32;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RizCNAGetPortSpeed(HBA_NAME, char* text, uint32_t id, uint32_t*)
+{
+    snprintf(text, 255, "speed %u", id);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RizCNAGetPfcThrottle(HBA_NAME, uint32_t* value)
+{
+    *value = 2;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME, CRM_iSCSI_QoS* qos)
+{
+    *qos = {1, 2, model.minBandwidth, model.maxBandwidth};
+    return RM_STATUS_OK;
+}
+
+// ---- The blocks
+
+class ConvergedBlocks : public AttributeBlocksTest {
+protected:
+    ConvergedBlocks() { model = {}; }
+
+    Block buildFor(uint32_t kind, Builder builder)
+    {
+        model.kind = kind;
+        return build(builder, port(0xE260));
+    }
+};
+
+static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+{
+    return buildPortStatistics(port, entries, count, used, size, 1);
+}
+
+TEST_F(ConvergedBlocks, OfNicFunctions)
+{
+    const Block adapter = buildFor(FEATURE_CNA_NIC, buildHbaAttributes);
+    EXPECT_EQ(adapter.tags(),
+              (Tags{513, 514, 515, 516, 517, 528, 522, 591, 521, 534, 525, 533, 520, 592, 593, 532, 572, 573,
+                    574, 575, 576, 577, 578, 579, 580, 581, 597, 596, 584, 582, 583, 551, 586, 523, 524, 526,
+                    571, 527, 556, 558, 555, 560, 559, 595, 557, 561, 594, 562, 552, 567, 568, 569, 570, 585}));
+    EXPECT_EQ(adapter.bytes(MacAddress), (std::vector<uint8_t>{0, 0x11, 0x22, 0xAA, 0xBB, 0x0F, 0, 0}));
+    EXPECT_EQ(adapter.text(SerialNumber), "515");
+    EXPECT_EQ(adapter.number(VendorId), 523u);
+
+    EXPECT_EQ(buildFor(FEATURE_CNA_NIC, buildPortAttributes).tags(),
+              (Tags{770, 784, 785, 786, 800, 778, 801, 804, 817, 818, 819, 820, 821, 822, 803,
+                    805, 806, 807, 808, 809, 853, 810, 811, 812, 813, 814, 844, 857, 843, 774,
+                    802, 842, 852, 866, 849, 850, 851, 847, 848, 815, 856, 816, 865}));
+    EXPECT_EQ(buildFor(FEATURE_CNA_NIC, buildDiscoveryAttributes).tags(),
+              (Tags{513, 514, 515, 516, 571, 527, 561, 557, 556, 555, 560, 559, 774, 802, 853, 585, 586}));
+    EXPECT_EQ(buildFor(FEATURE_CNA_NIC, buildStatistics).tags(), Tags{});
+}
+
+TEST_F(ConvergedBlocks, OfIscsiFunctions)
+{
+    EXPECT_EQ(buildFor(FEATURE_CNA_ISCSI, buildHbaAttributes).tags(),
+              (Tags{513, 514, 515, 516, 517, 528, 522, 591, 521, 534, 525, 533, 520, 572, 573, 574,
+                    575, 576, 577, 578, 579, 580, 581, 597, 596, 584, 582, 583, 551, 586, 523, 524,
+                    526, 571, 527, 556, 558, 555, 560, 559, 595, 557, 561, 594, 562, 552, 585}));
+    EXPECT_EQ(buildFor(FEATURE_CNA_ISCSI, buildPortAttributes).tags(),
+              (Tags{770, 784, 785, 786, 800, 778, 801, 804, 817, 818, 819, 820, 821, 822,
+                    854, 774, 802, 842, 852, 866, 849, 850, 851, 847, 848, 815, 856, 816}));
+    EXPECT_EQ(buildFor(FEATURE_CNA_ISCSI, buildDiscoveryAttributes).tags(),
+              (Tags{513, 514, 515, 516, 571, 527, 561, 557, 556, 555, 560, 559, 774, 802, 585, 586}));
+}
+
+// What the model and the HBA API or the inventory both tell stands twice; readers take the first.
+TEST_F(ConvergedBlocks, OfFcoeFunctions)
+{
+    const Block adapter = buildFor(0, buildHbaAttributes);
+    EXPECT_EQ(adapter.tags(), (Tags{513, 518, 514, 519, 533, 525, 515, 516, 517, 528, 522, 591, 521, 534, 531, 562,
+                                    559, 595, 520, 572, 573, 574, 575, 576, 577, 578, 579, 580, 581, 597, 596, 584,
+                                    582, 583, 551, 586, 556, 597, 524, 535, 557, 561, 523, 526, 549, 563, 564, 565,
+                                    566, 532, 598, 537, 553, 527, 550, 560, 555, 594, 551, 552, 554, 585}));
+    EXPECT_EQ(adapter.number(OemIndicator), uint64_t{OemIndicator});
+    EXPECT_EQ(buildFor(0, buildPortAttributes).tags(),
+              (Tags{556, 769, 770, 783, 776, 777, 771, 781, 800, 772, 773, 775, 778, 780, 782,
+                    774, 802, 842, 852, 866, 849, 850, 851, 847, 848, 815, 823, 856, 816}));
+    EXPECT_EQ(buildFor(0, buildDiscoveryAttributes).tags(), (Tags{513, 518, 514, 535, 782, 561, 557, 556, 515, 516, 559,
+                                                                  774, 802, 527, 560, 555, 554, 537, 553, 585, 586}));
+}
+
+TEST_F(ConvergedBlocks, MoreCounters)
+{
+    model.hasMoreCounters = true;
+    const Tags port = buildFor(FEATURE_CNA_ISCSI, buildPortAttributes).tags();
+    EXPECT_EQ(Tags(port.end() - 21, port.end()), (Tags{840, 841, 825, 824, 832, 826, 827, 828, 829, 830, 831,
+                                                       833, 834, 835, 836, 839, 855, 837, 838, 845, 846}));
+    const Block statistics = buildFor(0, buildStatistics);
+    EXPECT_FALSE(statistics.has(ErrorFrames));
+    EXPECT_EQ(statistics.number(CnaStat1062), 1062u);
+    EXPECT_EQ(statistics.number(CnaStat1063), uint64_t{1063} << 32);
+    EXPECT_EQ(buildFor(0, buildHbaAttributes).number(ExtendedAttrSupport), 2u);
+}
+
+TEST_F(ConvergedBlocks, StatesAlone)
+{
+    for (const uint32_t kind : {uint32_t(FEATURE_CNA_NIC), 0u}) {
+        model.kind = kind;
+        uint8_t entries[16];
+        uint32_t count = 0;
+        EXPECT_EQ(RizCNAGetPortState(nameOf(port(0xE260)), entries, &count, sizeof entries), RM_STATUS_OK);
+        EXPECT_EQ(count, 2u);
+        count = 0;
+        EXPECT_EQ(RizCNAGetPortState(nameOf(port(0xE260)), entries, &count, sizeof entries - 1),
+                  RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(count, 1u);
+    }
+}
+
+TEST_F(ConvergedBlocks, TextsOfBandwidths)
+{
+    const struct {
+        uint16_t minimum, maximum;
+        const char* minText;
+        const char* maxText;
+    } rows[] = {
+        {5, 0, "500 Mbit/sec", "speed 815"},
+        {25, 100, "2.5 Gbit/sec", "10 Gbit/sec"},
+        {0, 1000, "0 Mbit/sec", "100 Gbit/sec"},
+    };
+    for (const auto& row : rows) {
+        model.minBandwidth = row.minimum;
+        model.maxBandwidth = row.maximum;
+        const Block port = buildFor(FEATURE_CNA_ISCSI, buildPortAttributes);
+        EXPECT_EQ(port.text(MinBandwidthText), row.minText);
+        EXPECT_EQ(port.text(MaxBandwidthText), row.maxText);
+    }
+}
+
+TEST_F(ConvergedBlocks, AddressesThatAreNone)
+{
+    for (const char* text : {"", "00-11-22-AA-bb-0", "00:11:22:AA:BB:0F"}) {
+        model.address = text;
+        EXPECT_FALSE(buildFor(FEATURE_CNA_NIC, buildHbaAttributes).has(MacAddress)) << text;
+    }
+}
