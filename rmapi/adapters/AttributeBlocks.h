@@ -14,6 +14,8 @@
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 // 231: the adapter is overheated, and its temperature is the last entry. 1: its model is unknown.
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+// DriverVersion alone, which every adapter has and which costs it no command.
+RM_STATUS buildDriverVersion(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 // extended: 1 adds the counters that only diagnostics need. 251: the port has no statistics.
 RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,

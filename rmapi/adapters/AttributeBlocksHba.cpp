@@ -9,7 +9,7 @@
 // An FCoE function of an adapter whose firmware tells the state of its boot BIOS. Not a value of the attribute.
 static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
 
-// ---- What each kind of port has, or some of them
+// ---- What several kinds of ports have
 
 static void appendBootVersions(AttributeWriter& block, const HBA_NAME& function)
 {
@@ -257,4 +257,24 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
     else if (const RM_STATUS failed = appendFcIdentity(block, *port, fc))
         return block.end(failed);
     return block.end(appendState(block, *port, kind, fc));
+}
+
+RM_STATUS buildDriverVersion(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+{
+    PortKind kind;
+    findPortKind(*port, CNA_GROUP_ALL, kind);
+    HBA_ADAPTERATTRIBUTES adapter{};
+    if (!isOnlyInModel(kind)) {
+        HbaApiPort api(*port, __func__);
+        if (const RM_STATUS failed = api.status())
+            return failed;
+        if (const RM_STATUS failed = api.read(adapter))
+            return failed;
+    }
+    CallersBlock block(entries, count, used, size);
+    if (isOnlyInModel(kind))
+        appendAvailable(block, *port, CONVERGED_MODEL, {DriverVersion});
+    else
+        appendValue(block, DriverVersion, adapter.DriverVersion);
+    return block.end();
 }

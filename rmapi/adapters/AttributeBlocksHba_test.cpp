@@ -5,6 +5,7 @@
 #include "platform/adapters/Adapter.h"
 #include "platform/adapters/Control.h"
 #include "rmapi/adapters/AdapterNames.h"
+#include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocksTest.h"
 #include "rmapi/adapters/SliConfig.h"
 #include "rmapi/firmware/Wakeup.h"
@@ -184,6 +185,20 @@ TEST_F(HbaAttributes, ModelOfAdaptersWithoutProductData)
     EXPECT_EQ(known.status, RM_STATUS_OK);
     EXPECT_FALSE(known.has(VpdModelName));
     EXPECT_EQ(known.text(Model), "KZ8000");
+}
+
+// Whatever ends the block of an adapter, its driver is known: parameters are read and set by its type.
+TEST_F(HbaAttributes, DriverVersionNeedsNoBlock)
+{
+    sim::setTemperature(port(0xE200), 105, true);
+    for (const uint16_t device : {0xF900, 0xE200}) {
+        EXPECT_NE(build(buildHbaAttributes, port(device)).status, RM_STATUS_OK);
+        const Block version = build(buildDriverVersion, port(device));
+        EXPECT_EQ(version.text(DriverVersion), port(device)->driverVersion);
+        uint32_t type = 0;
+        EXPECT_EQ(GetDriverType(nameOf(port(device)), 0, &type), RM_STATUS_OK);
+        EXPECT_EQ(type, 5u);
+    }
 }
 
 // The semaphore was there for the HBA API and is not there any more for the adapter's own commands.

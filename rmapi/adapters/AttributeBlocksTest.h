@@ -74,13 +74,6 @@ protected:
 
     AttributeBlocksTest() { startLocalAdapters(); }
 
-    static HBA_NAME nameOf(const sim::Port& port)
-    {
-        HBA_NAME name;
-        std::copy_n(port->wwpn, sizeof name.wwn, name.wwn);
-        return name;
-    }
-
     static Block build(Builder builder, const sim::Port& port, size_t room = ROOM)
     {
         const HBA_NAME name = nameOf(port);

@@ -51,7 +51,7 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
     constexpr size_t VERSION_LIMIT = 64;
     constexpr int LAST_LEGACY_MAJOR = 7;
     *type = LEGACY_DRIVER;
-    const PortBlock block(buildHbaAttributes, port);
+    const PortBlock block(buildDriverVersion, port);
     if (block.status() != RM_STATUS_OK) {
         trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", block.status());
         return block.status();
