@@ -87,7 +87,7 @@ function(folder_benchmarks name)
 endfunction()
 
 # export_list(LIBRARY FILE...): the library exports what the files list, one name per line ("#" begins a
-# comment), and nothing else. The joined list stays beside the library for the test that compares them.
+# comment), and nothing else. A test of its own compares the built library with the joined list.
 function(export_list library)
     set(names "")
     foreach(file ${ARGN})
@@ -102,4 +102,10 @@ function(export_list library)
     file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/exports/${library}.map CONTENT "{\nglobal:\n${list};\nlocal: *;\n};\n" @ONLY)
     target_link_options(${library} PRIVATE -Wl,--version-script=${CMAKE_BINARY_DIR}/exports/${library}.map)
     set_property(TARGET ${library} APPEND PROPERTY LINK_DEPENDS ${CMAKE_BINARY_DIR}/exports/${library}.map)
+    if(BUILD_TESTS)
+        file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+        add_test(NAME ${folder}/${library}.exports
+                 COMMAND sh ${CMAKE_SOURCE_DIR}/cmake/exports.sh $<TARGET_FILE:${library}>
+                         ${CMAKE_BINARY_DIR}/exports/${library}.txt)
+    endif()
 endfunction()

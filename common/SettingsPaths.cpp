@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstdio>
+#include <cstring>
 #include <string>
 
 #include "common/Settings.h"
@@ -82,8 +83,14 @@ static constexpr DerivedPath DERIVED_PATHS[] = {
 
 int initDirPaths(void)
 {
-    for (const DerivedPath& derived : DERIVED_PATHS)
-        snprintf(derived.path, derived.size, "%s%s", derived.base, derived.suffix);
+    // A later user of the library builds them again while threads of others read them: a path that has not changed is
+    // not written.
+    for (const DerivedPath& derived : DERIVED_PATHS) {
+        char path[256];
+        snprintf(path, derived.size, "%s%s", derived.base, derived.suffix);
+        if (strcmp(path, derived.path) != 0)
+            strcpy(derived.path, path);
+    }
     return 0;
 }
 

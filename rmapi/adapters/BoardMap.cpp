@@ -13,6 +13,7 @@
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/Families.h"
+#include "rmapi/adapters/Mailbox.h"
 
 BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
@@ -170,6 +171,24 @@ static BoardMapEntry describeBoard(int board, const std::vector<ListedPort>& por
     return entry;
 }
 
+RM_STATUS loadHbaLibrary()
+{
+    static bool loaded;  // a second load fails
+    loaded = loaded || HBA_LoadLibrary() == HBA_STATUS_OK;
+    return loaded ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+int enumerateAdapters()
+{
+    const int count = InitDiagEnv(adapters);
+    const uint32_t flags = adapters[0].flags;
+    if (count <= 0 || flags & KDL_HOST_X86)
+        gHostEndian = 0;
+    else if (flags & KDL_HOST_BIG_ENDIAN)
+        gHostEndian = 1;
+    return count;
+}
+
 RM_STATUS RizInitBoardMap(int count)
 {
     if (_gBoardMapCount != 0)
@@ -197,9 +216,9 @@ int createHbaSemaphore(int)
     for (const ListedPort& port : listed)
         if (const int board = RizGetBoardNumber(&port.wwpn); board >= 0)
             ports.push_back({port.wwpn, port.serialNumber, board});
-    fillSemaphoreTable(ports);
+    const RM_STATUS status = fillSemaphoreTable(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
-    return 0;
+    return int(status);
 }
 
 // ---- Lookups

@@ -26,11 +26,14 @@ extern int boardMapInitialized;
 // The driver library's table of adapters, filled once at initialisation (InitDiagEnv).
 extern KdlAdapter adapters[MAX_BOARDS];
 
-// The start, in this order: the driver library fills adapters, then the map is built for its number of boards and with
-// it the inventory, then the ports get their semaphores. Nothing may take an adapter semaphore before. The map is
-// written here only; afterwards all threads read it without a lock.
+// The start, in this order: the HBA API library is loaded, once in a process; the driver library fills adapters, which
+// also tells gHostEndian; the map is built for its number of boards and with it the inventory; the ports get their
+// semaphores. Nothing may take an adapter semaphore before. The map is written here only; afterwards all threads read
+// it without a lock.
+RM_STATUS loadHbaLibrary();              // 0 or 1
+int enumerateAdapters();                 // the number of boards
 RM_STATUS RizInitBoardMap(int count);    // 0 also when the map stands already, else what RizInitCNAMgmt answers
-int createHbaSemaphore(int unused = 0);  // fills the table of common/Semaphores.h; 0
+int createHbaSemaphore(int unused = 0);  // fills the table of common/Semaphores.h; 1: not every port has one
 void RizResetBoardMap();                 // lets the map be built anew, and the inventory with it
 
 // Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port.

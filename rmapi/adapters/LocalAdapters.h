@@ -17,14 +17,13 @@
 // Returns the number of boards. A later start in the same process finds the adapters as they are by then.
 inline int startLocalAdapters()
 {
-    static const HBA_STATUS loaded = HBA_LoadLibrary();  // once in a process
-    if (loaded != HBA_STATUS_OK)
+    if (loadHbaLibrary() != RM_STATUS_OK)
         return 0;
     RizResetBoardMap();
     fillSemaphoreTable({});  // as in a new process: the map and the inventory are built without them
     std::fill(std::begin(adapters), std::end(adapters), KdlAdapter{});
-    const int count = InitDiagEnv(adapters);
-    gHostEndian = count > 0 && !(adapters[0].flags & KDL_HOST_X86) && (adapters[0].flags & KDL_HOST_BIG_ENDIAN);
+    gHostEndian = 0;
+    const int count = enumerateAdapters();
     RizInitBoardMap(count);
     createHbaSemaphore();
     return count;

@@ -66,5 +66,6 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
 
 // An adapter that restarts loses its reply: these statuses say so.
 bool isRestarting(RM_STATUS status);
-// Asks until the adapter answers again, for at most so many seconds by the clock.
+// Half a second later, asks once a second whether the adapter answers again; begins no question after so many seconds.
+// The last answer, 0 when it does.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds);

@@ -43,10 +43,12 @@
     X(CIM_DiagGetLoadListParams) \
     X(CIM_DiagGetResults) \
     X(CIM_DiagGetResultsDPort) \
+    X(CIM_DiagLoopBackTest) \
     X(CIM_DiagReadPCIRegistersV2) \
     X(CIM_DiagRunPOST) \
     X(CIM_DiagSetBeaconState) \
     X(CIM_DiagSetBeaconStateV2) \
+    X(CIM_DiagTrunkedLoopBackTest) \
     X(CIM_GenerateCoreDump) \
     X(CIM_GenerateDump) \
     X(CIM_GenerateEfdDump) \
@@ -89,6 +91,7 @@
     X(CIM_GetTrunkInfo) \
     X(CIM_GetTrunkedSffData) \
     X(CIM_GetVPD) \
+    X(CIM_GetVPDV2) \
     X(CIM_GetVirtualFunctionList) \
     X(CIM_GetVirtualFunctionProperties) \
     X(CIM_GetWWNCapability) \
@@ -152,7 +155,16 @@ CIM_CALLS(CIM_DECLARE)
 RM_API RM_STATUS CIM_GetHbaFeature(...);
 RM_API RM_STATUS CIM_GetHbaFeatureList(...);
 
-// The table of CIM hosts (RM_*Cim* in RmApi.h).
+// The table of CIM hosts: what the RM_*Cim* calls of RmApi.h do. 0; 1 without a table, a record or such a host. The table
+// has a lock of its own, and records are copied.
+RM_STATUS InitCimLookupTable();
+RM_STATUS DeleteCimLookupTable();
+RM_STATUS ClearCimLookupTable();
+RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
+RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials);
+RM_STATUS GetCimCount(uint32_t* count);
+RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials);
+// By the address of a host as calls take it, and by its IP address.
 RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials);
 RM_STATUS GetCimHostEntryByIpAddr(CIMCredentials* credentials, RM_IP_INFO info);
-RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials);
+RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials);  // either form of address
