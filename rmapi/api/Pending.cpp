@@ -61,50 +61,6 @@ WEAK RM_STATUS RM_GetAllVersions(HBA_NAME, char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RM_RemoteOOBHostAddr(const char*, uint16_t, HBA_NAME*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_RemoteCimHostAddr(const char*, uint16_t, HBA_NAME*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_RemoteOOBHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_Str2Net6(const char*, RM_IP_INFO*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME*, RM_IP_INFO)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK char* RM_IPtoStrA(const RM_IP_INFO*, char*)
-{
-    return 0;
-}
-WEAK wchar_t* RM_IPtoStrW(const RM_IP_INFO*, wchar_t*)
-{
-    return 0;
-}
-WEAK RM_STATUS RM_SetOOBTimeout(uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_OOBHandleCacheControl(int32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RM_InitCimLookupTable()
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

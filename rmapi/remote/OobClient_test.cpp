@@ -1,6 +1,6 @@
 // run: simhost
 // run: threads
-#include <sys/resource.h>
+#include <signal.h>
 
 #include <deque>
 #include <fstream>
@@ -220,6 +220,22 @@ TEST_F(OobClientTest, LimitsAndHandles)
         EXPECT_EQ(Exchange(bad, "?").queued, OOB_HANDLE) << bad;
         EXPECT_EQ(RizOBTcpSockCloseRemoteHost(bad), OOB_HANDLE) << bad;
     }
+}
+
+TEST_F(OobClientTest, Ports)
+{
+    const PlainListener usual(DEFAULT_OOB_PORT);
+    uint32_t first = 0;
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&first, TEST_PORT + 1, localHost(0)), OOB_OK);
+    sockaddr_in station{};
+    socklen_t size = sizeof station;
+    getpeername(usual.accept().fd(), reinterpret_cast<sockaddr*>(&station), &size);
+    EXPECT_EQ(ntohs(station.sin_port), TEST_PORT + 1);
+}
+
+TEST_F(OobClientTest, BrokenPipeDoesNotEndTheProcess)
+{
+    raise(SIGPIPE);
 }
 
 TEST_F(OobClientTest, HostsThatDoNotAnswer)

@@ -56,6 +56,7 @@ private:
     static void* run(void* server);
     void attend(uint64_t key);
     void accept(int listener, Key key);
+    void add(Descriptor socket, const SocketAddress& address);
     void attend(const Connection& connection);
     void runCallbacks();
 
@@ -176,15 +177,16 @@ int Server::start(uint16_t port, OobServerCallback callback)
     if (const int status = openListener(m_ipv4, false, port); status != OOB_OK)
         return status;
     openListener(m_ipv6, true, port);  // does without
-    if (!m_poller.watch(m_stopEvent.get(), STOP) || !m_poller.watch(m_ipv4.get(), IPV4_LISTENER))
-        return OOB_SOCKET;
+    bool ready = m_poller.watch(m_stopEvent.get(), STOP);
+    for (CRizThread& thread : m_threads)
+        ready = ready && thread.Create(run, this);
+    if (!ready) {
+        stop();
+        return OOB_THREAD;
+    }
+    m_poller.watch(m_ipv4.get(), IPV4_LISTENER);
     if (m_ipv6)
         m_poller.watch(m_ipv6.get(), IPV6_LISTENER);
-    for (CRizThread& thread : m_threads)
-        if (!thread.Create(run, this)) {
-            stop();
-            return OOB_THREAD;
-        }
     return OOB_OK;
 }
 
@@ -222,28 +224,29 @@ void Server::attend(uint64_t key)
         attend(connection);
 }
 
+// One at a time: stations that left meanwhile make room for the next.
 void Server::accept(int listener, Key key)
 {
-    for (;;) {
-        SocketAddress address;
-        socklen_t size = sizeof address;
-        Descriptor socket(accept4(listener, &address.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
-        if (!socket && errno == EAGAIN)
-            return;
-        if (!socket) {  // no descriptors left, perhaps: who knocks must wait
-            riz_usleep(20000);
-            return m_poller.tellAgain(listener, key);
-        }
-        if (connections.full())
-            continue;
+    SocketAddress address;
+    socklen_t size = sizeof address;
+    Descriptor socket(accept4(listener, &address.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
+    if (!socket && errno == EAGAIN)
+        return;
+    if (!socket)
+        riz_usleep(20000);  // no descriptors left, perhaps: who knocks must wait
+    else if (!connections.full())
+        add(std::move(socket), address);
+    m_poller.tellAgain(listener, key);
+}
 
-        RizSockSetOpMode(socket.get());
-        RM_IP_INFO peer = ipInfoOf(&address.any);
-        peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // as it is on the wire
-        const auto connection = std::make_shared<ServerConnection>(std::move(socket), peer);
-        if (connections.add(connection) && !connection->watch(m_poller))
-            connections.remove(connection->handle);
-    }
+void Server::add(Descriptor socket, const SocketAddress& address)
+{
+    RizSockSetOpMode(socket.get());
+    RM_IP_INFO peer = ipInfoOf(&address.any);
+    peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // as it is on the wire
+    const auto connection = std::make_shared<ServerConnection>(std::move(socket), peer);
+    if (connections.add(connection) && !connection->watch(m_poller))
+        connections.remove(connection->handle);
 }
 
 void Server::attend(const Connection& connection)

@@ -268,6 +268,24 @@ TEST_F(OobServerTest, StoppedByItsCallback)
         std::this_thread::sleep_for(1ms);
 }
 
+TEST_F(OobServerTest, DoesWithoutIpv6)
+{
+    RizOBTcpSockStopServer();
+    const Descriptor taken(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int on = 1;
+    setsockopt(taken.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+    sockaddr_in6 address{};
+    address.sin6_family = AF_INET6;
+    address.sin6_port = htons(TEST_PORT);
+    ASSERT_EQ(bind(taken.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(taken.get(), 1), 0);
+
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+    const PlainSocket station = connectTo();
+    station.write(frameOf(1, "there?"));
+    EXPECT_EQ(station.readFrame(), frameOf(1, "there?"));
+}
+
 TEST_F(OobServerTest, PortOfTheAgent)
 {
     const struct {

@@ -49,21 +49,29 @@ enum OobStatus : int {
     OOB_REFUSED = 1024,
 };
 
-// Client.
-int RizOBTcpSockInit();
-int RizOBTcpSockUninit();
+// ---- Client
+
+int RizOBTcpSockInit();    // OOB_RUNNING when it runs already
+int RizOBTcpSockUninit();  // closes all connections; their requests end with OOB_LOST
+
+// Connects to an agent, at most 400 ms long (IPv6: 800 ms). localPort 0: any. The handle is good until it is closed.
 int RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
 int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
-int RizOBTcpSockCloseRemoteHost(uint32_t handle);
-int RizOBHostStr2Net(const char* host, uint8_t address[4]);
-int RizOBHostStr2Net6(const char* host, RM_IP_INFO* info);
+int RizOBTcpSockCloseRemoteHost(uint32_t handle);  // requests under way end with OOB_LOST
+
+// The first address of a host, given by its name or as text: OOB_OK or OOB_UNRESOLVED.
+int RizOBHostStr2Net(const char* host, uint8_t address[4]);    // IPv4
+int RizOBHostStr2Net6(const char* host, RM_IP_INFO* address);  // either kind; the port stays 0
+
+// The addresses to which this host's own name resolves. Returns how many there are.
 constexpr int OOB_MAX_LOCAL_ADDRESSES = 32;
-int RizGetLocalHostAddrs(int unused, RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES]);  // how many there are
+int RizGetLocalHostAddrs(int unused, RM_IP_INFO addresses[OOB_MAX_LOCAL_ADDRESSES]);
 
 class OobConnection;
 struct OobItem;
 
-// One request from being queued to its end. The buffers belong to the caller until wait() has returned.
+// One request from being queued to its end. Its buffers are the caller's and must last until wait() has returned, or
+// the object is gone.
 class OobRequest {
 public:
     OobRequest();
@@ -86,35 +94,52 @@ private:
     std::unique_ptr<OobItem> m_item;
 };
 
-// Server. The callback gets (payload, length, tag, handle) on the transport's thread; the payload is gone when it
-// returns. A result of OOB_NO_MEMORY asks for another call, three in all.
-using OobServerCallback = int (*)(void* payload, uint32_t length, uint32_t tag, uint32_t handle);
-int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback);
-int RizOBTcpSockStopServer();
-int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
+// ---- Server
 
-// Connections kept open between requests, and the entry points that the rest of the library and the agent use.
-constexpr int OOB_CACHE_KEEP_OPEN = 0x1;
-constexpr int OOB_CACHE_FLUSH = 0x2;
+// Called with one request at a time. The payload is gone when it returns; the response may follow later, with the same
+// tag and handle. A result of OOB_NO_MEMORY means busy and asks for another call, three in all.
+using OobServerCallback = int (*)(void* payload, uint32_t length, uint32_t tag, uint32_t handle);
+
+int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback);  // on IPv4, and on IPv6 where there is one
+int RizOBTcpSockStopServer();  // waits for the callback; responses under way end with OOB_LOST
+int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);  // the port in network order
+
+// ---- What the rest of the library uses: connections stay open between requests
 
 RM_API int OOB_RizOBTcpSockInit(void);
 RM_API int OOB_RizOBTcpSockUninit(void);
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4]);
-// With the reopen flag the handle that failed comes in and is dropped.
+
+// A connection for one user at a time, new or from the cache. With the reopen flag the handle that failed comes in; it
+// is dropped, and the connection is a new one.
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer);
-int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);
-int OOB_RizOBTcpSockOpenCacheControl(int control);  // -1: read only
-int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b);
+int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);  // gives it back to the cache, or closes it
+
+// Sets the control bits and returns the former ones; -1 only reads. Without KEEP_OPEN nothing is cached; FLUSH closes
+// the idle connections once.
+constexpr int OOB_CACHE_KEEP_OPEN = 0x1;
+constexpr int OOB_CACHE_FLUSH = 0x2;
+int OOB_RizOBTcpSockOpenCacheControl(int control);
+
+int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b);  // 1 for the same address and port
+
+// Sends a request and waits for the reply. replyLength: see OobRequest; 0 when the request fails on its way.
 int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME* unused, const void* request, uint32_t length, void* reply,
                         uint32_t* replyLength, uint32_t timeoutSeconds);
-RM_API int OOB_SendMgmtResponseCommandFunc(int unused, const void* response, uint32_t length, uint32_t tag,
-                                           uint32_t handle);
+
+// ---- What an agent uses
+
+// Starts the server; a port below 1024 means the default one. Always 0: the outcome goes to status.
 RM_API int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t unused, void* unused2, OobServerCallback callback,
                                        int32_t* status);
 RM_API int OOB_UnregisterForCTEventsFunc(void);
+// Returns when the response has been written, or cannot be: at most a minute later.
+RM_API int OOB_SendMgmtResponseCommandFunc(int unused, const void* response, uint32_t length, uint32_t tag,
+                                           uint32_t handle);
 RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);
 
-// Message queues of the system.
-RM_API int CreateMsgQueue(int* key, int* queue);  // the queue, or -1
-RM_API int WaitForMessage(int queue);             // drops all messages but the awaited one
-RM_API int CloseMsgQueue(int queue);
+// ---- Message queues of the system
+
+RM_API int CreateMsgQueue(int* key, int* queue);  // a new one with a key of its own: the queue, or -1
+RM_API int WaitForMessage(int queue);             // drops messages until one of type 45 comes: its length, or -1
+RM_API int CloseMsgQueue(int queue);              // removes it: 0 or -1

@@ -139,3 +139,25 @@ TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
     for (std::thread& thread : threads)
         thread.join();
 }
+
+TEST_F(OobTransportTest, CallersShareTheCache)
+{
+    std::vector<std::thread> callers;
+    for (int i = 0; i < 12; ++i)
+        callers.emplace_back([i] {
+            for (int round = 0; round < 50; ++round) {
+                const std::string request = std::to_string(i) + "/" + std::to_string(round);
+                std::string reply(100, 0);
+                uint32_t handle = 0, length = uint32_t(reply.size());
+                ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_OK);
+                ASSERT_EQ(OOB_SendMgmtCommand(handle, nullptr, request.data(), uint32_t(request.size()), reply.data(),
+                                              &length, 10),
+                          OOB_OK);
+                ASSERT_EQ(reply.substr(0, length), answerTo(request));
+                ASSERT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+            }
+        });
+    for (std::thread& caller : callers)
+        caller.join();
+    OOB_RizOBTcpSockUninit();
+}
