@@ -21,11 +21,21 @@ int SwapDataBlock(void* destination, const void* source, uint32_t size);
 void SwapScsiSenseBlock(void* destination, const void* source, uint32_t size);
 int GetWinDriverNameByBoard(int board, char* name);  // 1: there is none
 
-RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);  // 4 or 5
+// None of the functions below may be called with the port's semaphore held. The handle is not used.
+
+// 5 for drivers from version 8 on, else 4; also set when the version cannot be read.
+RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
-RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);
+RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);  // 4
+// The present value of a driver parameter; "_" and "-" in its name are the same. 5: no such port, 158: no such name.
 RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value);
+
+// Lets the host boot from the port, or not (bit 0). 251: it cannot, 155: there is no boot image in its flash, 152 to
+// 154: the adapter refused, 64: busy.
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state);
-RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method);
+RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method);  // 251: no converged function
+
+// The names of all local ports; the host is not looked at. 191: the list has too little room, its count says what it
+// needs.
 RM_STATUS GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
-RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported);
+RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported);  // 1 or 0
