@@ -1,31 +1,10 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
-#include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/Bindings.h"
-#include "rmapi/adapters/LinkMonitor.h"
 #include "rmapi/adapters/Luns.h"
 #include "rmapi/adapters/Nvme.h"
-#include "rmapi/adapters/PortEvents.h"
 
 #define WEAK __attribute__((weak))
-
-// AdapterUtil.h
-WEAK RM_STATUS GetDriverParamValue(HBA_NAME, const char*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SetBootBiosState(HBA_NAME, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SetNetbootParams(HBA_NAME, uint32_t, const char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS getForcedLinkSpeedSupport(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 
 // Bindings.h
 WEAK RM_STATUS GetCurrentBindingSupport(HBA_NAME, HBA_HANDLE, uint32_t*)
@@ -121,26 +100,6 @@ WEAK RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME, void*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-
-// LinkMonitor.h
-WEAK int DiscoverDevices()
-{
-    return 0;
-}
-WEAK int subscribeForEvents()
-{
-    return 0;
-}
-WEAK int unSubscribeForEvent()
-{
-    return 0;
-}
-WEAK int Str2HBAName(HBA_NAME*, const char*)
-{
-    return 0;
-}
-WEAK void print_if_flags(uint32_t) {}
-WEAK void addLinkDevice(const DevElem&) {}
 
 // Luns.h
 WEAK RM_STATUS RIZ_GetOASLunList(HBA_NAME, HBA_NAME, HBA_NAME, int, RM_OAS_LUN_LIST*)
@@ -318,18 +277,3 @@ WEAK RM_STATUS SendNvmeNSManagementCommand(HBA_NAME, uint64_t, uint64_t, uint64_
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-
-// PortEvents.h
-WEAK RM_STATUS RegisterForAdapterPortEvents(PortEventCallback, HBA_NAME, const CNA_PortEventType_s*, void**)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS UnRegisterForAdapterPortEvents(void*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK bool isRegisteredForLinkEvents(const HBA_NAME&)
-{
-    return false;
-}
-WEAK void deliverLinkEvent(const HBA_NAME&, bool) {}

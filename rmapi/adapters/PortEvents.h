@@ -1,5 +1,5 @@
 // Events of adapter ports for clients that registered: link changes of NIC ports, dumps, temperature and RSCNs of FC
-// ports. A callback runs on the thread that noticed the event and may unregister itself.
+// ports. A callback runs on the thread that noticed the event, and may register and unregister.
 #pragma once
 
 #include "RmTypes.h"
@@ -11,15 +11,23 @@ enum CNA_PortEventType_s : uint32_t {
     PORT_EVENT_RSCN = 5,
 };
 
+enum PortEventKind : uint32_t {
+    PORT_CONNECTED = 1,
+    PORT_DISCONNECTED = 2,
+    PORT_DUMPED = 3,
+    PORT_TEMPERATURE = 4,
+};
+
 // Data of all events but RSCNs.
 struct PortEventRecord {
     HBA_NAME port;
-    uint32_t kind;  // 1 connected, 2 disconnected, 3 dump, 4 temperature
+    PortEventKind kind;
     uint32_t reserved;
     char text[128];
 };
 static_assert(sizeof(PortEventRecord) == 144);
 
+// An RSCN comes as an array of these.
 struct _RSCN_EVENT {
     uint8_t domain;
     uint8_t area;
@@ -29,14 +37,36 @@ struct _RSCN_EVENT {
 };
 static_assert(sizeof(_RSCN_EVENT) == 8);
 
+// Results of a registration that have no text in RmStatus.h.
+enum PortEventStatus : RM_STATUS {
+    PORT_EVENT_REGISTERED_ALREADY = 440,
+    PORT_EVENT_INVALID = 441,  // no callback, or no such type
+    PORT_EVENT_NO_LINK_MONITOR = 442,
+    PORT_EVENT_REFUSED_BY_DRIVER = 443,
+};
+
 using PortEventCallback = void (*)(HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length);
 
-// 0 with a handle that never repeats; 2, 3, 440 to 443.
+// 0 with a handle that never repeats; 2 when the port has no such events, 3 for no local port, or a PortEventStatus.
 RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
                                        void** handle);
-// No call reaches the client after this returned. 0, 1 for an unknown handle, or the driver library's status.
+// 0, 1 for an unknown handle, or the driver library's status; the registration then stays.
+// After 0 the callback is not called any more and has returned from earlier calls, but for one that this is called
+// from. (When a callback unregisters another one that is itself unregistering something, neither waits for the other.)
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle);
 
-// Called by the link monitor.
+// ---- Between the registrations and the sources of events
+
+// What the driver library calls a registration with it. Link events have none.
+struct DriverEventId {
+    int board;
+    uint32_t id;
+};
+// 0, or a status of RegisterForAdapterPortEvents.
+RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& id);
+
 bool isRegisteredForLinkEvents(const HBA_NAME& port);
-void deliverLinkEvent(const HBA_NAME& port, bool up);
+bool isAnyoneRegisteredForLinkEvents();
+// Calls the client that is registered for such events of the port, if there is one.
+void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length);
+void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, PortEventKind kind, const char* text);

@@ -13,6 +13,9 @@ struct MAL_NicPhysicalProperties {
     int32_t MaxBitsPerSecond;
     int32_t SRIOVState;
     int32_t VEPAState;
+    uint8_t MACAddress[6];
+    char IfName[32];
+    char LogicalLinkStatus[32];  // "Up" or another state
 };
 
 struct MAL_NicPhysicalSettings {
@@ -41,7 +44,16 @@ struct MAL_VirtualFunction {
     uint32_t thirdIndicator;
 };
 
+// The tags of all adapters, and of the functions of one. The lists have room for at least MAL_MAX_INSTANCES (else 29);
+// count is the room, then how many there are.
+RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* adapters);
+enum MalFunctionKind { MAL_PORT_CONFIGURATIONS = 0, MAL_NIC_FUNCTIONS = 1, MAL_ISCSI_FUNCTIONS = 2, MAL_LOGICAL = 3 };
+RM_STATUS MAL_EnumerateHbas(int32_t adapter, int kind, uint32_t* count, uint32_t* functions);
+int MAL_isControllerAlive(int32_t adapter);  // also when nothing is known of it
+
 RM_STATUS MAL_GetNicPhysicalProperties(int32_t tag, MAL_NicPhysicalProperties* properties);
+// Only address, interface name and link state.
+RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t tag, MAL_NicPhysicalProperties* properties);
 RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSettings* settings);
 RM_STATUS MAL_SetNetbootParams(int32_t tag, const char* method, int enable);  // method null: none
 // 7: there are more than the list has room for. 260: no virtual function has the address.

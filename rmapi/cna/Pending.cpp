@@ -16,6 +16,22 @@ WEAK RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t)
 }
 
 // MalNic.h
+WEAK RM_STATUS MAL_EnumerateBandcores(uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS MAL_EnumerateHbas(int32_t, int, uint32_t*, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK int MAL_isControllerAlive(int32_t)
+{
+    return 1;
+}
+WEAK RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t, MAL_NicPhysicalProperties*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 WEAK RM_STATUS MAL_GetNicPhysicalProperties(int32_t, MAL_NicPhysicalProperties*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

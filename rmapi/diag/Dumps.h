@@ -1,0 +1,9 @@
+// Dumps of adapters, written into the dump directory when the driver tells that one is due.
+#pragma once
+
+#include "RmTypes.h"
+
+// For an event of the driver (KDL_EVENT_DUMP), with its data.
+RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size);
+// kind: KDL_TEMPERATURE_CRITICAL and its kin.
+RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius);
