@@ -64,20 +64,35 @@ const char* driverOptionsFile()
 
 // ---- Reading
 
-// A line that a backslash continues is one line here.
-static RM_STATUS readOptionsFile(Lines& lines)
+// So that another line can follow: the last of a file may lack its end, or have a backslash before it.
+static void endLine(std::string& line)
 {
-    const char* path = driverOptionsFile();
+    while (!line.ends_with('\n') || line.ends_with("\\\n"))
+        line += '\n';
+}
+
+// As modprobe reads them: a line that a backslash continues is one line.
+static bool readModprobeLines(const char* path, Lines& lines)
+{
     Lines pieces;
-    if (!path || !readLines(path, pieces))
-        return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    if (!readLines(path, pieces))
+        return false;
+    lines.clear();
     for (const std::string& piece : pieces) {
         if (!lines.empty() && lines.back().ends_with("\\\n"))
             lines.back() += piece;
         else
             lines.push_back(piece);
     }
-    return RM_STATUS_OK;
+    if (!lines.empty())
+        endLine(lines.back());
+    return true;
+}
+
+static RM_STATUS readOptionsFile(Lines& lines)
+{
+    const char* path = driverOptionsFile();
+    return path && readModprobeLines(path, lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
 }
 
 char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
@@ -116,22 +131,14 @@ static bool isHeader(const std::string& line)
     return IsCommentLine(line.c_str()) && line.find(HEADER) != std::string::npos;
 }
 
-static std::string compose(const Lines& lines, bool afterHeader, const std::string& optionsLine)
+static std::string compose(Lines lines, bool afterHeader, const std::string& optionsLine)
 {
-    std::string text;
-    bool isMissing = afterHeader;
-    for (const std::string& line : lines) {
-        text += line;
-        if (isMissing && isHeader(line)) {
-            text += optionsLine;
-            isMissing = false;
-        }
-    }
-    if (afterHeader)
-        return text;
-    if (!text.empty() && text.back() != '\n')
-        text += '\n';
-    return text + HEADER + '\n' + optionsLine;
+    const auto header = std::find_if(lines.begin(), lines.end(), isHeader);
+    if (afterHeader && header != lines.end())
+        lines.insert(header + 1, optionsLine);
+    else
+        lines.insert(lines.end(), {std::string(HEADER) + '\n', optionsLine});
+    return joinLines(lines);
 }
 
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader, const std::string& optionsLine)
@@ -153,7 +160,7 @@ RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afte
 RM_STATUS LinuxCleanupModprobeFile(const char* path)
 {
     Lines lines;
-    if (!readLines(path, lines))
+    if (!readModprobeLines(path, lines))
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     if (std::any_of(lines.begin(), lines.end(), isOptionsLine) || std::erase_if(lines, isHeader) == 0)
         return RM_STATUS_OK;

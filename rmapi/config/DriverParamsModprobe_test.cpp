@@ -50,6 +50,10 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
          HEADER "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
         {"options frfc frfc_automap=0 frfc_nodev_tmo=1 # why\n", "nodev-tmo=30",
          HEADER "options frfc frfc_automap=0 # why\n"},
+        // a backslash at the end of the file, behind which nothing may come
+        {"options other a=1\\", "nodev-tmo=45", "options other a=1\\\n\n" HEADER "options frfc frfc_nodev_tmo=45\n"},
+        {"options other a=1\\\n" HEADER "alias x y\n", "nodev-tmo=30", "options other a=1\\\n" HEADER "alias x y\n"},
+        {"options frfc frfc_automap=0 \\", "nodev-tmo=45", HEADER "options frfc frfc_automap=0 frfc_nodev_tmo=45\n"},
         // the last one goes, and its header
         {"one\n" HEADER "options frfc frfc_nodev_tmo=1\ntwo\n", "nodev-tmo=30", "one\ntwo\n"},
         {"", "nodev-tmo=30", ""},
@@ -73,6 +77,10 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
     EXPECT_EQ(updateEntry(line, "key", 1), 158);
     EXPECT_EQ(removeEntry(line, "key"), 158);
     EXPECT_EQ(mergeEntry(line, "options frfc x=1", "key"), 158);
+
+    line = "options frfc";
+    EXPECT_EQ(updateEntry(line, "key", 0xFFFFFFFF), 0);
+    EXPECT_EQ(line, "options frfc key=4294967295") << "the kernel takes no -1 for an unsigned parameter";
 }
 
 TEST_F(ModprobeOptions, MayStandBehindTheirHeader)
@@ -80,6 +88,8 @@ TEST_F(ModprobeOptions, MayStandBehindTheirHeader)
     write(MODPROBE_FILE, "");
     EXPECT_EQ(LinuxWriteModprobeFile({"one\n", HEADER, "", "two\n"}, true, "options frfc a=1\n"), 0u);
     EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\ntwo\n");
+    EXPECT_EQ(LinuxWriteModprobeFile({"one\n"}, true, "options frfc a=1\n"), 0u);
+    EXPECT_EQ(contentOf(MODPROBE_FILE), "one\n" HEADER "options frfc a=1\n");
 }
 
 TEST_F(ModprobeOptions, StandInTheFileThatIsThere)

@@ -57,7 +57,7 @@ int updateEntry(std::string& optionsLine, const char* key, uint32_t value)
     if (!options.read(optionsLine))
         return RM_STATUS_ERROR_PARAM_INTERNAL;
     char number[16];
-    snprintf(number, sizeof number, strstr(key, "log_verbose") ? "=0x%x" : "=%d", value);
+    snprintf(number, sizeof number, strstr(key, "log_verbose") ? "=0x%x" : "=%u", value);
     options.remove(key);
     options.entries.push_back(key + std::string(number));
     options.comment.clear();
