@@ -1,8 +1,7 @@
-// Entry points, access to the running driver, and copies of parameter records.
+// Entry points, copies of parameter records, and access to the running driver.
 #include "rmapi/config/DriverParams.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 #include <iterator>
 
@@ -101,33 +100,6 @@ RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags
     return setInFile(port, request, flags);
 }
 
-// ---- The running driver
-
-RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
-{
-    static_assert(MAX_DRIVER_PARAMS == KDL_MAX_PARAMETERS);
-    *count = 0;
-    if (board == -1)
-        if (const RM_STATUS status = findParamBoard(port, board))
-            return status;
-    KdlParameter listed[KDL_MAX_PARAMETERS];
-    const int found = std::min(GetCfgParam(board, listed), KDL_MAX_PARAMETERS);
-    for (int i = 0; i < found; ++i) {
-        const auto param = std::bit_cast<RM_DriverParam>(listed[i]);
-        *count += static_cast<uint32_t>(CopyDriverParams(&params[i], &param, 1));
-    }
-    return *count ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_GET;
-}
-
-RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value)
-{
-    if (board == -1)
-        if (const RM_STATUS status = findParamBoard(port, board))
-            return status;
-    const int result = SetCfgParam(board, static_cast<uint32_t>(index), value);
-    return result == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;
-}
-
 // ---- Records
 
 namespace {
@@ -194,4 +166,29 @@ int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, 
         return swapped;
     });
     return count;
+}
+
+// ---- The running driver
+
+RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
+{
+    static_assert(MAX_DRIVER_PARAMS == KDL_MAX_PARAMETERS);
+    *count = 0;
+    if (board == -1)
+        if (const RM_STATUS status = findParamBoard(port, board))
+            return status;
+    KdlParameter listed[KDL_MAX_PARAMETERS];
+    const int found = std::clamp(GetCfgParam(board, listed), 0, KDL_MAX_PARAMETERS);
+    std::transform(listed, listed + found, params, copyOf<KdlParameter>);
+    *count = static_cast<uint32_t>(found);
+    return *count ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_GET;
+}
+
+RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value)
+{
+    if (board == -1)
+        if (const RM_STATUS status = findParamBoard(port, board))
+            return status;
+    const int result = SetCfgParam(board, static_cast<uint32_t>(index), value);
+    return result == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;
 }
