@@ -55,7 +55,7 @@ constexpr Parameter PARAMETERS[] = {
     {"cr-count", 1, 255, 1, SHOWN | EXCLUDED | PORT | GLOBAL, AT_ONCE, ANY, "Answers for each interrupt"},
     {"cr-delay", 0, 63, 0, SHOWN | EXCLUDED | PORT, AT_ONCE, ANY, "Delay of interrupts in ms"},
     {"ack0", 0, 1, 0, SHOWN | EXCLUDED | GLOBAL, REBOOT, ANY, "ACK0 for class 2"},
-    {"poll", 0, 3, 0, PORT, REBOOT, ANY, "Polling of the FCP ring"},
+    {"poll", 1, 3, 0, PORT, AT_ONCE, ANY, "Polling of the FCP ring, 0 off"},
     {"dev-loss-initiator", 0, 1, 0, GLOBAL, RELOAD, ANY, "Losses of initiators count"},
     {"trace-size", 0, 64, 4, PORT | GLOBAL, RELOAD, ANY, "Pages of the driver's trace"},
     {"sli-mode", 0, 3, 0, EXCLUDED, REBOOT, BELOW_SLI4, "0 automatic"},
@@ -182,7 +182,8 @@ int SetCfgParam(int board, uint32_t index, uint32_t value)
             return KDL_FAILED;
         const Parameter& parameter = PARAMETERS[places[index]];
         const bool changeable = parameter.activation == AT_ONCE || parameter.activation == LINK_RESET;
-        if (!changeable || value < parameter.low || value > parameter.high)
+        const bool fits = (value >= parameter.low && value <= parameter.high) || value == parameter.standard;
+        if (!changeable || !fits)
             return KDL_FAILED;
         valuesOf(port).values[places[index]] = value;
         return KDL_OK;

@@ -89,6 +89,7 @@ TEST_F(FrfcConf, ChangesForOnePortLeaveTheOthers)
     write(FRFC_CONF_FILE, "int frfc1_automap = 1;\n");
     EXPECT_EQ(SetDriverParam(port, "automap=0", 0), 157u);
     EXPECT_EQ(SetDriverParam(port, "automap=2", SET_PARAM_PERMANENT), 156u);
+    EXPECT_EQ(SetDriverParam(port, "poll=0", SET_PARAM_PERMANENT), 156u) << "this file takes no default out of range";
     EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 1;\n");
     EXPECT_EQ(SetDriverParam(port, "automap=0", SET_PARAM_PERMANENT), 0u);
     EXPECT_EQ(contentOf(REAL_FILE), "int frfc1_automap = 0;\n");

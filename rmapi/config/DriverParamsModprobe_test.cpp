@@ -57,6 +57,7 @@ TEST_F(ModprobeOptions, AreMergedIntoOneLine)
         // the last one goes, and its header
         {"one\n" HEADER "options frfc frfc_nodev_tmo=1\ntwo\n", "nodev-tmo=30", "one\ntwo\n"},
         {"", "nodev-tmo=30", ""},
+        {"options frfc frfc_poll=2\n", "poll=0", ""},  // the default, below the range
         {"", "nodev-tmo=31", HEADER "options frfc frfc_nodev_tmo=31\n"},
         {"", "enable-fc4-type=1", HEADER "options frfc frfc_enable_fc4_type=1\n"},
     };

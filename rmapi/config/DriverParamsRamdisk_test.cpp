@@ -90,6 +90,10 @@ TEST_F(Ramdisk, IsRebuiltAfterAChange)
     EXPECT_TRUE(hasRun(1));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "further changes may follow";
     EXPECT_TRUE(comesTrue([] { return semaphoreValue() == 1; }));
+
+    std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
+    EXPECT_EQ(SetDriverParam(nameOf(port(0xE200)), "nodev-tmo=46", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 160u);
+    std::filesystem::rename("/etc/modprobe.gone", "/etc/modprobe.d");
     usleep(6000000);
     EXPECT_TRUE(hasRun(1));
 }

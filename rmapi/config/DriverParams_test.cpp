@@ -83,6 +83,8 @@ TEST_F(DriverParamsTest, RequestsForTheRunningDriver)
         {"nodev-tmo=255", 0, 0, 255},
         {"nodev-tmo=256", 0, 156, 255},
         {"nodev-tmo=-1", 0, 156, 255},
+        {"poll=4", 0, 156, 255},
+        {"poll=0", 0, 0, 255},  // the default, below the range
         {"nodev-tmo=4294967297", 0, 21, 255},
         {"nodev-tmo=soon", 0, 21, 255},
         {"nodev-tmo=", 0, 21, 255},
@@ -122,7 +124,14 @@ static std::vector<std::string> queueDepthsOf(const sim::Port& port)
 
 TEST_F(DriverParamsTest, QueueDepthReachesTheDisksOfAllPorts)
 {
+    // No port's disk, but its host's number begins like that of one.
+    const std::string other = "/sys/class/scsi_disk/20:0:0:0";
+    std::filesystem::create_directories(other + "/device");
+    write((other + "/device/queue_depth").c_str(), "30");
+
     ASSERT_EQ(SetDriverParam(nameOf(port(0xE200)), "lun-queue-depth=5", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
+    EXPECT_EQ(contentOf(other + "/device/queue_depth"), "30");
+    std::filesystem::remove_all(other);
     int disks = 0;
     for (int i = 0; i < store().portCount(); ++i) {
         const sim::Port& port = store().port(i);
