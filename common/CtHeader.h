@@ -32,6 +32,7 @@ static_assert(sizeof(CtPreamble) == CT_PREAMBLE_SIZE);
 constexpr uint8_t CT_REVISION_GS3 = 2;
 constexpr uint8_t CT_REVISION_GS4 = 3;
 constexpr uint8_t CT_TYPE_MANAGEMENT = 0x0A;
+constexpr uint8_t CT_TYPE_FABRIC = 0xFA;
 constexpr uint8_t CT_SUBTYPE_MANAGEMENT = 0x10;
 constexpr uint16_t CT_MAXIMUM_SIZE = 0x4000;
 constexpr uint8_t CT_OPTION_VENDOR_HEADER = 0x20;

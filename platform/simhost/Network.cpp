@@ -152,6 +152,16 @@ void startLoopback()
     close(socket);
 }
 
+// The same for each host that has the address, one after the other: others remember it for a while.
+static std::string cardAddress(const std::string& address)
+{
+    uint8_t ipv4[4] = {};
+    inet_pton(AF_INET, address.c_str(), ipv4);
+    char text[18];
+    snprintf(text, sizeof text, "02:00:%02x:%02x:%02x:%02x", ipv4[0], ipv4[1], ipv4[2], ipv4[3]);
+    return text;
+}
+
 void joinNetwork(const NetworkPlace& place)
 {
     // Without a search for duplicates, addresses are of use at once.
@@ -163,8 +173,8 @@ void joinNetwork(const NetworkPlace& place)
 
     // The cable's far end is named by the host's address, so no two hosts can have the same.
     enter(host);
-    ip("link add name eth0 type veth peer name " + place.address + " netns " + (NETWORKS / place.network).string() +
-       "\naddress add " + place.address + "/24 dev eth0" +
+    ip("link add name eth0 address " + cardAddress(place.address) + " type veth peer name " + place.address +
+       " netns " + (NETWORKS / place.network).string() + "\naddress add " + place.address + "/24 dev eth0" +
        (place.address6 == "::" ? "" : "\naddress add " + place.address6 + "/64 dev eth0 nodad") +
        "\nlink set dev eth0 up\n");
     enter(network);

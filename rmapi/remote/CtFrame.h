@@ -1,11 +1,11 @@
 // CT requests: the payload of the out-of-band transport.
 //
-// A request is a header (see common/CtHeader.h) and its own payload. In memory the words of the header, and the payload
-// words that ByteOrder.h lists for the opcode, are in host order; names, addresses and texts are as on the wire. A
-// reply has the same preamble.
+// A request is a header (see common/CtHeader.h) and its own payload. A reply has the same preamble, with an accept or a
+// reject in place of the command. Builders of requests use CtExchange, at the end.
 #pragma once
 
 #include "RmHost.h"
+#include "common/Bytes.h"
 #include "common/CtHeader.h"
 
 constexpr uint32_t CT_GS3_REPLY_DATA = 108;
@@ -30,14 +30,21 @@ enum CtRequestType : uint8_t {
 struct CT_Req;
 struct CT_Rsp;
 
-// A zeroed pair of buffers with the preamble of the type. 0 or 193.
+// A zeroed pair of buffers with the preamble of the type; each has room for the longest header. 0 or 193.
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type);
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply);
 
 // Sends a request and waits for its reply; secures it when secure management is on and the opcode changes state.
+//
+// The header and the payload words that ByteOrder.h counts for the opcode are in host order, in the reply too; all
+// else is as on the wire. The request comes back as it was, apart from the credentials in a secured GS4 header.
 // replySize: the room on the way in, the whole length of the reply on the way out, which may exceed the room.
+//
+// 0 when a reply came, also one that refuses; 301 to 304 or 1 when none came; 168, 181, 262, 306, 307 when the agent
+// does not let this host or user in; 184 and the codes of common/SecureMgmt.h when the request could not be secured.
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds);
+// The key that makes one secured request good once, as the agent sent it.
 RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int unused, uint8_t key[4]);
 RM_STATUS SetOOBTimeout(uint32_t seconds);  // stores nothing
 uint32_t GetOOBTimeout();
@@ -45,36 +52,82 @@ uint32_t GetOOBTimeout();
 extern uint32_t gTransactionId;
 extern uint32_t gOOB_Timeout;
 
-// A request with its reply, as the builders use it: both buffers are freed when it goes.
+// A request with its reply, as the builders use it:
+//
+//     RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
+//     {
+//         CtExchange exchange(GET_DRIVER_TYPE, 128, 112);      // sizes include the headers
+//         exchange.address(host, port);
+//         if (RM_STATUS status = exchange.issue(host, port, 4))
+//             return status;                                   // there is no reply
+//         if (RM_STATUS refusal = exchange.refusal(exchange.explanation()))
+//             return refusal;
+//         ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
+//         const uint32_t value = reply.u32be();
+//         if (!reply.ok())
+//             return RM_STATUS_ERROR_BAD_DATA;                 // too short
+//         *type = value;
+//         return RM_STATUS_OK;
+//     }
+//
+// The payload and the whole reply are as on the wire, whatever words IssueMgmtCmd converts for its other callers: a
+// number is written and read big-endian, and little-endian only where hosts exchange it in their own order. No read
+// leaves the bytes that arrived, no text its field.
 class CtExchange {
 public:
-    CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type = CT_GS3);
+    // The builder's name stands in the trace; without one the builder writes a trace of its own.
+    CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type = CT_GS3,
+               const char* builder = __builtin_FUNCTION());
     ~CtExchange() { CT_Cleanup(m_request, m_reply); }
     CtExchange(const CtExchange&) = delete;
     CtExchange& operator=(const CtExchange&) = delete;
 
-    explicit operator bool() const { return m_request != nullptr; }
-    uint8_t* request() const { return reinterpret_cast<uint8_t*>(m_request); }
-    uint8_t* payload() const { return request() + m_headerSize; }
-    // The common head of a payload: 0xC9, a parameter word, the port and the host.
-    void address(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
+    // The room for a reply whose data go into a buffer of the caller.
+    static uint32_t replyRoom(uint32_t dataSize);
 
+    // ---- The request. Its first payload word is set already.
+
+    // The common head of a payload: a parameter word, the port and the host.
+    void address(HBA_NAME host, HBA_NAME port, uint32_t parameter = 0);
+    // Goes on writing at this byte of the payload. A field that ends outside the request makes issue() fail.
+    ByteWriter& payload(uint32_t offset);
+    void addOptions(uint8_t bits);  // of the preamble
+    const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }
+
+    // 0 when there is a reply, 193 without memory, 4 when a field did not fit, else as IssueMgmtCmd.
     RM_STATUS issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds);
 
-    // Of the reply, after a good issue(): what arrived and fits the buffer, and what the agent announced.
-    const uint8_t* reply() const { return reinterpret_cast<const uint8_t*>(m_reply); }
-    uint32_t received() const { return m_received < m_replySize ? m_received : m_replySize; }
-    uint32_t announced() const { return m_received; }
-    bool accepted() const;
-    uint8_t reason() const;
-    uint8_t explanation() const;
-    uint8_t vendorUnique() const;
+    // ---- The reply, after a good issue().
+
+    bool accepted() const { return response() == CT_ACCEPT; }
+    bool rejected() const { return response() == CT_REJECT; }
+    uint8_t reason() const { return preamble().reason; }
+    uint8_t explanation() const { return preamble().explanation; }
+    uint8_t vendorUnique() const { return preamble().vendorUnique; }
+
+    // 0 when the agent accepted, and never when it did not. Commands have different rules for what says why:
+    RM_STATUS refusal(RM_STATUS told) const;  // what is told; for 0 it is 2 for an unknown command, 1 for others
+    RM_STATUS vendorRefusal() const;          // the vendor byte of a vendor-specific reject; 1 for others
+    RM_STATUS extendedRefusal() const;        // its status word; 2 for an unknown command, 1 for others
+
+    uint32_t announced() const { return m_announced; }                                           // its whole length
+    uint32_t received() const { return m_announced < m_replySize ? m_announced : m_replySize; }  // what the room took
+    // Reads what was received, from this byte of the reply on.
+    ByteReader reply(uint32_t position) const;
+    // Copies the rest of the reply. size: the room of the buffer on the way in, the length of the data on the way out.
+    // 188 without data or when they did not arrive whole; 191 when the room is too small, and nothing is copied.
+    RM_STATUS copyData(uint32_t position, void* buffer, uint32_t* size) const;
 
 private:
+    CtPreamble preamble() const;
+    uint16_t response() const { return preamble().command; }
+
     CT_Req* m_request = nullptr;
     CT_Rsp* m_reply = nullptr;
-    uint32_t m_requestSize;
-    uint32_t m_replySize;
-    uint32_t m_received = 0;
-    uint32_t m_headerSize;
+    const uint32_t m_requestSize;
+    const uint32_t m_replySize;
+    const uint32_t m_headerSize;
+    const char* const m_builder;
+    ByteWriter m_writer;
+    uint32_t m_announced = 0;
 };

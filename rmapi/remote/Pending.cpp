@@ -1,38 +1,9 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
-#include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/Fabric.h"
 #include "rmapi/remote/RrmApi.h"
 
 #define WEAK __attribute__((weak))
-
-// CtFrame.h
-WEAK RM_STATUS CT_Prep(CT_Req**, CT_Rsp**, uint32_t, uint32_t, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CT_Cleanup(CT_Req*, CT_Rsp*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS IssueMgmtCmd(HBA_NAME, HBA_NAME, CT_Req*, uint32_t, CT_Rsp*, uint32_t*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME, HBA_NAME, int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS SetOOBTimeout(uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK uint32_t GetOOBTimeout()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK uint32_t gTransactionId;
-WEAK uint32_t gOOB_Timeout;
 
 // Fabric.h
 WEAK int IssueCtPassthruV2(HBA_NAME, void*, uint32_t, void*, uint32_t)

@@ -1,0 +1,20 @@
+// How the agent answers: one handler for each opcode, registered in the file of its subject.
+//
+//     // 0x151: is the port there?
+//     static void queryPort(const Request& request, Reply& reply) { ... }
+//     static const Handler query(0x151, queryPort);
+//
+// What a handler reports comes from the adapters of its own host, through the local calls of the management library.
+// Handlers run one at a time.
+#pragma once
+
+#include "platform/agent/Message.h"
+
+namespace agent {
+
+using HandlerFunction = void (*)(const Request& request, Reply& reply);
+struct Handler {
+    Handler(uint16_t opcode, HandlerFunction function);
+};
+
+}  // namespace agent

@@ -1,0 +1,84 @@
+#include "platform/agent/Message.h"
+
+#include <algorithm>
+
+#include "platform/agent/Orders.h"
+
+namespace agent {
+
+static constexpr uint16_t REJECT = 0x8001;
+static constexpr uint16_t ACCEPT = 0x8002;
+static constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
+
+uint32_t numberAt(const Bytes& bytes, size_t position)
+{
+    uint32_t value = 0;
+    for (size_t i = position; i < position + 4; ++i)
+        value = value << 8 | (i < bytes.size() ? bytes[i] : 0);
+    return value;
+}
+
+void putNumber(Bytes& bytes, size_t position, uint32_t value)
+{
+    const uint8_t parts[] = {uint8_t(value >> 24), uint8_t(value >> 16), uint8_t(value >> 8), uint8_t(value)};
+    putBytes(bytes, position, parts, sizeof parts);
+}
+
+void putBytes(Bytes& bytes, size_t position, const void* from, size_t count)
+{
+    if (bytes.size() < position + count)
+        bytes.resize(position + count);
+    std::copy_n(static_cast<const uint8_t*>(from), count, bytes.begin() + ptrdiff_t(position));
+}
+
+HBA_NAME Request::name(size_t offset) const
+{
+    HBA_NAME name{};
+    const Bytes from = rest(offset);
+    std::copy_n(from.begin(), std::min(from.size(), sizeof name), name.wwn);
+    return name;
+}
+
+std::string Request::text(size_t offset, size_t width) const
+{
+    const Bytes field = rest(offset);
+    const auto end = field.begin() + ptrdiff_t(std::min(width, field.size()));
+    return {field.begin(), std::find(field.begin(), end, 0)};
+}
+
+Bytes Request::rest(size_t offset) const
+{
+    const size_t from = std::min(headerSize() + offset, m_message.size());
+    return {m_message.begin() + ptrdiff_t(from), m_message.end()};
+}
+
+Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
+{
+    const bool isLong = request.isLong();
+    m_message.resize(m_headerSize + (isLong ? 8 : 4));
+    m_message[0] = isLong ? 3 : 2;
+    m_message[4] = 0x0A;
+    m_message[5] = 0x10;
+    m_message[6] = isLong ? 0x24 : 0x20;
+    wordAt(8, uint32_t(ACCEPT) << 16 | 0x4000);
+    wordAt(20, numberAt(request.message(), 20));  // the transaction
+}
+
+void Reply::count(size_t offset, uint32_t value)
+{
+    number(offset, value + orders().surplus);
+}
+
+void Reply::refuse(uint8_t reason, uint8_t explanation, uint8_t vendor)
+{
+    wordAt(8, uint32_t(REJECT) << 16 | 0x4000);
+    wordAt(12, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
+}
+
+void Reply::refuseWith(RM_STATUS status)
+{
+    refuse(VENDOR_SPECIFIC, 0, uint8_t(status));
+    wordAt(112, status);
+}
+
+}  // namespace agent

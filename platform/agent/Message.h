@@ -1,0 +1,67 @@
+// Requests and replies of the agent, as bytes on the wire.
+//
+// Numbers are put together and taken apart here, byte by byte, and headers are written out: nothing of how the product
+// packs a message is used, or a mistake in it would cancel out.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "RmTypes.h"
+
+namespace agent {
+
+using Bytes = std::vector<uint8_t>;
+
+uint32_t numberAt(const Bytes& bytes, size_t position);  // what lies behind the end reads as zero
+void putNumber(Bytes& bytes, size_t position, uint32_t value);
+void putBytes(Bytes& bytes, size_t position, const void* from, size_t count);
+
+// Offsets count from the begin of the payload, behind the header.
+class Request {
+public:
+    explicit Request(Bytes message) : m_message(std::move(message)) {}
+
+    uint16_t opcode() const { return uint16_t(numberAt(m_message, 8) >> 16); }
+    bool isLong() const { return m_message.size() > 6 && m_message[0] == 3 && m_message[6] & 0x04; }
+    size_t headerSize() const { return isLong() ? 240 : 104; }
+
+    uint32_t number(size_t offset) const { return numberAt(m_message, headerSize() + offset); }
+    uint8_t byte(size_t offset) const { return uint8_t(number(offset) >> 24); }
+    HBA_NAME name(size_t offset) const;
+    std::string text(size_t offset, size_t width = SIZE_MAX) const;  // ends at its NUL, or with its field
+    Bytes rest(size_t offset) const;
+
+    const Bytes& message() const { return m_message; }
+
+private:
+    Bytes m_message;
+};
+
+// An accept without data, until a handler makes more of it.
+class Reply {
+public:
+    explicit Reply(const Request& request);
+
+    void number(size_t offset, uint32_t value) { putNumber(m_message, m_headerSize + offset, value); }
+    void count(size_t offset, uint32_t value);  // of entries; a test can make it too large
+    void bytes(size_t offset, const void* from, size_t count)
+    {
+        putBytes(m_message, m_headerSize + offset, from, count);
+    }
+
+    void refuse(uint8_t reason, uint8_t explanation = 0, uint8_t vendor = 0);
+    // With a status where the builders of requests look for it: in the vendor byte, and in the word at byte 112.
+    void refuseWith(RM_STATUS status);
+    void wordAt(size_t position, uint32_t value) { putNumber(m_message, position, value); }  // of the whole reply
+
+    const Bytes& message() const { return m_message; }
+
+private:
+    size_t m_headerSize;
+    Bytes m_message;
+};
+
+}  // namespace agent

@@ -1,0 +1,122 @@
+#include "platform/agent/Orders.h"
+
+#include <sstream>
+
+namespace agent {
+
+Orders& orders()
+{
+    static Orders orders;
+    return orders;
+}
+
+static std::map<std::string, QuestionFunction>& questions()
+{
+    static std::map<std::string, QuestionFunction> questions;
+    return questions;
+}
+
+Question::Question(const char* word, QuestionFunction function)
+{
+    questions()[word] = function;
+}
+
+// ---- Reading
+
+template <typename T>
+static T read(std::istream& in)
+{
+    T value{};
+    in >> value;
+    return value;
+}
+
+static uint32_t readHex(std::istream& in)
+{
+    uint32_t value = 0;
+    in >> std::hex >> value >> std::dec;
+    return value;
+}
+
+static Bytes readBytes(std::istream& in)
+{
+    const std::string text = read<std::string>(in);
+    Bytes bytes;
+    for (size_t i = 0; i + 2 <= text.size(); i += 2)
+        bytes.push_back(uint8_t(strtoul(text.substr(i, 2).c_str(), nullptr, 16)));
+    return bytes;
+}
+
+static Refusal readRefusal(std::istream& in)
+{
+    Refusal refusal{uint8_t(readHex(in)), uint8_t(readHex(in)), uint8_t(readHex(in))};
+    if (!in.eof() && !(in >> std::ws).eof()) {
+        refusal.position = read<size_t>(in);
+        refusal.word = readHex(in);
+    }
+    return refusal;
+}
+
+// ---- Orders
+
+static bool orderForAll(const std::string& word, std::istream& in)
+{
+    if (word == "surplus")
+        orders().surplus = read<uint32_t>(in);
+    else if (word == "ports")
+        orders().ports = read<uint32_t>(in);
+    else if (word == "cut")
+        orders().cut = read<size_t>(in);
+    else if (word == "announce")
+        orders().announced = read<uint32_t>(in);
+    else if (word == "normal")
+        orders() = {};
+    else
+        return false;
+    return true;
+}
+
+static bool orderForOpcode(const std::string& word, std::istream& in)
+{
+    OpcodeOrders& opcode = orders().opcodes[uint16_t(readHex(in))];
+    if (word == "silent")
+        opcode.silent = true;
+    else if (word == "late")
+        opcode.lateness = read<int>(in);
+    else if (word == "refuse")
+        opcode.refusal = readRefusal(in);
+    else if (word == "answer")
+        opcode.answer = readBytes(in);
+    else if (word == "times")
+        opcode.times = read<int>(in);
+    else
+        return false;
+    return true;
+}
+
+std::string obey(const std::string& line)
+{
+    std::istringstream in(line);
+    const std::string word = read<std::string>(in);
+    if (const auto question = questions().find(word); question != questions().end())
+        return question->second(read<std::string>(in));
+    const bool known = orderForAll(word, in) || orderForOpcode(word, in);
+    return known && !in.fail() ? "ok" : "?";
+}
+
+// ---- What has come in
+
+static std::string received(const std::string&)
+{
+    constexpr char DIGITS[] = "0123456789abcdef";
+    std::string text;
+    for (const Bytes& message : orders().received) {
+        for (const uint8_t byte : message)
+            text += {DIGITS[byte >> 4], DIGITS[byte & 0xF]};
+        text += '\n';
+    }
+    return text;
+}
+static const Question receivedQuestion("received", received);
+
+}  // namespace agent

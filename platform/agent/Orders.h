@@ -1,0 +1,65 @@
+// What a test has told the agent. Each line that comes in on the control port is one order or question:
+//
+//     silent OPCODE                                               carry it out, but do not answer
+//     late OPCODE MILLISECONDS                                    answer so much later
+//     refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]     with a word at this byte of the reply
+//     answer OPCODE BYTES                                         with just these bytes
+//     times OPCODE NUMBER                                         forget the above after so many requests
+//     surplus NUMBER                                              add it to all counts of entries
+//     ports NUMBER                                                hold so many ports, invented ones behind the real
+//     cut NUMBER                                                  on the plain port: close after so many bytes
+//     announce NUMBER                                             on the plain port: a wrong length in the frame
+//     normal                                                      none of these any more, and no request received yet
+//
+//     received                                                    the last 1000 requests, one a line
+//     file NAME                                                   a file of the repository
+//     hosts                                                       the hosts that have registered, one a line
+//
+// Opcodes, bytes and words are hexadecimal, all else is decimal.
+#pragma once
+
+#include <deque>
+#include <map>
+#include <optional>
+#include <string>
+
+#include "platform/agent/Message.h"
+
+namespace agent {
+
+struct Refusal {
+    uint8_t reason, explanation, vendor;
+    size_t position = 0;  // 0: without a word
+    uint32_t word = 0;
+};
+
+struct OpcodeOrders {
+    bool silent = false;
+    int lateness = 0;  // milliseconds
+    std::optional<Refusal> refusal;
+    std::optional<Bytes> answer;
+    std::optional<int> times;
+};
+
+struct Orders {
+    std::map<uint16_t, OpcodeOrders> opcodes;
+    uint32_t surplus = 0;
+    uint32_t ports = 0;
+    std::optional<size_t> cut;
+    std::optional<uint32_t> announced;
+    std::deque<Bytes> received;
+};
+
+// To be used with the agent's lock held: in handlers and answers to questions it is.
+Orders& orders();
+
+// Answers to questions, registered where their subject is.
+using QuestionFunction = std::string (*)(const std::string& argument);
+struct Question {
+    Question(const char* word, QuestionFunction function);
+};
+
+// Carries out one line. The answer to a question; "ok" for an order; "?" when it is neither.
+std::string obey(const std::string& line);
+
+}  // namespace agent

@@ -1,0 +1,210 @@
+#include "rmapi/remote/CtFrame.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "common/Log.h"
+#include "rmapi/remote/CtCommand.h"
+
+struct RequestForm {
+    uint8_t revision, gsType, gsSubtype, options;
+    uint32_t headerSize;
+};
+
+static RequestForm formOf(uint8_t type)
+{
+    switch (type) {
+        case CT_GS3:
+            return {CT_REVISION_GS3, CT_TYPE_MANAGEMENT, CT_SUBTYPE_MANAGEMENT, CT_OPTION_VENDOR_HEADER,
+                    CT_GS3_HEADER_SIZE};
+        case CT_PLAIN:
+            return {3, 0x01, 0x01, 0x3C, CT_PREAMBLE_SIZE};
+        case CT_GS3_FDMI:
+            return {3, CT_TYPE_FABRIC, CT_SUBTYPE_MANAGEMENT, CT_OPTION_VENDOR_HEADER, CT_GS3_HEADER_SIZE};
+        case CT_NAME_SERVER:
+            return {1, 0xFC, 0x02, 0, CT_PREAMBLE_SIZE};
+        case CT_GS4:
+            return {CT_REVISION_GS4, CT_TYPE_MANAGEMENT, CT_SUBTYPE_MANAGEMENT,
+                    CT_OPTION_VENDOR_HEADER | CT_OPTION_SECURITY, CT_GS4_HEADER_SIZE};
+        case CT_FABRIC_OBJECT:
+            return {3, CT_TYPE_FABRIC, 0x08, 0, CT_PREAMBLE_SIZE};
+        case CT_TRACE_ROUTE:
+            return {3, CT_TYPE_FABRIC, 0x01, 0, CT_PREAMBLE_SIZE};
+        default:
+            return {};
+    }
+}
+
+// ---- Buffers
+
+struct BufferName {
+    int id;
+    const char* text;
+};
+static constexpr BufferName REQUEST = {1, "CT_Req"};
+static constexpr BufferName REPLY = {2, "CT_Rsp"};
+
+// With room for whole words, and for the longest header.
+static void* allocate(const BufferName& name, uint32_t size)
+{
+    void* buffer = calloc(1, std::max<size_t>((size_t(size) + 3) & ~size_t(3), CT_GS4_HEADER_SIZE));
+    if (tracing(TRACE_CT_MEMORY)) {
+        LogMessage(LogFp, "");
+        rm_fprintf(LogFp, TRACE01_MALLOC, name.id, name.text, (unsigned long)buffer, (unsigned long)size);
+    }
+    if (!buffer)
+        rm_fprintf(LogFp, ERR11_MALLOC_ERR, name.id);
+    return buffer;
+}
+
+static void release(const BufferName& name, void* buffer)
+{
+    if (buffer && tracing(TRACE_CT_MEMORY)) {
+        LogMessage(LogFp, "");
+        rm_fprintf(LogFp, TRACE02_FREE, name.id, name.text, (unsigned long)buffer);
+    }
+    free(buffer);
+}
+
+RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type)
+{
+    *request = static_cast<CT_Req*>(allocate(REQUEST, requestSize));
+    *reply = *request ? static_cast<CT_Rsp*>(allocate(REPLY, replySize)) : nullptr;
+    if (!*reply) {
+        CT_Cleanup(*request, nullptr);
+        *request = nullptr;
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    }
+    const RequestForm form = formOf(type);
+    if (!form.revision)
+        return RM_STATUS_OK;
+    const CtPreamble preamble{.revision = form.revision,
+                              .options = form.options,
+                              .gsSubtype = form.gsSubtype,
+                              .gsType = form.gsType,
+                              .maximumSize = CT_MAXIMUM_SIZE};
+    memcpy(*request, &preamble, sizeof preamble);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply)
+{
+    release(REQUEST, request);
+    release(REPLY, reply);
+    return RM_STATUS_OK;
+}
+
+// ---- Exchange
+
+CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type, const char* builder)
+    : m_requestSize(requestSize),
+      m_replySize(replySize),
+      m_headerSize(formOf(type).headerSize),
+      m_builder(builder),
+      m_writer(nullptr, 0)
+{
+    if (m_builder)
+        trace(TRACE_ENTRY, "%s:", m_builder);
+    if (CT_Prep(&m_request, &m_reply, requestSize, replySize, type) != RM_STATUS_OK)
+        return;
+    uint8_t* message = reinterpret_cast<uint8_t*>(m_request);
+    storeLe(message + offsetof(CtPreamble, command), opcode);
+    m_writer = ByteWriter(message + m_headerSize, std::max(requestSize, m_headerSize) - m_headerSize);
+    if (type == CT_GS3 || type == CT_GS4)
+        payload(0).u32be(CT_REQUEST_MARK);
+}
+
+uint32_t CtExchange::replyRoom(uint32_t dataSize)
+{
+    return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;
+}
+
+void CtExchange::address(HBA_NAME host, HBA_NAME port, uint32_t parameter)
+{
+    ByteWriter& head = payload(4);
+    head.u32be(parameter);
+    head.raw(port);
+    head.raw(host);
+}
+
+ByteWriter& CtExchange::payload(uint32_t offset)
+{
+    m_writer.seek(offset);
+    return m_writer;
+}
+
+void CtExchange::addOptions(uint8_t bits)
+{
+    if (m_request)
+        reinterpret_cast<uint8_t*>(m_request)[offsetof(CtPreamble, options)] |= bits;
+}
+
+RM_STATUS CtExchange::issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds)
+{
+    if (!m_request)
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    if (!m_writer.ok())
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (m_builder)
+        trace(TRACE_REMOTE, "\n%s: Before call IssueMgmtCmd: rSize=%08x", m_builder, m_replySize);
+    m_announced = m_replySize;
+    const RM_STATUS status = sendCtCommand({.host = host,
+                                            .port = port,
+                                            .request = reinterpret_cast<uint8_t*>(m_request),
+                                            .requestSize = m_requestSize,
+                                            .payloadWords = 0,
+                                            .reply = reinterpret_cast<uint8_t*>(m_reply),
+                                            .replySize = &m_announced,
+                                            .timeoutSeconds = timeoutSeconds});
+    if (m_builder)
+        trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", m_builder, status, m_announced);
+    return status;
+}
+
+CtPreamble CtExchange::preamble() const
+{
+    return ctPreambleOf(m_reply);
+}
+
+RM_STATUS CtExchange::refusal(RM_STATUS told) const
+{
+    if (accepted())
+        return RM_STATUS_OK;
+    if (told != RM_STATUS_OK)
+        return told;
+    return reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+}
+
+RM_STATUS CtExchange::vendorRefusal() const
+{
+    return refusal(reason() == CT_REASON_VENDOR && vendorUnique() ? vendorUnique() : uint8_t(RM_STATUS_ERROR));
+}
+
+RM_STATUS CtExchange::extendedRefusal() const
+{
+    constexpr uint32_t EXTENDED_STATUS = 112;
+    return refusal(reason() == CT_REASON_VENDOR ? reply(EXTENDED_STATUS).u32be() : 0);
+}
+
+ByteReader CtExchange::reply(uint32_t position) const
+{
+    ByteReader reader(m_reply, received());
+    reader.seek(position);
+    return reader;
+}
+
+RM_STATUS CtExchange::copyData(uint32_t position, void* buffer, uint32_t* size) const
+{
+    if (announced() <= position)
+        return RM_STATUS_ERROR_BAD_DATA;
+    const uint32_t room = *size;
+    *size = announced() - position;
+    if (*size > room)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    const uint8_t* data = reply(position).take(*size);
+    if (!data)
+        return RM_STATUS_ERROR_BAD_DATA;
+    memcpy(buffer, data, *size);
+    return RM_STATUS_OK;
+}

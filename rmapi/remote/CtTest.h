@@ -1,0 +1,39 @@
+// The fixture of tests that ask an agent on another host. Their file begins with "// run: simhost --net NAME=10.1.0.1".
+#pragma once
+
+#include <string>
+
+#include "platform/testing/TestAgent.h"
+#include "rmapi/remote/CtFrame.h"
+#include "rmapi/remote/OobTransport.h"
+
+class CtTest : public testing::Test {
+protected:
+    CtTest() { OOB_RizOBTcpSockInit(); }
+    ~CtTest() override { OOB_RizOBTcpSockUninit(); }
+
+    static constexpr HBA_NAME PORT = {{0x10, 0x00, 0x00, 0x90, 0xFA, 0x01, 0x02, 0x03}};
+};
+
+// Bytes written out by hand: pairs of digits, blanks between them as it pleases.
+inline std::string bytes(const std::string& digits)
+{
+    std::string packed, result;
+    for (const char digit : digits)
+        if (digit != ' ')
+            packed += digit;
+    for (size_t i = 0; i + 1 < packed.size(); i += 2)
+        result += char(std::stoi(packed.substr(i, 2), nullptr, 16));
+    return result;
+}
+
+inline std::string hex(const std::string& bytes)
+{
+    std::string text;
+    char pair[3];
+    for (const char byte : bytes) {
+        snprintf(pair, sizeof pair, "%02x", uint8_t(byte));
+        text += pair;
+    }
+    return text;
+}
