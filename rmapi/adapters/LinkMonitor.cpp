@@ -28,24 +28,36 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
+struct DevElem {
+    std::string interfaceName;
+    HBA_NAME port;  // the MAC address and two zero bytes
+    bool linkUp;
+    bool told;  // the state that its client knows
+    Clock::time_point quietUntil;
+};
+
+// Belongs to one monitor: a later one finds the devices anew.
 class DeviceList {
 public:
-    void replace(const std::vector<DevElem>& devices)
+    void add(const MAL_NicPhysicalProperties& nic)
     {
-        std::lock_guard lock(m_mutex);
-        m_devices.clear();
-        for (const DevElem& device : devices)
-            m_devices.push_back({device, device.linkUp, {}});
+        const bool up = strcmp(nic.LogicalLinkStatus, "Up") == 0;
+        DevElem& device = m_devices.emplace_back(DevElem{nic.IfName, {}, up, up, {}});
+        memcpy(device.port.wwn, nic.MACAddress, sizeof nic.MACAddress);
     }
 
     void setLinkState(const LinkChange& change)
     {
-        std::lock_guard lock(m_mutex);
-        for (Watched& each : m_devices) {
-            if (each.device.interfaceName != change.interfaceName || each.device.linkUp == change.up)
+        for (DevElem& device : m_devices) {
+            if (device.interfaceName != change.interfaceName)
+                continue;
+            const uint8_t* mac = device.port.wwn;
+            trace(TRACE_ADAPTER, "\nGot MAC address for device devName %s : %2X-%2X-%2X-%2X-%2X-%2X\n",
+                  device.interfaceName.c_str(), mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
+            if (device.linkUp == change.up)
                 continue;
             trace(TRACE_ADAPTER, "\nProcessEvents: Genuine event and not a duplicate one\n");
-            each.device.linkUp = change.up;
+            device.linkUp = change.up;
         }
     }
 
@@ -56,45 +68,31 @@ public:
         const Clock::time_point now = Clock::now();
         std::vector<DevElem> changes;
         dueAt.reset();
-        std::lock_guard lock(m_mutex);
-        for (Watched& each : m_devices) {
-            if (each.device.linkUp == each.told)
+        for (DevElem& device : m_devices) {
+            if (device.linkUp == device.told)
                 continue;
-            const bool hasClient = isRegisteredForLinkEvents(each.device.port);
-            if (hasClient && now < each.quietUntil) {
-                dueAt = std::min(dueAt.value_or(each.quietUntil), each.quietUntil);
+            const bool hasClient = isRegisteredForLinkEvents(device.port);
+            if (hasClient && now < device.quietUntil) {
+                dueAt = std::min(dueAt.value_or(device.quietUntil), device.quietUntil);
                 continue;
             }
-            each.told = each.device.linkUp;
+            device.told = device.linkUp;
             if (!hasClient)
                 continue;
-            each.quietUntil = now + std::chrono::seconds(1);
-            changes.push_back(each.device);
+            device.quietUntil = now + std::chrono::seconds(1);
+            changes.push_back(device);
         }
         return changes;
     }
 
 private:
-    struct Watched {
-        DevElem device;
-        bool told;  // the state that its client knows
-        Clock::time_point quietUntil;
-    };
-    std::mutex m_mutex;
-    std::vector<Watched> m_devices;
+    std::vector<DevElem> m_devices;
 };
-
-// Lives as long as the process, as the monitor's thread may.
-DeviceList& deviceList()
-{
-    static auto* one = new DeviceList;
-    return *one;
-}
 
 }  // namespace
 
-// Stops at the first failure, with the devices found so far.
-static RM_STATUS findDevices(std::vector<DevElem>& devices)
+// Adds the NIC functions that the converged-adapter service reports, up to the first failure.
+static RM_STATUS DiscoverDevices(DeviceList& devices)
 {
     std::vector<uint32_t> adapters(MAL_MAX_INSTANCES), functions(MAL_MAX_INSTANCES);
     uint32_t adapterCount = MAL_MAX_INSTANCES;
@@ -111,21 +109,10 @@ static RM_STATUS findDevices(std::vector<DevElem>& devices)
             MAL_NicPhysicalProperties nic{};
             if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(int32_t(functions[f]), &nic))
                 return failed;
-            DevElem& device = devices.emplace_back();
-            copyText(device.interfaceName, nic.IfName);
-            memcpy(device.port.wwn, nic.MACAddress, sizeof nic.MACAddress);
-            device.linkUp = strcmp(nic.LogicalLinkStatus, "Up") == 0;
+            devices.add(nic);
         }
     }
     return RM_STATUS_OK;
-}
-
-int DiscoverDevices()
-{
-    std::vector<DevElem> devices;
-    const RM_STATUS status = findDevices(devices);
-    deviceList().replace(devices);
-    return int(status);
 }
 
 // ---- The thread that watches them
@@ -139,15 +126,21 @@ public:
     {
         auto monitor = std::make_shared<Monitor>();
         monitor->m_socket = std::move(socket);
+        DiscoverDevices(monitor->m_devices);  // with the socket open already, so that no later change is missed
         monitor->m_thread = std::thread([monitor] { monitor->run(); });
         return monitor;
     }
 
-    // Without waiting, the thread ends on its own as soon as it comes back from the callback that it may be in.
-    void end(bool wait)
+    // The thread tells no further changes.
+    void end()
     {
         m_ending = true;
         pthread_kill(m_thread.native_handle(), SIGUSR1);
+    }
+
+    // The thread is gone, or, without waiting, goes as soon as it comes back from the callback that it may be in.
+    void release(bool wait)
+    {
         if (wait)
             m_thread.join();
         else
@@ -191,19 +184,16 @@ private:
         }
         if (received > 0)
             for (const LinkChange& change : readLinkChanges(buffer, size_t(received)))
-                deviceList().setLinkState(change);
+                m_devices.setLinkState(change);
         return true;
     }
 
     std::optional<Clock::time_point> tellChanges()
     {
         std::optional<Clock::time_point> dueAt;
-        for (const DevElem& device : deviceList().takeChanges(dueAt)) {
+        for (const DevElem& device : m_devices.takeChanges(dueAt)) {
             if (m_ending)
                 break;
-            const uint8_t* mac = device.port.wwn;
-            trace(TRACE_ADAPTER, "\nGot MAC address for device devName %s : %2X-%2X-%2X-%2X-%2X-%2X\n",
-                  device.interfaceName, mac[0], mac[1], mac[2], mac[3], mac[4], mac[5]);
             trace(TRACE_ADAPTER, "\nProcessEvents: New event and not spurious one\n");
             if (device.linkUp)
                 deliverPortEvent(device.port, PORT_EVENT_LINK, PORT_CONNECTED, "Port Connected");
@@ -214,6 +204,7 @@ private:
     }
 
     Descriptor m_socket;
+    DeviceList m_devices;  // the thread's own once it runs
     std::thread m_thread;
     std::atomic<bool> m_ending{false};
 };
@@ -245,8 +236,10 @@ static int retried(Call call)
 static Descriptor openSocket()
 {
     Descriptor socket(retried([] { return ::socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_ROUTE); }));
-    if (!socket)
+    if (!socket) {
         rm_printf("invalid socket %s", strerror(errno));
+        return socket;
+    }
     const sockaddr_nl links{.nl_family = AF_NETLINK, .nl_groups = RTMGRP_LINK};
     if (retried([&] { return bind(socket.get(), reinterpret_cast<const sockaddr*>(&links), sizeof links); }) < 0)
         socket.reset();
@@ -263,7 +256,6 @@ int subscribeForEvents()
     Descriptor socket = openSocket();
     if (!socket || sigaction(SIGUSR1, &interrupt, nullptr))
         return 1;
-    DiscoverDevices();  // with the socket open already, so that no later change is missed
     try {
         running().monitor = Monitor::start(std::move(socket));
     } catch (const std::system_error&) {
@@ -277,11 +269,11 @@ int unSubscribeForEvent(bool wait)
     std::shared_ptr<Monitor> ended;
     {
         std::lock_guard lock(running().mutex);
-        if (!isAnyoneRegisteredForLinkEvents())
-            ended = std::move(running().monitor);
+        if (!running().monitor || isAnyoneRegisteredForLinkEvents())
+            return 0;
+        ended = std::move(running().monitor);
+        ended->end();  // before another one can start, or both would tell the same changes
     }
-    if (!ended)
-        return 0;
-    ended->end(wait);  // a callback that it waits for may register anew
+    ended->release(wait);  // a callback that it waits for may register anew
     return 1;
 }

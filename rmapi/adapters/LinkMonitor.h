@@ -6,16 +6,8 @@
 
 #include "RmTypes.h"
 
-struct DevElem {
-    char interfaceName[128];
-    HBA_NAME port;  // the MAC address and two zero bytes
-    bool linkUp;
-};
-
-// Takes over the NIC functions that the converged-adapter service reports, in place of those known before. 0, or why
-// it did not get all of them.
-int DiscoverDevices();
-// Starts the monitor, if it does not run yet. 0 when it runs. From then on SIGUSR1 belongs to this library.
+// Starts the monitor for the NIC functions that there are now, if it does not run yet. 0 when it runs. From then on
+// SIGUSR1 belongs to this library.
 int subscribeForEvents();
 // Ends the monitor and waits for its thread, which may be in a callback: not from within one. It runs on while somebody
 // is registered for its events. 1 when it ended.
