@@ -139,9 +139,13 @@ RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port
 
 // ---- Unregistering
 
-static RM_STATUS stopDriverEvents(const Registration& registration)
+static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
 {
     const auto [board, id] = registration.driver;
+    if (!id) {  // a link event: the driver knows nothing of it
+        trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the eventType in the map\n");
+        return RM_STATUS_OK;
+    }
     const int status = KDL_unRegisterForEvent(board, id);
     trace(TRACE_ADAPTER, "\nKDL_unRegisterForEvent cbhandle=%zx, boardNumber=%d, eventID=%d, status=%d",
           registration.number, board, id, status);
@@ -153,13 +157,11 @@ static RM_STATUS stopDriverEvents(const Registration& registration)
 static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
 {
     Registry& all = registry();
-    if (ended.driver.id) {
-        lock.unlock();
-        const RM_STATUS refused = stopDriverEvents(ended);  // waits for the driver's thread
-        lock.lock();
-        if (refused)
-            return refused;
-    }
+    lock.unlock();
+    const RM_STATUS refused = UnRegisterForFCEvents(ended);  // waits for the driver's thread
+    lock.lock();
+    if (refused)
+        return refused;
     if (!all.remove(ended.number))
         return RM_STATUS_ERROR;
     all.changed.wait(lock, [&] {
@@ -174,7 +176,11 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
 {
     Registry& all = registry();
     std::unique_lock lock(all.mutex);
-    const Registration* found = all.find(reinterpret_cast<uintptr_t>(handle));
+    const auto number = reinterpret_cast<uintptr_t>(handle);
+    for (const Registration& each : all.registrations)
+        trace(TRACE_ADAPTER, "\n UnRegisterForFCEvents callBackHandle 0x %zx, 0x%zx, eventType = %d", number,
+              each.number, each.type);
+    const Registration* found = all.find(number);
     if (!found) {
         trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the callbackHandle\n");
         return RM_STATUS_ERROR;
