@@ -2,6 +2,8 @@
 // ports. A callback runs on the thread that noticed the event, and may register and unregister.
 #pragma once
 
+#include <vector>
+
 #include "RmTypes.h"
 
 enum CNA_PortEventType_s : uint32_t {
@@ -64,6 +66,9 @@ struct DriverEventId {
 };
 // 0, or a status of RegisterForAdapterPortEvents.
 RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& id);
+
+// The pages of an RSCN as it came over the wire: a word of command and lengths, then a word for each page.
+std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size);
 
 bool isRegisteredForLinkEvents(const HBA_NAME& port);
 bool isAnyoneRegisteredForLinkEvents();

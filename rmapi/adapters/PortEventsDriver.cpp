@@ -1,7 +1,6 @@
 // Events that the driver brings: dumps, temperature and RSCNs of FC and FCoE ports.
 #include <algorithm>
 #include <string>
-#include <vector>
 
 #include "common/Bytes.h"
 #include "common/Log.h"
@@ -49,8 +48,7 @@ static void process_temperature_events(uint32_t board, uint32_t kind, uint32_t c
     deliverPortEvent(port, PORT_EVENT_TEMPERATURE, PORT_TEMPERATURE, text.c_str());
 }
 
-// The payload is as it came over the wire: a word of command and lengths, then a word for each page.
-static std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size)
+std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size)
 {
     constexpr size_t WORD = 4;
     ByteReader in(payload, size);

@@ -54,6 +54,19 @@ TEST_F(PortEventsTest, EventsOfTheDriverReachTheClient)
               (std::vector<uint32_t>{1, 2, 3, 1, 1}));
 }
 
+TEST(RscnPayload, HoldsAPageForEachChange)
+{
+    const uint8_t payload[] = {0x61, 4, 0, 12, 0x05, 1, 2, 3, 0x3B, 4, 5, 6, 0x01, 7, 8};
+    constexpr _RSCN_EVENT EXPECTED[] = {{1, 2, 3, 1, 1}, {4, 5, 6, 3, 14}};
+    for (uint32_t size = 0; size <= sizeof payload; ++size) {
+        const std::vector<uint8_t> cut(payload, payload + size);
+        const std::vector<_RSCN_EVENT> events = Convert_RSCN_Payload(cut.data(), size);
+        ASSERT_EQ(events.size(), size < 8 ? 0 : size / 4 - 1) << size;
+        for (size_t i = 0; i < events.size(); ++i)
+            EXPECT_EQ(memcmp(&events[i], &EXPECTED[i], sizeof EXPECTED[i]), 0) << size;
+    }
+}
+
 TEST_F(PortEventsTest, Refusals)
 {
     const HBA_NAME fc = nameOf(port(0xE200));
@@ -61,6 +74,11 @@ TEST_F(PortEventsTest, Refusals)
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_LINK), 2U);
     EXPECT_EQ(m_registrations.add(fc, 7), 441U);
     EXPECT_EQ(m_registrations.add({{0x10, 0, 1}}, PORT_EVENT_RSCN), 3U);
+    const HBA_NAME olderConverged = nameOf(port(0x0714));
+    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_DUMP), 2U);
+    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_TEMPERATURE), 2U);
+    EXPECT_EQ(m_registrations.add(olderConverged, PORT_EVENT_RSCN), 0U);
+    EXPECT_EQ(m_registrations.add(nameOf(port(0xE260)), PORT_EVENT_DUMP), 0U);
 
     sim::inject({.call = "KDL_RegisterForEvent", .result = 1});
     EXPECT_EQ(m_registrations.add(fc, PORT_EVENT_DUMP), 443U);

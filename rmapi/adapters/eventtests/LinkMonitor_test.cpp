@@ -2,11 +2,10 @@
 // run: threads
 #include "rmapi/adapters/LinkMonitor.h"
 
-#include <gtest/gtest.h>
-
 #include <atomic>
 
 #include "common/Files.h"
+#include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/PortEventsTest.h"
 #include "rmapi/adapters/eventtests/Below.h"
 
@@ -35,7 +34,7 @@ private:
     std::string m_name;
 };
 
-class LinkMonitorTest : public testing::Test {
+class LinkMonitorTest : public AdapterTest {
 protected:
     Link m_links[2] = {Link(INTERFACES[0]), Link(INTERFACES[1])};
     Registrations m_registrations;
@@ -91,6 +90,16 @@ TEST_F(LinkMonitorTest, RunsWhileSomebodyIsRegistered)
     m_links[1].set("down");
     EXPECT_EQ(nextEvent().value().as().kind, 2U);
     EXPECT_FALSE(nextEvent(100ms));
+}
+
+TEST_F(LinkMonitorTest, OtherRegistrationsNeitherKeepItFromStartingNorFromEnding)
+{
+    ASSERT_EQ(m_registrations.add(nameOf(port(0xE200)), PORT_EVENT_RSCN), 0U);
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 0U);
+    m_links[0].set("down");
+    EXPECT_TRUE(nextEvent());
+    EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[1]), 0U);
+    EXPECT_EQ(unSubscribeForEvent(), 0);  // it has ended
 }
 
 TEST_F(LinkMonitorTest, ACallbackMayEndTheMonitorAndStartItAgain)

@@ -74,6 +74,28 @@ TEST_F(PortEventsThreads, UnregisteringWaitsForTheCallback)
     source.join();
 }
 
+TEST_F(PortEventsThreads, ACallbackThatEndsAnotherWaitsForIt)
+{
+    std::latch entered(1);
+    std::atomic<bool> returned = false;
+    g_onLink = [&](int number) {
+        if (number == 1) {
+            EXPECT_EQ(UnRegisterForAdapterPortEvents(m_registrations.handles[0]), 0U);
+            EXPECT_TRUE(returned);
+            return;
+        }
+        entered.count_down();
+        std::this_thread::sleep_for(50ms);
+        returned = true;
+    };
+    ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK, onLink), 0U);
+    ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK, onLink), 0U);
+    std::thread source(bringLinkEvent, 0);
+    entered.wait();
+    bringLinkEvent(1);
+    source.join();
+}
+
 TEST_F(PortEventsThreads, CallbacksMayEndOneAnother)
 {
     // One of them on the driver's thread.
