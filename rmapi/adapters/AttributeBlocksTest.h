@@ -79,4 +79,11 @@ protected:
         const HBA_NAME name = nameOf(port);
         return Block(room, [&](auto... arguments) { return builder(&name, arguments...); });
     }
+
+    // The statistics with all counters, as the other builders are called.
+    static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                     uint16_t size)
+    {
+        return buildPortStatistics(port, entries, count, used, size, 1);
+    }
 };

@@ -4,15 +4,12 @@
 
 #include "common/Settings.h"
 #include "platform/adapters/Control.h"
+#include "platform/adapters/FcPort.h"
 #include "rmapi/adapters/AttributeBlocksTest.h"
 #include "rmapi/adapters/Capabilities.h"
 
 class AttributeBlocks : public AttributeBlocksTest {};
 
-static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
-{
-    return buildPortStatistics(port, entries, count, used, size, 1);
-}
 static RM_STATUS buildStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {
     return buildPortStatistics2(port, entries, count, used, size, 1);
@@ -186,6 +183,9 @@ TEST_F(AttributeBlocks, SecondVersionOfTheAdapter)
                                                    {0x1006, FamilyCode}};
     for (const auto& [tag, same] : pairs)
         EXPECT_EQ(second.bytes(tag), first.bytes(same)) << tag;
+    HBA_ADAPTERATTRIBUTES attributes;
+    sim::adapterAttributes(older, attributes);
+    EXPECT_EQ(second.number(0x1003), attributes.VendorSpecificID);
 }
 
 TEST_F(AttributeBlocks, SecondVersionOfThePort)

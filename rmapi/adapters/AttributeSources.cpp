@@ -127,8 +127,10 @@ PortSemaphore::PortSemaphore(const HBA_NAME& port, HBA_HANDLE handle, const char
 {
     trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphore: ", m_caller);
     m_isHeld = acquireHbaSemaphore(m_port) == RM_STATUS_OK;
-    if (!m_isHeld)
+    if (!m_isHeld && handle)
         trace(TRACE_SEMAPHORE, "%s: ERROR: could not acquire semaphore: handle=%x", m_caller, handle);
+    else if (!m_isHeld)
+        trace(TRACE_SEMAPHORE, "%s: ERROR: could not acquire semaphore: ", m_caller);
 }
 
 PortSemaphore::~PortSemaphore()
@@ -152,52 +154,45 @@ RM_STATUS HbaApiPort::status() const
     return *m_semaphore ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY;
 }
 
-RM_STATUS HbaApiPort::leave(int exit, RM_STATUS status)
-{
-    m_semaphore->setExit(exit, m_gap);
-    return status;
-}
-
-// exits: the ways out of this read. The first is for the second attempt, the last for the first one, and one between
-// them for stale data that cannot be used.
 template <typename Read, typename Usable>
-RM_STATUS HbaApiPort::readFresh(Read read, Usable isUsable, int exits)
+RM_STATUS HbaApiPort::readFresh(Exits exits, Read read, Usable isUsable)
 {
-    const int firstExit = m_exits;
-    m_exits += exits;
     HBA_STATUS status = read();
-    if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
-        return leave(m_exits - 1, status);
+    int exit = exits.first;
     if (status == HBA_STATUS_ERROR_STALE_DATA) {
         HBA_RefreshInformation(handle());
         status = read();
-        if (status == HBA_STATUS_ERROR_STALE_DATA && !isUsable())
-            return leave(firstExit + exits - 2, status);
-        if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
-            return leave(firstExit, status);
+        exit = status == HBA_STATUS_ERROR_STALE_DATA ? exits.unusable : exits.second;
+        if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
+            status = HBA_STATUS_OK;
     }
-    return leave(m_exits, RM_STATUS_OK);
+    m_semaphore->setExit(status == HBA_STATUS_OK ? exits.first + 1 : exit, m_gap);
+    return status;
 }
 
 RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
 {
-    return readFresh([&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
+    return readFresh(
+        {1, 1, 2}, [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
 {
-    return readFresh([&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); }, [] { return true; });
+    return readFresh(
+        {3, 3, 4}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); }, [] { return true; });
 }
 
 RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
-    return readFresh([&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); },
-                     [&] { return !(toHbaName(attributes.PortWWN) == HBA_NAME{}); }, 3);
+    return readFresh(
+        {1, 2, 3}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); },
+        [&] { return !(toHbaName(attributes.PortWWN) == HBA_NAME{}); });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
 {
-    return readFresh([&] { return HBA_GetPortStatistics(handle(), 0, &statistics); }, [] { return true; });
+    return readFresh(
+        {1, 1, 2}, [&] { return HBA_GetPortStatistics(handle(), 0, &statistics); }, [] { return true; });
 }
 
 RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc)

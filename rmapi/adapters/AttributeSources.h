@@ -119,7 +119,7 @@ void appendFields(AttributeWriter& block, const Record& record, const RecordFiel
 
 // ---- The adapter itself
 
-// Holds a port's semaphore, and traces each step under the caller's name.
+// Holds a port's semaphore, and traces each step under the caller's name. Callers without a handle give 0.
 class PortSemaphore {
 public:
     PortSemaphore(const HBA_NAME& port, HBA_HANDLE handle, const char* caller);
@@ -149,19 +149,22 @@ public:
 
     // 0 or the HBA API's status. Port attributes and statistics are taken also when they stay stale.
     RM_STATUS read(HBA_ADAPTERATTRIBUTES& attributes);
-    RM_STATUS read(HBA_PORTATTRIBUTES& attributes);
+    RM_STATUS read(HBA_PORTATTRIBUTES& attributes);       // behind those of the adapter
     RM_STATUS readNamed(HBA_PORTATTRIBUTES& attributes);  // stale ones only when they name the port
     RM_STATUS read(HBA_PORTSTATISTICS& statistics);
 
 private:
+    // The numbers under which traces tell why a read failed: at its second attempt, with stale data that cannot be
+    // used, at its first attempt. One that succeeds has the number behind the last.
+    struct Exits {
+        int second, unusable, first;
+    };
     template <typename Read, typename Usable>
-    RM_STATUS readFresh(Read read, Usable isUsable, int exits = 2);
-    RM_STATUS leave(int exit, RM_STATUS status);
+    RM_STATUS readFresh(Exits exits, Read read, Usable isUsable);
 
     LocalAdapter m_adapter;
     std::optional<PortSemaphore> m_semaphore;
     const char* m_gap;
-    int m_exits = 1;  // number of the next way out
 };
 
 // What is read of an FC port or an FCoE function before its block is written.
