@@ -37,7 +37,7 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
     const bool runs = stateOf(port) != AdapterState::WarmStart;
     mailbox.put32(16, runs ? overlay.first : 0);
     mailbox.u8(7) = static_cast<uint8_t>(DETAILED | (sli3 ? HAS_SLI3 : 0));
-    mailbox.put32(28, firmware.first);
+    mailbox.put32(28, static_cast<uint32_t>(port.settingNumber("kernel", firmware.first)));
     mailbox.put32(32, firmware.first);
     mailbox.put32(52, programOf(port, ProgramType::Sli1).first);
     mailbox.put32(72, overlay.first);
@@ -58,7 +58,7 @@ uint16_t readRevisionSli4(const Port& port, Mailbox& mailbox)
 {
     mailbox.put32(8, port->chipId << 12);
     putFirmware(mailbox, 32, port->firmwareVersion);
-    putFirmware(mailbox, 52, port->firmwareVersion);
+    putFirmware(mailbox, 52, port.setting("second-firmware", port->firmwareVersion).c_str());
     return MAILBOX_OK;
 }
 

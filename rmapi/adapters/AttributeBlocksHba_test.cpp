@@ -4,6 +4,7 @@
 #include "common/Semaphores.h"
 #include "platform/adapters/Adapter.h"
 #include "platform/adapters/Control.h"
+#include "platform/kdl/Programs.h"
 #include "rmapi/adapters/AdapterNames.h"
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocksTest.h"
@@ -84,6 +85,7 @@ TEST_F(HbaAttributes, SomeDependOnTheAdapter)
     port(0xF100).changeSetting("vpd.V3", "T2:00,T3:00");
     startLocalAdapters();
     EXPECT_EQ(build(buildHbaAttributes, port(0xF100)).text(VpdV3Text), "T2:00,T3:00");
+    EXPECT_EQ(build(buildHbaAttributes2, port(0xF100)).text(0x1014), "T2:00,T3:00");
 }
 
 // ---- What they tell
@@ -110,7 +112,34 @@ TEST_F(HbaAttributes, OlderAdaptersTellTheirPrograms)
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(older));
 
     ASSERT_EQ(DisableBootBios(older->board), 0u);
-    EXPECT_EQ(build(buildHbaAttributes, older).number(BootBiosState), 0u);
+    const Block disabled = build(buildHbaAttributes, older);
+    EXPECT_EQ(disabled.number(BootBiosState), 0u);
+    EXPECT_EQ(disabled.text(BootBiosVersion), older->optionRomVersion);  // it is still in the expansion ROM
+}
+
+TEST_F(HbaAttributes, EachProgramHasItsRevision)
+{
+    sim::Port& older = port(0xF100);
+    build(buildHbaAttributes, older);  // its programs are made when they are first asked for
+    auto& programs = older.record<sim::Programs>("programs");
+    for (uint32_t i = 0; i < 4; ++i)  // firmware, SLI-1, SLI-2, SLI-3
+        programs.list[i].id.first = (programs.list[i].id.first & 0xFFFF0000) | (i + 1) << 12;
+    older.changeSetting("kernel", "0x5000");
+    const std::pair<uint16_t, const char*> revisions[] = {{OpFwRevision, "1.00n0"},
+                                                          {Sli1FwName, "2.00n0"},
+                                                          {Sli2FwName, "3.00n0"},
+                                                          {Sli3FwName, "4.00n0"},
+                                                          {KernelVersion, "5.00n0"}};
+    const Block block = build(buildHbaAttributes, older);
+    for (const auto& [tag, revision] : revisions)
+        EXPECT_EQ(block.text(tag), revision) << tag;
+
+    // Early firmware tells one revision for all.
+    older.changeSetting("old-revision", "1");
+    const Block early = build(buildHbaAttributes, older);
+    EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
+    for (const auto& [tag, revision] : revisions)
+        EXPECT_EQ(early.text(tag), "") << tag;
 }
 
 TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
@@ -126,8 +155,13 @@ TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
     for (const auto& image : images)
         newer.changeSetting(image.key, image.version);
     copyText(sim::sharedStateOf(newer).flashFirmware, "15.0.1.2");
+    newer.changeSetting("second-firmware", "11.2.33.4");
 
     const Block block = build(buildHbaAttributes, newer);
+    EXPECT_EQ(block.text(SpFwVersion), "12.80n0");
+    EXPECT_EQ(block.text(SpFwName), newer->firmwareVersion);
+    EXPECT_EQ(block.text(UlpFwVersion), "11.20n0");
+    EXPECT_EQ(block.text(UlpFwName), "11.2.33.4");
     for (const auto& image : images)
         EXPECT_EQ(block.text(image.tag), image.version) << image.tag;
     EXPECT_EQ(block.text(FirmwareVersion), newer->firmwareVersion);
@@ -135,6 +169,21 @@ TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
     EXPECT_EQ(block.number(ResetNeededState), 1u);
     EXPECT_EQ(block.bytes(IeeeAddress), addressOf(newer));
     EXPECT_EQ(build(buildHbaAttributes, port(0xE300)).number(ResetNeededState), 0xFFFFFFFF);
+    newer.changeSetting("activation", "0");  // nothing but other changes waits for the reset
+    newer.changeSetting("activation-csf", "1");
+    EXPECT_EQ(build(buildHbaAttributes, newer).number(ResetNeededState), 2u);
+}
+
+TEST_F(HbaAttributes, PciIdsStandUnderTheirTags)
+{
+    const sim::Port& port = this->port(0x0714);  // no two of them are the same
+    const Block adapter = build(buildHbaAttributes, port), discovery = build(buildDiscoveryAttributes, port);
+    EXPECT_EQ(adapter.number(VendorId), port->vendorId);
+    EXPECT_EQ(adapter.number(DeviceId), port->deviceId);
+    for (const Block& block : {adapter, discovery}) {
+        EXPECT_EQ(block.number(SubsystemVendorId), port->subsystemVendorId);
+        EXPECT_EQ(block.number(SubsystemDeviceId), port->subsystemId);
+    }
 }
 
 // Only the newer generation of converged adapters knows whether it boots; the older one always does.
@@ -155,6 +204,30 @@ TEST_F(HbaAttributes, TellTemperatureAndSecurity)
     const Block block = build(buildHbaAttributes, newest);
     EXPECT_EQ(block.number(HBATemperature) & 0xFF, 57u);
     EXPECT_EQ(block.number(SecureFwState), 1u);
+    EXPECT_EQ(block.number(AttributeLevel), 3u);
+
+    constexpr uint32_t NOT_SUPPORTED = 0xFFFFFFFF;
+    const struct {
+        uint16_t device;
+        const char* isSecured;
+        uint32_t state;
+    } rows[] = {{0xE200, "1", NOT_SUPPORTED},
+                {0xE300, "0", 0},
+                {0xE300, "1", 1},
+                {0xF400, "0", NOT_SUPPORTED},
+                {0xF400, "1", 1}};
+    for (const auto& row : rows) {
+        port(row.device).changeSetting("secure-firmware", row.isSecured);
+        EXPECT_EQ(build(buildHbaAttributes, port(row.device)).number(SecureFwState), row.state) << row.device;
+    }
+}
+
+TEST_F(HbaAttributes, AddressThatCannotBeRead)
+{
+    const sim::Port& port = this->port(0xE200);
+    sim::inject({.board = port->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+    EXPECT_EQ(build(buildHbaAttributes, port).bytes(IeeeAddress),
+              (std::vector<uint8_t>{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0}));
 }
 
 // ---- Blocks that end early are valid
@@ -185,6 +258,7 @@ TEST_F(HbaAttributes, ModelOfAdaptersWithoutProductData)
     EXPECT_EQ(known.status, RM_STATUS_OK);
     EXPECT_FALSE(known.has(VpdModelName));
     EXPECT_EQ(known.text(Model), "KZ8000");
+    EXPECT_EQ(known.text(ModelDescription), "Pellix-X: Ferrant Fibre Channel Host Adapter");
 }
 
 // Whatever ends the block of an adapter, its driver is known: parameters are read and set by its type.

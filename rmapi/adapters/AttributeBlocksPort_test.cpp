@@ -161,6 +161,14 @@ TEST_F(PortAttributes, ForcedSpeedThatCannotBeTold)
     }
 }
 
+// Without speeds of its own, a port whose speed is forced has one that is not negotiated.
+TEST_F(PortAttributes, SpeedThatIsNotNegotiated)
+{
+    sim::Port& port = this->port(0xE200);
+    port->speed = 0;
+    EXPECT_EQ(build(buildPortAttributes, port).number(PortSupportedSpeed), 0x8000u);
+}
+
 TEST_F(PortAttributes, StaleDataNeedAName)
 {
     sim::Port& port = this->port(0xE200);

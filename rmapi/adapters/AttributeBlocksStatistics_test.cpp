@@ -3,6 +3,7 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/AttributeBlocksTest.h"
 #include "rmapi/adapters/Mailbox.h"
+#include "rmapi/adapters/SliConfig.h"
 
 class PortStatistics : public AttributeBlocksTest {
 protected:
@@ -113,8 +114,23 @@ TEST_F(PortStatistics, CountersStandUnderTheirTags)
     const sim::Port& port = this->port(0xE200);
     const HBA_PORTSTATISTICS& counters = sim::portStatistics(port);
     const Block block = buildStatistics(port);
-    EXPECT_EQ(block.number(TxFrames), uint64_t(counters.TxFrames));
-    EXPECT_EQ(block.number(InvalidCRCs), uint64_t(counters.InvalidCRCCount));
+    const std::pair<uint16_t, HBA_INT64> fromTheHbaApi[] = {{SecondsSinceLastReset, counters.SecondsSinceLastReset},
+                                                            {TxFrames, counters.TxFrames},
+                                                            {RxFrames, counters.RxFrames},
+                                                            {TxWords, counters.TxWords},
+                                                            {RxWords, counters.RxWords},
+                                                            {LIPCount, counters.LIPCount},
+                                                            {NOSCount, counters.NOSCount},
+                                                            {ErrorFrames, counters.ErrorFrames},
+                                                            {DumpedFrames, counters.DumpedFrames},
+                                                            {LinkFailures, counters.LinkFailureCount},
+                                                            {LossOfSync, counters.LossOfSyncCount},
+                                                            {LossOfSignal, counters.LossOfSignalCount},
+                                                            {PrimSeqProtErrs, counters.PrimitiveSeqProtocolErrCount},
+                                                            {InvalidTxWords, counters.InvalidTxWordCount},
+                                                            {InvalidCRCs, counters.InvalidCRCCount}};
+    for (const auto& [tag, value] : fromTheHbaApi)
+        EXPECT_EQ(block.number(tag), uint64_t(value)) << tag;
 
     uint8_t status[48], link[92];
     ASSERT_EQ(ReadStatus(port->board, status, 0), 0);
@@ -147,6 +163,17 @@ TEST_F(PortStatistics, KilobytesComeFromWords)
         EXPECT_EQ(int64_t(buildStatistics(port(0xF100)).number(TxKBCount)), row.kilobytes);
         EXPECT_EQ(int64_t(buildSecond(port(0xF100)).number(10)), row.kilobytes);
     }
+}
+
+TEST_F(PortStatistics, RegistersOfTheErrorCorrection)
+{
+    const sim::Port& port = this->port(0xF500);
+    uint8_t answer[144];
+    ASSERT_EQ(SC_CommonGetFECErrRegs(port->board, answer, 0), 0u);
+    const Block block = buildStatistics(port);
+    EXPECT_EQ(block.number(FecWideCounter), loadLe<uint64_t>(answer + 72));
+    for (size_t i = 1; i < FEC.size(); ++i)
+        EXPECT_EQ(block.number(FEC[i]), loadLe<uint32_t>(answer + 76 + 4 * i)) << FEC[i];
 }
 
 // Diagnostics read the counters while they hold the port.

@@ -1,6 +1,10 @@
 // run: simhost
+#include <map>
+
 #include "rmapi/adapters/AttributeBlocksTest.h"
 #include "rmapi/adapters/Capabilities.h"
+#include "rmapi/adapters/NicSettings.h"
+#include "rmapi/cna/CnaMgmt.h"
 #include "rmapi/cna/Iscsi.h"
 #include "rmapi/config/Inventory.h"
 
@@ -11,17 +15,28 @@ static struct {
     bool hasMoreCounters = false;
     std::string address = "00-11-22-AA-bb-0F";
     uint16_t minBandwidth = 5, maxBandwidth = 0;
+    std::map<uint32_t, uint32_t> capabilities = {{FEATURE_STATISTICS, 1}};  // before what the inventory knows
+    uint32_t unanswered = 0;                                                // a capability that cannot be asked
+    uint32_t refreshed = 0;                                                 // the group of attributes
+    bool isVirtual = false;                                                 // the host
+    std::string written;
 } model;
 
 RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
+    if (tag == model.unanswered)
+        return RM_STATUS_ERROR;
+    if (const auto known = model.capabilities.find(tag); known != model.capabilities.end()) {
+        *value = known->second;
+        return RM_STATUS_OK;
+    }
     if (tag == FEATURE_EXTENDED_CNA_COUNTERS) {
         *value = model.hasMoreCounters;
         return RM_STATUS_OK;
     }
     if (model.kind == 0)
         return mainFeatureList().GetHbaFeature(port, tag, value);
-    *value = tag == model.kind || tag == FEATURE_STATISTICS;
+    *value = tag == model.kind;
     return RM_STATUS_OK;
 }
 
@@ -29,6 +44,12 @@ bool hasFeature(const HBA_NAME& port, uint32_t tag)
 {
     uint32_t value = 0;
     return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 1;
+}
+
+RM_STATUS RizRefreshCNAAttrs(HBA_NAME, uint32_t group)
+{
+    model.refreshed = group;
+    return RM_STATUS_OK;
 }
 
 RM_STATUS RizGetCNAAttrString(HBA_NAME, uint32_t tag, char* text, uint32_t size)
@@ -67,6 +88,37 @@ RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME, CRM_iSCSI_QoS* qos)
     return RM_STATUS_OK;
 }
 
+int RizIsRunningInVM()
+{
+    return model.isVirtual;
+}
+
+static RM_STATUS write(const char* what, uint32_t value)
+{
+    model.written = std::string(what) + " " + std::to_string(value);
+    return RM_STATUS_OK;
+}
+RM_STATUS RizCNASetVNTagState(HBA_NAME, uint32_t state)
+{
+    return write("VNTag", state);
+}
+RM_STATUS RizCNASetPfcThrottle(HBA_NAME, uint32_t value)
+{
+    return write("PFC", value);
+}
+RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME, uint8_t enable)
+{
+    return write("SR-IOV", enable);
+}
+RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME, uint8_t state)
+{
+    return write("VEPA", state);
+}
+RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t enabled)
+{
+    return write("boot", enabled);
+}
+
 // ---- The blocks
 
 class ConvergedBlocks : public AttributeBlocksTest {
@@ -79,11 +131,6 @@ protected:
         return build(builder, port(0xE260));
     }
 };
-
-static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
-{
-    return buildPortStatistics(port, entries, count, used, size, 1);
-}
 
 TEST_F(ConvergedBlocks, OfNicFunctions)
 {
@@ -147,6 +194,71 @@ TEST_F(ConvergedBlocks, MoreCounters)
     EXPECT_EQ(buildFor(0, buildHbaAttributes).number(ExtendedAttrSupport), 2u);
 }
 
+TEST_F(ConvergedBlocks, ShowWhatTheModelReadsAnew)
+{
+    const std::pair<Builder, CnaAttributeGroup> groups[] = {{buildHbaAttributes, CNA_GROUP_ALL},
+                                                            {buildPortAttributes, CNA_GROUP_ALL},
+                                                            {buildStatistics, CNA_GROUP_ALL},
+                                                            {buildDiscoveryAttributes, CNA_GROUP_DISCOVERY}};
+    for (const auto& [builder, group] : groups)
+        for (const uint32_t kind : {uint32_t(FEATURE_CNA_ISCSI), uint32_t(FEATURE_CNA_NIC), 0u}) {
+            model.refreshed = 0;
+            buildFor(kind, builder);
+            EXPECT_EQ(model.refreshed, group);
+        }
+}
+
+// Other blocks take a capability that nobody tells for one that is missing.
+TEST_F(ConvergedBlocks, StatisticsNeedToKnowThePort)
+{
+    for (const uint32_t tag : {FEATURE_CNA_ISCSI, FEATURE_CNA_NIC, FEATURE_CNA_FCOE}) {
+        model.unanswered = tag;
+        EXPECT_EQ(buildFor(0, buildStatistics).status, RM_STATUS_ERROR) << tag;
+        EXPECT_EQ(buildFor(0, buildPortAttributes).status, RM_STATUS_OK) << tag;
+    }
+    model = {.capabilities = {{FEATURE_STATISTICS, 0}}};
+    EXPECT_EQ(buildFor(0, buildStatistics).status, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+}
+
+// Only a port that can be disabled, and is no converged function, tells that its link is to stay down.
+TEST_F(ConvergedBlocks, LinksThatCannotStayDown)
+{
+    sim::Port& port = this->port(0xF100);
+    port->persistLinkDown = true;
+    EXPECT_EQ(build(buildPortAttributes, port).number(PortState), FC_PORT_ONLINE_PERSIST_DOWN);
+    for (const auto& [feature, value] : {std::pair(FEATURE_PORTDISABLE, 0), std::pair(FEATURE_CNA, 1)}) {
+        model.capabilities = {{feature, value}};
+        EXPECT_EQ(build(buildPortAttributes, port).number(PortState), HBA_PORTSTATE_ONLINE) << feature;
+    }
+}
+
+TEST_F(ConvergedBlocks, DiscoveryTellsOfAVirtualMachine)
+{
+    constexpr uint16_t RUNS_IN_VM = 587;
+    EXPECT_FALSE(buildFor(0, buildDiscoveryAttributes).has(RUNS_IN_VM));
+    model.isVirtual = true;
+    const Block block = buildFor(0, buildDiscoveryAttributes);
+    EXPECT_EQ(block.tags().back(), RUNS_IN_VM);
+    EXPECT_EQ(block.number(RUNS_IN_VM), 1u);
+}
+
+TEST_F(ConvergedBlocks, SettingsReachTheFunction)
+{
+    const struct {
+        uint16_t tag;
+        uint32_t value;
+        const char* written;
+    } rows[] = {{VNTagState, 7, "VNTag 7"},  {PfcThrottleState, 2, "PFC 2"},          {SriovState, 0x100, "SR-IOV 1"},
+                {SriovState, 0, "SR-IOV 0"}, {IscsiBootBiosState, 0x100, "boot 256"}, {VepaState, 0x100, "VEPA 1"},
+                {VepaState, 0, "VEPA 0"}};
+    const HBA_NAME name = nameOf(port(0xE260));
+    for (const auto& row : rows) {
+        EXPECT_EQ(LocalSetAdapterAttribute(&name, row.tag, &row.value, 2), RM_STATUS_ERROR_INVALID_ARG) << row.tag;
+        EXPECT_EQ(LocalSetAdapterAttribute(&name, row.tag, &row.value, 4), RM_STATUS_OK) << row.tag;
+        EXPECT_EQ(model.written, row.written);
+    }
+}
+
 TEST_F(ConvergedBlocks, StatesAlone)
 {
     for (const uint32_t kind : {uint32_t(FEATURE_CNA_NIC), 0u}) {
@@ -154,6 +266,7 @@ TEST_F(ConvergedBlocks, StatesAlone)
         uint8_t entries[16];
         uint32_t count = 0;
         EXPECT_EQ(RizCNAGetPortState(nameOf(port(0xE260)), entries, &count, sizeof entries), RM_STATUS_OK);
+        EXPECT_EQ(model.refreshed, CNA_GROUP_LINK);
         EXPECT_EQ(count, 2u);
         count = 0;
         EXPECT_EQ(RizCNAGetPortState(nameOf(port(0xE260)), entries, &count, sizeof entries - 1),
