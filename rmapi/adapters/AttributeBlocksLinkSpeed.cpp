@@ -3,7 +3,6 @@
 #include <cctype>
 #include <cstring>
 #include <string>
-#include <vector>
 
 #include "rmapi/adapters/AttributeSources.h"
 #include "rmapi/adapters/Mailbox.h"
@@ -52,16 +51,16 @@ RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t s
     return RM_STATUS_ERROR_INVALID_ARG;
 }
 
-// Some drivers set the speed themselves, by a parameter.
-static bool isDriversMatter(int board, const HBA_NAME& port)
+// Some drivers let users set the speed by a parameter. The driver's list alone tells it: getDriverParamVal would open
+// the adapter and take its semaphore for every block.
+static bool driverSetsSpeed(int board, const HBA_NAME& port)
 {
-    std::vector<RM_DriverParam> params(MAX_DRIVER_PARAMS);
-    uint32_t count = MAX_DRIVER_PARAMS;
-    if (GetCfgParamUnix(board, port, params.data(), &count) != RM_STATUS_OK)
+    RM_DriverParam params[MAX_DRIVER_PARAMS];
+    uint32_t count;
+    if (GetCfgParamUnix(board, port, params, &count) != RM_STATUS_OK)
         return false;
-    params.resize(std::min<size_t>(count, params.size()));
-    return std::any_of(params.begin(), params.end(), [](const RM_DriverParam& param) {
-        return strncmp(param.name, "link-speed", sizeof param.name) == 0;
+    return std::any_of(params, params + count, [](const RM_DriverParam& param) {
+        return isOffered(param, PARAM_PER_PORT) && strcmp(param.name, "link-speed") == 0;
     });
 }
 
@@ -71,7 +70,7 @@ RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* 
     const int board = RizGetBoardNumber(port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    if (isDriversMatter(board, *port))
+    if (driverSetsSpeed(board, *port))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const PortSemaphore semaphore(*port, handle, "getFCLinkSpeedStringAttr");

@@ -41,6 +41,11 @@ std::string confName(const RM_DriverParam& param)
 
 // ---- Lists
 
+bool isOffered(const RM_DriverParam& param, uint16_t kind)
+{
+    return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
+}
+
 // The driver's class of a parameter, as users see it.
 static uint16_t reportedActivation(uint16_t driverClass)
 {
@@ -57,7 +62,7 @@ RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count)
         return status;
     RM_DriverParam* staged = gDriverParamsBuf1;
     for (uint32_t i = 0; i < *count; ++i) {
-        if ((params[i].flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) != (PARAM_OFFERED | kind))
+        if (!isOffered(params[i], kind))
             continue;
         *staged = params[i];
         staged->activation = reportedActivation(params[i].activation);

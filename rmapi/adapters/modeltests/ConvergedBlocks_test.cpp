@@ -6,6 +6,7 @@
 #include "rmapi/adapters/NicSettings.h"
 #include "rmapi/cna/CnaMgmt.h"
 #include "rmapi/cna/Iscsi.h"
+#include "rmapi/config/DriverParams.h"
 #include "rmapi/config/Inventory.h"
 
 // ---- A model that has a value for every attribute, told apart by its number
@@ -19,6 +20,7 @@ static struct {
     uint32_t unanswered = 0;                                                // a capability that cannot be asked
     uint32_t refreshed = 0;                                                 // the group of attributes
     bool isVirtual = false;                                                 // the host
+    uint16_t speedParamFlags = 0;  // of the driver's parameter for the link speed; 0: it has none
     std::string written;
 } model;
 
@@ -91,6 +93,13 @@ RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME, CRM_iSCSI_QoS* qos)
 int RizIsRunningInVM()
 {
     return model.isVirtual;
+}
+
+RM_STATUS GetCfgParamUnix(int, HBA_NAME, RM_DriverParam* params, uint32_t* count)
+{
+    *params = {.name = "link-speed", .flags = model.speedParamFlags};
+    *count = 1;
+    return model.speedParamFlags ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 static RM_STATUS write(const char* what, uint32_t value)
@@ -256,6 +265,21 @@ TEST_F(ConvergedBlocks, SettingsReachTheFunction)
         EXPECT_EQ(LocalSetAdapterAttribute(&name, row.tag, &row.value, 2), RM_STATUS_ERROR_INVALID_ARG) << row.tag;
         EXPECT_EQ(LocalSetAdapterAttribute(&name, row.tag, &row.value, 4), RM_STATUS_OK) << row.tag;
         EXPECT_EQ(model.written, row.written);
+    }
+}
+
+// Where users set the speed by a parameter of the driver, the port's own setting is not offered.
+TEST_F(ConvergedBlocks, DriversThatSetTheSpeed)
+{
+    const sim::Port& port = this->port(0xE200);
+    const uint64_t speeds = build(buildPortAttributes, port).number(PortSupportedSpeed);
+    const std::pair<uint16_t, bool> rows[] = {
+        {0, true}, {PARAM_PER_PORT, true}, {PARAM_PER_PORT | PARAM_OFFERED, false}};
+    for (const auto& [flags, isOffered] : rows) {
+        model.speedParamFlags = flags;
+        const Block block = build(buildPortAttributes, port);
+        EXPECT_EQ(block.has(ForcedLinkSpeed), isOffered) << flags;
+        EXPECT_EQ(block.number(PortSupportedSpeed), speeds);
     }
 }
 
