@@ -33,6 +33,14 @@ constexpr bool operator==(const HBA_NAME& a, const HBA_NAME& b)
             return false;
     return true;
 }
+
+constexpr bool operator<(const HBA_NAME& a, const HBA_NAME& b)
+{
+    for (int i = 0; i < 8; ++i)
+        if (a.wwn[i] != b.wwn[i])
+            return a.wwn[i] < b.wwn[i];
+    return false;
+}
 #endif
 
 #endif

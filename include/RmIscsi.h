@@ -1,0 +1,315 @@
+/* iSCSI ports of converged adapters: initiator, targets, sessions and their network settings.
+ *
+ * Numbers are in host order; texts end in a NUL within their field. Lists begin with a count that is the caller's room
+ * on the way in and the number of entries on the way out (with status 7: the number needed). Members named "value" are
+ * carried between the adapter's management and the caller without being looked at. */
+#ifndef RM_ISCSI_H
+#define RM_ISCSI_H
+
+#include "RmHost.h"
+
+/* ---- Login and authentication ---- */
+
+typedef struct _RM_ISCSI_LOGIN_INFO {
+    uint8_t InitialR2T;
+    uint8_t ImmediateData;
+    uint8_t HeaderDigest; /* 0 none, 1 CRC32C; as the next */
+    uint8_t DataDigest;
+} _RM_ISCSI_LOGIN_INFO;
+
+typedef struct _RM_ISCSI_AUTH_INFO {
+    uint32_t AuthMethod; /* 0 none, 1 one-way CHAP, else mutual CHAP */
+    char InitCHAPName[512];
+    char TargetCHAPName[512];
+    uint8_t InitSecret[256]; /* the first 16 bytes count; as in the next */
+    uint8_t TargetSecret[256];
+    uint8_t InitNameValid;
+    uint8_t TargetNameValid;
+    uint8_t InitSecretValid;
+    uint8_t TargetSecretValid;
+} _RM_ISCSI_AUTH_INFO;
+
+static_assert(sizeof(_RM_ISCSI_LOGIN_INFO) == 4, "travels between hosts");
+static_assert(sizeof(_RM_ISCSI_AUTH_INFO) == 1544, "travels between hosts");
+static_assert(offsetof(_RM_ISCSI_AUTH_INFO, InitSecret) == 1028 && offsetof(_RM_ISCSI_AUTH_INFO, InitNameValid) == 1540,
+              "travels between hosts");
+
+/* ---- Initiator ---- */
+
+typedef struct _RM_ISCSI_INITIATOR_PROPERTIES {
+    char InitiatoriScsiName[256];
+    char InitiatorAlias[256];
+    char DefaultiScsiName[256];
+    _RM_ISCSI_LOGIN_INFO login;
+    _RM_ISCSI_AUTH_INFO auth;
+} _RM_ISCSI_INITIATOR_PROPERTIES;
+
+typedef struct _RM_ISCSI_DEFAULT_LOGIN_OPTIONS {
+    _RM_ISCSI_LOGIN_INFO login;
+    uint32_t MaxConnections;
+    uint32_t MaxOutstandingR2T;
+    uint32_t FirstBurstLength;
+    uint32_t MaxBurstLength;
+    uint32_t MaxRecvDataSegLength;
+    uint8_t DefaultTime2Wait;
+    uint8_t DefaultTime2Retain;
+    uint8_t ErrorRecoveryCycle;
+    uint8_t DataPDUInOrder;
+    uint8_t DataSeqInOrder;
+    uint8_t reserved[7];
+} _RM_ISCSI_DEFAULT_LOGIN_OPTIONS;
+
+static_assert(sizeof(_RM_ISCSI_INITIATOR_PROPERTIES) == 2316, "travels between hosts");
+static_assert(sizeof(_RM_ISCSI_DEFAULT_LOGIN_OPTIONS) == 36, "travels between hosts");
+
+/* ---- Portals that are asked for targets ---- */
+
+typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_PROPS {
+    RM_IP_INFO portal;
+    _RM_ISCSI_LOGIN_INFO login;
+    _RM_ISCSI_AUTH_INFO auth;
+    uint32_t value;
+} _RM_ISCSI_SEND_TARGET_PORTAL_PROPS;
+
+typedef struct _RM_ISCSI_SEND_TARGET_PORTAL_LIST {
+    uint32_t num_entries;
+    uint32_t max_entries;
+    RM_IP_INFO entries[];
+} _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
+
+static_assert(sizeof(_RM_ISCSI_SEND_TARGET_PORTAL_PROPS) == 1572, "travels between hosts");
+
+/* ---- Targets ---- */
+
+enum RM_IscsiTargetFlag {
+    ISCSI_TARGET_SESSIONS = 0x40, /* the target has sessions */
+    ISCSI_TARGET_CONNECTED = 0x80,
+};
+
+typedef struct _RM_ISCSI_TARGET {
+    char name[256];
+    char alias[256];
+    uint8_t flags; /* RM_IscsiTargetFlag */
+    uint8_t reserved[3];
+} _RM_ISCSI_TARGET;
+
+typedef struct _RM_ISCSI_TARGET_INFO {
+    _RM_ISCSI_TARGET target;
+    uint16_t ETO; /* extended time-out */
+    uint16_t ETO_min;
+    uint16_t ETO_max;
+    uint8_t num_portals;
+    uint8_t ETO_supported;
+} _RM_ISCSI_TARGET_INFO;
+
+typedef struct _RM_ISCSI_TARGET_PORTAL {
+    RM_IP_INFO portal;
+    uint16_t group_tag;
+    uint8_t persistent;
+    uint8_t value;
+} _RM_ISCSI_TARGET_PORTAL;
+
+typedef struct _RM_ISCSI_TARGET_PORTAL_LIST {
+    uint32_t num_entries;
+    uint32_t max_entries;
+    _RM_ISCSI_TARGET_PORTAL entries[];
+} _RM_ISCSI_TARGET_PORTAL_LIST;
+
+static_assert(sizeof(_RM_ISCSI_TARGET) == 516 && sizeof(_RM_ISCSI_TARGET_INFO) == 524, "travels between hosts");
+static_assert(sizeof(_RM_ISCSI_TARGET_PORTAL) == 24, "travels between hosts");
+
+/* ---- Sessions ---- */
+
+typedef struct _RM_ISCSI_SESSION_ID {
+    uint8_t SessionIdType;
+    uint8_t reserved[3];
+    uint32_t SessionId;
+    uint8_t reserved2[4];
+    RM_IP_INFO portal; /* of the target */
+} _RM_ISCSI_SESSION_ID;
+
+typedef struct _RM_ISCSI_SESSION_LIST {
+    uint32_t num_entries;
+    uint32_t max_entries;
+    _RM_ISCSI_SESSION_ID entries[];
+} _RM_ISCSI_SESSION_LIST;
+
+/* The parts of _RM_ISCSI_SESSION_INFO. */
+typedef struct RM_IscsiSessionLogin {
+    uint32_t MAXConnections;
+    uint32_t MAXOutstandingR2T;
+    uint32_t FirstBurstLength;
+    uint32_t MAXBurstLength;
+    uint8_t InitialR2T;
+    uint8_t ImmediateData;
+    uint8_t DefaultTimeToWait; /* s; as the next */
+    uint8_t DefaulttimeToRetain;
+    uint8_t ErrorRecoveryLevel;
+    uint8_t DataPDUInOrder;
+    uint8_t DataSequnceInOrder;
+    uint8_t value;
+} RM_IscsiSessionLogin;
+
+typedef struct RM_IscsiSessionStatistics {
+    uint32_t CmdPDUs;
+    uint32_t ResponsePDUs;
+    uint32_t TransmitDataOctets;
+    uint32_t RecievDataOctets;
+    uint32_t DigestErrors;
+    uint32_t ConnectionTimeoutErrors;
+    char SessionTargetAlias[256];
+    uint32_t SessionDirection;
+} RM_IscsiSessionStatistics;
+
+typedef struct RM_IscsiConnection {
+    RM_IP_INFO SourceIPAddress;
+    RM_IP_INFO DestinationIPAddress;
+    RM_IP_INFO RedirectedDestinationIPAddress;
+    uint32_t MaxSendDataSegmentLength;
+    uint32_t TCPMSS;
+    uint32_t AuthenticationMethod;
+    uint16_t value;
+    uint8_t HeaderDigest;
+    uint8_t DataDigest;
+    uint32_t iScsiConnectionID;
+    uint32_t ConnectionStatus; /* 0 logged in, 1 logged out, else unknown */
+} RM_IscsiConnection;
+
+typedef struct _RM_ISCSI_SESSION_INFO {
+    RM_IscsiSessionLogin login;
+    RM_IscsiSessionStatistics statistics;
+    RM_IscsiConnection connection;
+    uint64_t value;
+    uint32_t SessionISID;
+    uint32_t value2;
+    uint16_t TSIH; /* 0: none */
+    char SessionInitiatorName[256];
+    uint8_t iScsiBoot; /* the adapter boots from this session */
+    uint8_t value3;
+    uint8_t padding[4];
+} _RM_ISCSI_SESSION_INFO;
+
+static_assert(sizeof(_RM_ISCSI_SESSION_ID) == 32 && offsetof(_RM_ISCSI_SESSION_ID, portal) == 12,
+              "travels between hosts");
+static_assert(sizeof(_RM_ISCSI_SESSION_INFO) == 672, "travels between hosts");
+static_assert(offsetof(_RM_ISCSI_SESSION_INFO, statistics) == 24 &&
+                  offsetof(_RM_ISCSI_SESSION_INFO, connection) == 308 &&
+                  offsetof(_RM_ISCSI_SESSION_INFO, value) == 392 &&
+                  offsetof(_RM_ISCSI_SESSION_INFO, SessionInitiatorName) == 410,
+              "travels between hosts");
+
+/* ---- LUNs behind a target ---- */
+
+typedef struct RM_IscsiLun {
+    uint32_t lun;
+    uint32_t value;
+} RM_IscsiLun;
+
+typedef struct _RM_ISCSI_LUN_LIST {
+    uint32_t num_entries;
+    uint32_t value;
+    RM_IscsiLun entries[];
+} _RM_ISCSI_LUN_LIST;
+
+typedef struct _RM_ISCSI_LUN_PROPERTIES {
+    uint32_t value;
+    uint32_t value2;
+    char Capacity[256];
+    char BlockSize[256];
+    char ModelNumber[256];
+    char VendorName[256];
+    char SerialNumber[256];
+    char LunName[226];
+    uint16_t value3;
+} _RM_ISCSI_LUN_PROPERTIES;
+
+static_assert(sizeof(_RM_ISCSI_LUN_PROPERTIES) == 1516 && offsetof(_RM_ISCSI_LUN_PROPERTIES, LunName) == 1288,
+              "travels between hosts");
+
+/* ---- Statistics of a port ---- */
+
+typedef struct _RM_ISCSI_PORT_STATISTICS {
+    uint32_t NodeRoles;
+    uint32_t PortalCount;
+    uint32_t NodeCount;
+    uint32_t SessionCount;
+    uint32_t SessionFailureCount;
+    uint32_t SessionDigestErrors;
+    uint32_t SessionConnectionTimeout;
+    uint32_t FormatErrors;
+    uint32_t LoginFailures;
+    uint32_t LastFailureTime;
+    uint32_t LoginAcceptResponses;
+    uint32_t LoginOtherFailureResponses;
+    uint32_t LoginRedirectResponses;
+    uint32_t LoginAuthFailureResponses;
+    uint32_t LoginAuthFailures;
+    uint32_t LoginNegFailures;
+    uint32_t LogoutNormals;
+    uint32_t LogoutOthers;
+    uint32_t PortRowStatus;
+    uint32_t PortalRole;
+    uint32_t PortalProtocol;
+    uint32_t PortalTag;
+    char LastFailureType[256];
+    char LastSessionFailureType[256];
+    char LastFailureTargetAddress[256];
+    char LastSessionRemoteNodeName[225];
+    char LastFailureTargetName[225];
+    uint8_t padding[2];
+} _RM_ISCSI_PORT_STATISTICS;
+
+static_assert(sizeof(_RM_ISCSI_PORT_STATISTICS) == 1308, "travels between hosts");
+static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
+                  offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName) == 1081,
+              "travels between hosts");
+
+/* ---- Network settings of a port ---- */
+
+typedef struct _RM_NIC_CONFIG {
+    uint8_t value[8];
+    RM_IP_INFO IPAddress;
+    RM_IP_INFO SubnetMask;
+    RM_IP_INFO Gateway;
+    uint16_t value2;
+    uint16_t VLANID;
+    uint8_t reserved;
+    uint8_t VLANEnabled;
+    uint8_t value3[3];
+    uint8_t VLANPriority;
+    uint8_t DHCPEnabled;
+    uint8_t value4;
+    uint8_t reserved2;
+    uint8_t Ipv6Available; /* 0: what follows is not valid */
+    uint8_t Ipv6AutoAssign;
+    uint8_t padding;
+    RM_IP_INFO Ipv6LinkLocalAddress;
+    RM_IP_INFO Ipv6RoutableAddress1;
+    RM_IP_INFO Ipv6RoutableAddress2;
+    RM_IP_INFO Ipv6Gateway;
+} _RM_NIC_CONFIG;
+
+static_assert(sizeof(_RM_NIC_CONFIG) == 164 && offsetof(_RM_NIC_CONFIG, Ipv6Available) == 81 &&
+                  offsetof(_RM_NIC_CONFIG, Ipv6LinkLocalAddress) == 84,
+              "travels between hosts");
+
+/* Limits of one of two kinds. */
+typedef struct _RM_QOS_INFO {
+    uint16_t valid; /* 1: the values of the kind are there */
+    uint16_t kind;  /* 1 or 2 */
+    uint16_t value; /* of kind 1; as the next */
+    uint16_t value2;
+    uint16_t MaxBytesPerSecond; /* of kind 2; as the next */
+    uint16_t MaxIOsPerSecond;
+} _RM_QOS_INFO;
+
+typedef struct _RM_ROUTE_TABLE_ENTRY {
+    uint32_t isIpv6; /* 0: the addresses are IPv4, in their first 4 bytes */
+    uint8_t IPAddress[16];
+    uint8_t SubNetMask[16];
+    uint8_t Gateway[16];
+} _RM_ROUTE_TABLE_ENTRY;
+
+static_assert(sizeof(_RM_QOS_INFO) == 12 && sizeof(_RM_ROUTE_TABLE_ENTRY) == 52, "travels between hosts");
+
+#endif
