@@ -54,4 +54,30 @@ typedef struct _RM_DiagResultsFTR {
 
 static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "travels between hosts");
 
+/* What the modules of a converged adapter's firmware log, and where to. An empty name ends a list of destinations. */
+typedef struct RM_EVENTLOG_DEST {
+    uint32_t PortMask;
+    uint32_t PCIFunctionMask;
+    uint32_t traceLevel;
+    char Mode[8]; /* not ended when it fills the field */
+} RM_EVENTLOG_DEST;
+
+typedef struct RM_EVENTLOG_MODULE {
+    RM_EVENTLOG_DEST destinations[4];
+    char ModuleString[32]; /* not ended when it fills the field */
+} RM_EVENTLOG_MODULE;
+
+typedef struct RM_EVENTLOG_CONFIG_ALL {
+    uint32_t MaxLogEntries;
+    uint32_t LogEntrySize;
+    uint32_t MaxLoggingFunctions;
+    uint32_t MaxLoggingPorts;
+    uint32_t destinations; /* bit 0 UART, bit 1 RAM */
+    char LoggingType[32];
+    RM_EVENTLOG_MODULE modules[64];
+} RM_EVENTLOG_CONFIG_ALL;
+
+static_assert(sizeof(RM_EVENTLOG_DEST) == 20 && sizeof(RM_EVENTLOG_MODULE) == 112, "travels between hosts");
+static_assert(sizeof(RM_EVENTLOG_CONFIG_ALL) == 7220, "travels between hosts");
+
 #endif

@@ -84,6 +84,22 @@ typedef struct RM_NodeAddrList {
 
 static_assert(offsetof(RM_NodeAddrList, ports) == 8, "travels between hosts");
 
+/* A LUN and the address that the operating system gave it. */
+typedef struct RM_FcpScsiEntry {
+    char OSDeviceName[256];
+    uint32_t ScsiBusNumber;
+    uint32_t ScsiTargetNumber;
+    uint32_t ScsiOSLun;
+    uint32_t padding;
+    uint32_t FcId;
+    HBA_NAME NodeWWN;
+    HBA_NAME PortWWN;
+    uint32_t padding2;
+    uint64_t FcpLun;
+} RM_FcpScsiEntry;
+
+static_assert(sizeof(RM_FcpScsiEntry) == 304 && offsetof(RM_FcpScsiEntry, FcpLun) == 296, "travels between hosts");
+
 /* What READ CAPACITY returned, big-endian as the target sent it. */
 typedef struct LunCapacity {
     uint32_t lastBlock; /* 0xFFFFFFFF: see lastBlock64 */

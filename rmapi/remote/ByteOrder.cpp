@@ -5,6 +5,9 @@
 #include <span>
 
 #include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/Mailbox.h"
+#include "rmapi/remote/RecordFields.h"
 
 // ---- Words of CT requests
 
@@ -143,4 +146,22 @@ uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int direction, 
         default:
             return swapEntries(block, size, direction, {});
     }
+}
+
+// ---- Target mappings
+
+TRAVELS(RM_FcpScsiEntry, FIELD(OSDeviceName), FIELDS_TO(ScsiBusNumber, ScsiOSLun), FIELD(FcId), FIELD(NodeWWN),
+        FIELD(PortWWN), FIELD(FcpLun))
+
+int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t size)
+{
+    trace(TRACE_ENTRY, "\n\nSwapRcvdGftmData:");
+    if (size % sizeof *from != 0) {
+        rm_printf("\nSwapGftmData: Bad Buffer Length. Aborting");
+        return 0;
+    }
+    const bool isLittleEndian = gHostEndian == 0;
+    for (size_t entry = 0; entry < size / sizeof *from; ++entry)
+        transferFields(to + entry, from + entry, Travels<RM_FcpScsiEntry>::FIELDS, isLittleEndian);
+    return 1;
 }

@@ -9,8 +9,9 @@
 #include <vector>
 
 #include "common/AttributeList.h"
+#include "rmapi/adapters/Mailbox.h"
+#include "rmapi/remote/WireSamples.h"
 
-using Bytes = std::vector<uint8_t>;
 using testing::ElementsAreArray;
 
 TEST(SwapCounts, OfEveryOpcode)
@@ -148,4 +149,38 @@ TEST(AttributeBlocks, OfTheSecondVersion)
     Bytes statistic = {0, 0, 0, 1, 0, 1, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8};
     swapAttrBlock2(blockOf(statistic), uint32_t(statistic.size()), SWAP_RECEIVED, SWAP_PORT_STATISTICS);
     EXPECT_THAT(statistic, ElementsAreArray({1, 0, 0, 0, 1, 0, 8, 0, 8, 7, 6, 5, 4, 3, 2, 1}));
+}
+
+TEST(TargetMappings, ArriveInHostOrder)
+{
+    auto entry = emptySample<RM_FcpScsiEntry>();
+    strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
+    entry.ScsiBusNumber = 1;
+    entry.ScsiTargetNumber = 2;
+    entry.ScsiOSLun = 3;
+    entry.FcId = 0x010203;
+    entry.NodeWWN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
+    entry.PortWWN = {{0x10, 1, 2, 3, 4, 5, 6, 7}};
+    entry.FcpLun = 0x0102030405060708;
+    const std::vector<WirePiece> wire = {{0, "/dev/sda", 256},
+                                         {256, "00000001 00000002 00000003"},
+                                         {272, "00010203 20010203 04050607 10010203 04050607"},
+                                         {296, "01020304 05060708"}};
+    struct Two {
+        RM_FcpScsiEntry entries[2];
+    };
+    std::vector<WirePiece> both = wire;
+    for (const WirePiece& piece : wire)
+        both.push_back({sizeof entry + piece.offset, piece.content, piece.textWidth});
+    const auto swap = [](Two* to, const Two* from) {
+        EXPECT_EQ(SwapRcvdGftmData(to->entries, from->entries, sizeof *from), 1);
+    };
+    expectOnWire(swap, Two{{entry, entry}}, both);
+
+    RM_FcpScsiEntry unchanged = entry;
+    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry + 2), 0);
+    gHostEndian = 1;
+    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry), 1);
+    gHostEndian = 0;
+    EXPECT_EQ(bytesOf(unchanged), bytesOf(entry));
 }
