@@ -23,8 +23,13 @@ std::map<std::pair<uint16_t, uint16_t>, CtFunction>& handlers()
 }  // namespace
 
 CtHandler::CtHandler(uint16_t service, uint16_t command, CtFunction function)
+    : m_command(service, command), m_before(std::exchange(handlers()[m_command], std::move(function)))
 {
-    handlers()[{service, command}] = function;
+}
+
+CtHandler::~CtHandler()
+{
+    handlers()[m_command] = std::move(m_before);
 }
 
 size_t sendCt(Port& port, const void* request, size_t size, void* reply, size_t room)
@@ -36,8 +41,8 @@ size_t sendCt(Port& port, const void* request, size_t size, void* reply, size_t 
     ByteReader payload(sent + CT_PREAMBLE, size - CT_PREAMBLE);
     ByteWriter answer(answered + CT_PREAMBLE, room - CT_PREAMBLE);
     const auto handler = handlers().find({loadBe<uint16_t>(sent + SERVICE), loadBe<uint16_t>(sent + COMMAND)});
-    const CtReject reject =
-        handler == handlers().end() ? CtReject{CT_NOT_SUPPORTED} : handler->second(port, payload, answer);
+    const bool isKnown = handler != handlers().end() && handler->second;
+    const CtReject reject = isKnown ? handler->second(port, payload, answer) : CtReject{CT_NOT_SUPPORTED};
 
     memcpy(answered, sent, CT_PREAMBLE);
     storeBe(answered + COMMAND, reject.reason ? CT_REJECT : CT_ACCEPT);

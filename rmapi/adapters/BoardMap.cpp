@@ -55,22 +55,10 @@ int CloseLocalAdapter(HBA_HANDLE handle)
     return RM_STATUS_OK;
 }
 
-// Reads attributes; when the library only has old ones it fetches new ones first.
-template <typename Read>
-static bool readFresh(HBA_HANDLE handle, Read read)
-{
-    HBA_STATUS status = read();
-    if (status == HBA_STATUS_ERROR_STALE_DATA) {
-        HBA_RefreshInformation(handle);
-        status = read();
-    }
-    return status == HBA_STATUS_OK;
-}
-
 static bool readAdapter(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES& attributes)
 {
     attributes = {};
-    return readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); });
+    return readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) == HBA_STATUS_OK;
 }
 
 static HBA_HANDLE findHbaByNodeName(const HBA_NAME& node)
@@ -132,7 +120,7 @@ static ListedPort readListedPort(int index)
         return listed;
     const LocalAdapter open(handle);
     HBA_PORTATTRIBUTES port{};
-    if (!readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }))
+    if (readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }) != HBA_STATUS_OK)
         return listed;
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;

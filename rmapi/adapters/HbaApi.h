@@ -20,3 +20,14 @@ inline HBA_NAME toHbaName(const HBA_WWN& wwn)
     __builtin_memcpy(name.wwn, wwn.wwn, sizeof name.wwn);
     return name;
 }
+
+// Reads attributes; when the library only has old ones it fetches new ones first.
+template <typename Read>
+HBA_STATUS readFresh(HBA_HANDLE handle, Read read)
+{
+    const HBA_STATUS status = read();
+    if (status != HBA_STATUS_ERROR_STALE_DATA)
+        return status;
+    HBA_RefreshInformation(handle);
+    return read();
+}

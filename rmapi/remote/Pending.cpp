@@ -1,51 +1,8 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
-#include "rmapi/remote/Fabric.h"
 #include "rmapi/remote/RrmApi.h"
 
 #define WEAK __attribute__((weak))
-
-// Fabric.h
-WEAK int IssueCtPassthruV2(HBA_NAME, void*, uint32_t, void*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int IssueCtPassthruV2Low(HBA_NAME, const void*, uint32_t, void*, uint32_t, int, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int IssueCtPassthruV3(HBA_NAME, void*, uint32_t, void*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int IssueCtPassthruV3Low(HBA_NAME, const void*, uint32_t, void*, uint32_t, int, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int GetSymbolicNodeName(HBA_NAME, HBA_NAME, char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int IsDovoveNodeName(HBA_NAME, HBA_NAME)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int GetFabricObject(HBA_NAME, _RM_PRIORITY_LEVEL_LIST*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int FCTraceRoute(HBA_NAME, HBA_NAME, uint32_t, _RM_DiagResultsFTR*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int MapRemoteToLocalHba(const uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK int RemapRemoteToLocalHba(const uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 
 // RrmApi.h
 WEAK RM_STATUS RRM_GetServerAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
