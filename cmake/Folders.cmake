@@ -33,6 +33,9 @@ function(folder_tests name)
     add_executable(${name} ${sources})
     target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest GTest::gtest_main)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
+    if(SANITIZE)
+        target_compile_options(${name} PRIVATE -O0)  # the tests' own code compiles in a third of the time
+    endif()
 
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
     foreach(source ${sources})

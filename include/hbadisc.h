@@ -28,7 +28,6 @@ typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
 #define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu /* as out-of-band interval */
 #define LINK_STATUS_OVERHEATED 0xEE000000u
 
-/* 12 bytes short of 8-byte alignment on purpose: the names are bytes, nothing is padded. */
 #define HBA_DISCOVERY_FIELDS                                        \
     uint32_t localPort;                                             \
     HBA_info info;                                                  \
