@@ -1,6 +1,6 @@
-// The settings of discovery and of its clients (DISC_SETTINGS_FILE). Each call has the file to itself, among threads
-// and processes; before RM_InitLib, which tells where the lock file lies, only among threads. A failure is told on
-// standard output.
+// The settings of discovery and of its clients (DISC_SETTINGS_FILE). Each call has them to itself, among threads and
+// processes; before RM_InitLib, which tells where their lock lies, it goes without. A failure is told on standard
+// output.
 #pragma once
 
 #include <cstdint>

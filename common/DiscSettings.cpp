@@ -1,0 +1,84 @@
+#include "common/DiscSettings.h"
+
+#include <cstdio>
+#include <cstdlib>
+#include <string>
+
+#include "common/Semaphores.h"
+#include "common/Settings.h"
+
+static constexpr int NO_LOCK = -1;
+static constexpr int FAILED = 1;
+
+// Each call opens the lock file for itself: so the lock keeps the threads of a process apart too. There is none before
+// RM_InitLib has told where it lies. False when it exists and cannot be had.
+static bool lockSettings(int* lock)
+{
+    *lock = NO_LOCK;
+    const int created = RM_createSemaphore(0, DISC_SETTINGS_LOCK, lock);
+    if (created == LOCK_DIRECTORY_MISSING)
+        return true;
+    if (!created) {
+        puts("\n  ERROR: LockFile:  riz_sem_create failed");
+        return false;
+    }
+    if (RM_acquireSemaphore(*lock))
+        return true;
+    puts("\n: Error: LockFile: acquirer sem failed");
+    RM_closeSemaphore(*lock);
+    return false;
+}
+
+static bool unlockSettings(int lock)
+{
+    if (lock == NO_LOCK)
+        return true;
+    const bool released = RM_releaseSemaphore(lock);
+    if (!released)
+        puts("\n: Error: UnLockFile: sem release failed");
+    RM_closeSemaphore(lock);
+    return released;
+}
+
+// 0 when use() gave 0 and the lock was taken and released.
+template <typename Use>
+static int withSettingsLocked(const char* caller, const Use& use)
+{
+    int lock;
+    if (!lockSettings(&lock)) {
+        printf("\n  ERROR: %s:  LockFile failed\n", caller);
+        return FAILED;
+    }
+    const int status = use();
+    if (unlockSettings(lock))
+        return status;
+    printf("\n  ERROR: %s:  UnlockFile failed\n", caller);
+    return FAILED;
+}
+
+void getDiscConfigIntValue(int32_t* value, const char* key)
+{
+    char text[256] = "";
+    withSettingsLocked(__func__, [&] { return getKeyValue(DISC_SETTINGS_FILE, key, text, sizeof text); });
+    if (*text)
+        *value = strtol(text, nullptr, 0);
+}
+
+void getDiscConfigStrValue(char* value, uint32_t size, const char* key)
+{
+    if (!size)
+        return;
+    *value = 0;
+    withSettingsLocked(__func__, [&] { return getKeyValue(DISC_SETTINGS_FILE, key, value, size); });
+}
+
+int setDiscConfigIntValue(int32_t value, const char* key)
+{
+    return withSettingsLocked(__func__,
+                              [&] { return replaceKeyValue(DISC_SETTINGS_FILE, key, std::to_string(value).c_str()); });
+}
+
+int setDiscConfigStrValue(const char* value, const char* key)
+{
+    return withSettingsLocked(__func__, [&] { return replaceKeyValue(DISC_SETTINGS_FILE, key, value); });
+}
