@@ -5,7 +5,7 @@
 // port works on a copy and hands over what it found.
 //
 //     std::optional<CHbaEntry> port = list->CopyEntry(name);
-//     AddTargetInfo(&*port, worker, 1, 1);  // takes its time
+//     AddTargetInfo(&*port, worker, true, true);  // takes its time
 //     std::lock_guard lock(*list);
 //     if (CHbaEntry* stored = list->FindEntry(name))  // it may be gone by now
 //         stored->TakeReadings(*port);
@@ -19,6 +19,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <variant>
 #include <vector>
 
 #include "RmIscsi.h"
@@ -38,6 +39,7 @@ public:
         auto found = m_entries.find(key);
         return found == m_entries.end() ? nullptr : &found->second;
     }
+    const Entry* FindEntry(const Key& key) const { return const_cast<EntryList*>(this)->FindEntry(key); }
     uint32_t GetCount() const { return m_entries.size(); }
 
     // One iteration; null at the end. It remembers the last key, so entries may come and go meanwhile.
@@ -114,23 +116,22 @@ private:
     List m_list;
 };
 
-// A target of an FC port, or an iSCSI target, whose record fills the first 516 bytes. iSCSI targets come first.
+// A target of an FC port, or one of an iSCSI function. These come first.
 class CTargetEntry {
 public:
-    using Key = std::pair<bool, std::string>;
+    using Key = std::pair<size_t, std::string>;  // the kind, with the name of the target or the bytes of its port name
 
-    explicit CTargetEntry(const RM_NodeInfoEntry& target);
-    explicit CTargetEntry(const _RM_ISCSI_TARGET& target);
+    explicit CTargetEntry(const RM_NodeInfoEntry& target) : m_target(target) {}
+    explicit CTargetEntry(const _RM_ISCSI_TARGET& target) : m_target(target) {}
 
     Key GetKey() const;
-    const RM_NodeInfoEntry& GetTargetEntry() const { return m_target; }
-    bool IsISCSITarget() const { return m_iscsi; }
-    // Whether clients would see no difference between two states of one target.
+    RM_NodeInfoEntry GetTargetEntry() const;  // the record of an iSCSI target fills its first 516 bytes
+    const _RM_ISCSI_TARGET* GetISCSITarget() const { return std::get_if<_RM_ISCSI_TARGET>(&m_target); }  // or null
+    // Of two states of one target. Not compared: FC id, LUID, and the name of an iSCSI target.
     bool operator==(const CTargetEntry& other) const;
 
 private:
-    RM_NodeInfoEntry m_target;
-    bool m_iscsi;
+    std::variant<_RM_ISCSI_TARGET, RM_NodeInfoEntry> m_target;
 };
 using CTargetList = EntryList<CTargetEntry>;
 
@@ -166,6 +167,8 @@ public:
     const char* GetInitiatorName() const { return Text(m_initiatorName); }
     const char* GetDefaultName() const { return Text(m_defaultName); }
     const char* GetAlias() const { return Text(m_alias); }
+    // Takes over initiator name and alias if the newer names have both. True when one changed.
+    bool Merge(const CDiscISCSINames& newer);
     bool operator==(const CDiscISCSINames& other) const = default;
 
 private:
@@ -231,17 +234,18 @@ public:
     uint32_t GetVPortCount() const;
     uint32_t GetVFCount() const;
 
+    CTargetList CopyTargets() const;
     uint32_t GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const;
     uint32_t GetVPorts(discovery_vport_info* vports, uint32_t* count) const;
     uint32_t GetVPortTargets(const HBA_NAME& vport, RM_NodeInfoEntry* targets, uint32_t* count) const;
-    int GetVirtualFunctionAddrs(
-        discovery_vf_addrs* addresses) const;  // 1: too little room, the count says what it needs
+    // 0, or 1 when there is too little room: then the count says what it needs.
+    int GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const;
 
     // Takes over what was read into a copy: targets with their bind type, virtual ports and virtual functions.
     void TakeReadings(const CHbaEntry& copy);
     // Takes over what a newer copy of the port knows better. True when this entry changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
-    // Whether clients would see no difference between two states of one port.
+    // Not compared: special features, bind type, iSCSI names, the kind of proxy host, marks and counters.
     bool operator==(const CHbaEntry& other) const;
 
 private:

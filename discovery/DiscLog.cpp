@@ -1,0 +1,104 @@
+#include "discovery/DiscLog.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <ctime>
+#include <mutex>
+
+#include "common/DiscSettings.h"
+
+static constexpr size_t LONGEST_LINE = 511;
+
+static std::atomic<uint32_t> gLogMode = 0;  // the bits whose lines are written; 0 until the log is open
+static int gLogFile = -1;
+
+static std::string localTime(const char* format)
+{
+    const time_t now = time(nullptr);
+    struct tm fields;
+    char text[16];
+    return localtime_r(&now, &fields) && strftime(text, sizeof text, format, &fields) ? text : "";
+}
+
+static std::string disco_datestr()
+{
+    return localTime("%m/%d/%y");
+}
+
+static std::string disco_timestr()
+{
+    return localTime("%H:%M:%S");
+}
+
+// In one write, so that lines of several threads and processes never mix.
+static void writeLog(const char* text, size_t length)
+{
+    (void)!write(gLogFile, text, length);
+}
+
+void OpenDiscoLog()
+{
+    static std::mutex opening;
+    std::lock_guard lock(opening);
+    if (gLogMode)
+        return;
+    int32_t mode = 0;
+    getDiscConfigIntValue(&mode, "DISCO_LOG_MODE");
+    char path[256];
+    getDiscConfigStrValue(path, sizeof path, "DISCO_LOG_PATH");
+    if (!mode || !*path)
+        return;
+    gLogFile = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    if (gLogFile < 0)
+        return;
+    const std::string banner =
+        "\n[ " + disco_datestr() + " " + disco_timestr() + ": DIREZE DISCOVERY VERSION " PRODUCT_VERSION " ]\n\n";
+    writeLog(banner.data(), banner.size());
+    gLogMode = mode;
+}
+
+void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
+{
+    if (!(gLogMode & bits))
+        return;
+    char line[LONGEST_LINE + 1];
+    size_t length = snprintf(line, sizeof line, "%s: ", disco_timestr().c_str());
+    if (port) {
+        const uint8_t* name = port->wwn;
+        length += snprintf(line + length, sizeof line - length, " HBA %02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x -  ",
+                           name[0], name[1], name[2], name[3], name[4], name[5], name[6], name[7]);
+    }
+    va_list arguments;
+    va_start(arguments, format);
+    const int message = vsnprintf(line + length, sizeof line - length, format, arguments);
+    va_end(arguments);
+    length = std::min(length + std::max(message, 0), LONGEST_LINE - 1);  // room for a line end
+    if (line[length - 1] != '\n')
+        line[length++] = '\n';
+    writeLog(line, length);
+}
+
+static const char* typeText(uint32_t functionFlags)
+{
+    static constexpr std::pair<uint32_t, const char*> TYPES[] = {
+        {FUNCTION_ISCSI, "iSCSI"}, {FUNCTION_FCOE, "FCoE"}, {FUNCTION_ROCE, "NIC+RoCE"}, {FUNCTION_NIC, "NIC"}};
+    for (const auto& [flag, text] : TYPES)
+        if (functionFlags & flag)
+            return text;
+    return "FC";
+}
+
+std::string DescribePort(const HBA_info_v4& info)
+{
+    char text[160];
+    snprintf(text, sizeof text, "vpdport#=%.*s, phyport#=%d, type=%s, model=%.*s", int(sizeof info.vpdPortNumber),
+             *info.vpdPortNumber ? info.vpdPortNumber : "n/a", info.subAdapterId, typeText(info.functionFlags),
+             int(sizeof info.modelDescription), info.modelDescription);
+    return text;
+}

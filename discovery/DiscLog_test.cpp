@@ -1,0 +1,75 @@
+// run: simhost
+#include "discovery/DiscLog.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <regex>
+
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "common/Settings.h"
+
+static constexpr char PATH[] = "/tmp/discovery.log";
+
+static std::string logText()
+{
+    std::string text;
+    readWholeFile(PATH, text);
+    return text;
+}
+
+// The log opens once for a process, so that one test tells all.
+TEST(DiscLog, HoldsTheLinesThatItsSettingsAskFor)
+{
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", "0");
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", PATH);
+    OpenDiscoLog();
+    disco_printf(DISC_LOG_ALWAYS, nullptr, "no mode");
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_MODE", "4");
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "");
+    OpenDiscoLog();
+    disco_printf(DISC_LOG_ALWAYS, nullptr, "no path");
+    EXPECT_FALSE(std::filesystem::exists(PATH));
+
+    ASSERT_TRUE(replaceFile(PATH, "before\n"));
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", PATH);
+    OpenDiscoLog();
+    const HBA_NAME port = {0x10, 0, 0, 0, 0xC9, 0xAB, 0, 1};
+    disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
+    disco_printf(DISC_LOG_SLOW, &port, "one line end, system '%s'\n", "alpha");
+    disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, &port, "not asked for");
+    disco_printf(DISC_LOG_SLOW, nullptr, "%s", std::string(600, 'x').c_str());
+    disco_printf(DISC_LOG_SLOW, nullptr, "next");
+    OpenDiscoLog();  // writes no second banner
+    const std::regex expected(
+        "before\n"
+        "\n\\[ \\d\\d/\\d\\d/\\d\\d \\d\\d:\\d\\d:\\d\\d: DIREZE DISCOVERY VERSION 14\\.0\\.326\\.24 \\]\n\n"
+        "\\d\\d:\\d\\d:\\d\\d: Discovery startup\n"
+        "\\d\\d:\\d\\d:\\d\\d:  HBA 10:00:00:00:c9:ab:00:01 -  one line end, system 'alpha'\n"
+        "\\d\\d:\\d\\d:\\d\\d: x{500}\n"
+        "\\d\\d:\\d\\d:\\d\\d: next\n");
+    EXPECT_TRUE(std::regex_match(logText(), expected)) << logText();
+}
+
+TEST(DiscLog, DescribesPorts)
+{
+    const struct {
+        uint32_t flags;
+        const char* type;
+    } cases[] = {{0, "FC"},
+                 {FUNCTION_CNA | FUNCTION_ISCSI, "iSCSI"},
+                 {FUNCTION_CNA | FUNCTION_FCOE, "FCoE"},
+                 {FUNCTION_CNA | FUNCTION_NIC, "NIC"},
+                 {FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, "NIC+RoCE"}};
+    HBA_info_v4 info{};
+    info.subAdapterId = 3;
+    copyText(info.modelDescription, "Model");
+    for (const auto& row : cases) {
+        info.functionFlags = row.flags;
+        EXPECT_EQ(DescribePort(info), std::string("vpdport#=n/a, phyport#=3, type=") + row.type + ", model=Model");
+    }
+    memcpy(info.vpdPortNumber, "12345678", 8);
+    memset(info.modelDescription, 'm', sizeof info.modelDescription);
+    EXPECT_EQ(DescribePort(info), "vpdport#=12345678, phyport#=3, type=NIC+RoCE, model=" + std::string(80, 'm'));
+}

@@ -1,0 +1,295 @@
+// What stands in the lists of discovery.
+#include <algorithm>
+#include <cstring>
+
+#include "RmHost.h"
+#include "common/Bytes.h"
+#include "discovery/HbaList.h"
+
+// They are ready before any object of the process needs them, and outlast all.
+std::mutex g_TargetLock;
+std::mutex g_VPortLock;
+std::mutex g_VFListLock;
+std::mutex g_VPTargetLock;
+
+template <size_t N>
+static std::string textIn(const char (&field)[N])
+{
+    return {field, strnlen(field, N)};
+}
+
+template <typename T>
+static bool sameBytes(const T& a, const T& b)
+{
+    static_assert(std::has_unique_object_representations_v<T>);
+    return memcmp(&a, &b, sizeof a) == 0;
+}
+
+// Fills a caller's buffer with what record(entry) makes of the entries. Returns how many did not fit.
+template <typename Entry, typename Record, typename Make>
+static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint32_t* count, const Make& record)
+{
+    const uint32_t copied = std::min(*count, list.GetCount());
+    auto next = list.begin();
+    for (uint32_t i = 0; i < copied; ++i, ++next)
+        records[i] = record(next->second);
+    *count = copied;
+    return list.GetCount() - copied;
+}
+
+static uint32_t copyTargets(const CTargetList& list, RM_NodeInfoEntry* targets, uint32_t* count)
+{
+    return copyRecords(list, targets, count, [](const CTargetEntry& target) { return target.GetTargetEntry(); });
+}
+
+// ---- Targets
+
+CTargetEntry::Key CTargetEntry::GetKey() const
+{
+    if (const auto* target = GetISCSITarget())
+        return {m_target.index(), textIn(target->name)};
+    const HBA_NAME& port = std::get<RM_NodeInfoEntry>(m_target).wwpn;
+    return {m_target.index(), std::string(reinterpret_cast<const char*>(port.wwn), sizeof port.wwn)};
+}
+
+RM_NodeInfoEntry CTargetEntry::GetTargetEntry() const
+{
+    if (const auto* target = std::get_if<RM_NodeInfoEntry>(&m_target))
+        return *target;
+    RM_NodeInfoEntry record{};
+    memcpy(&record, GetISCSITarget(), sizeof(_RM_ISCSI_TARGET));
+    return record;
+}
+
+static bool sameState(const _RM_ISCSI_TARGET& a, const _RM_ISCSI_TARGET& b)
+{
+    constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
+    return textIn(a.alias) == textIn(b.alias) && (a.flags & STATE) == (b.flags & STATE);
+}
+
+static bool sameState(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
+{
+    return a.Type == b.Type && a.nodeState == b.nodeState && a.wwpn == b.wwpn && a.wwnn == b.wwnn &&
+           a.FcpLun == b.FcpLun && textIn(a.OSDeviceName) == textIn(b.OSDeviceName) && a.pathID == b.pathID &&
+           a.targetID == b.targetID && a.lun == b.lun;
+}
+
+bool CTargetEntry::operator==(const CTargetEntry& other) const
+{
+    if (m_target.index() != other.m_target.index())
+        return false;
+    if (const auto* target = GetISCSITarget())
+        return sameState(*target, *other.GetISCSITarget());
+    return sameState(std::get<RM_NodeInfoEntry>(m_target), std::get<RM_NodeInfoEntry>(other.m_target));
+}
+
+// ---- Virtual ports
+
+bool CVPortEntry::AddTarget(const RM_NodeInfoEntry& target)
+{
+    return m_targets.With([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
+}
+
+uint32_t CVPortEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
+{
+    return m_targets.With([&](const CTargetList& list) { return copyTargets(list, targets, count); });
+}
+
+uint32_t CVPortEntry::GetTargetCount() const
+{
+    return m_targets.With([](const CTargetList& list) { return list.GetCount(); });
+}
+
+// ---- Names of iSCSI functions
+
+static std::optional<std::string> nameOf(const char* text)
+{
+    constexpr size_t LONGEST = sizeof(discovery_iscsi_names::alias) - 1;
+    return text ? std::optional(std::string(text, strnlen(text, LONGEST))) : std::nullopt;
+}
+
+void CDiscISCSINames::SetNames(const char* initiatorName, const char* defaultName, const char* alias)
+{
+    m_initiatorName = nameOf(initiatorName);
+    m_defaultName = nameOf(defaultName);
+    m_alias = nameOf(alias);
+}
+
+// ---- Ports
+
+CHbaEntry::CHbaEntry(const HBA_info_v4& info, const HBA_NAME& proxyAddress, const RM_IP_INFO& proxyIp)
+    : m_info(info), m_proxyAddress(proxyAddress), m_proxyOnly(true), m_proxyIp(proxyIp)
+{
+    if (proxyIp.flags & RM_IP_V6)
+        return;
+    m_proxyAddress = {uint8_t(proxyIp.flags & RM_IP_CIM ? HOST_CIM : HOST_OUT_OF_BAND)};
+    storeLe(&m_proxyAddress.wwn[2], proxyIp.port);
+    memcpy(&m_proxyAddress.wwn[4], proxyIp.address, 4);
+}
+
+std::string CHbaEntry::GetHostName() const
+{
+    return {m_info.hostName, strnlen(m_info.hostName, sizeof m_info.hostName - 1)};
+}
+
+bool CHbaEntry::AddTarget(const RM_NodeInfoEntry& target)
+{
+    return m_targets.With([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
+}
+
+bool CHbaEntry::AddTarget(const _RM_ISCSI_TARGET& target)
+{
+    return m_targets.With([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
+}
+
+bool CHbaEntry::AddVPort(const CVPortEntry& vport)
+{
+    return m_vports.With([&](CVPortList& list) { return list.AddEntry(vport); });
+}
+
+bool CHbaEntry::AddVF(const HBA_NAME& address)
+{
+    return m_functions.With([&](CVFList& list) { return list.insert(address).second; });
+}
+
+void CHbaEntry::ClearTargets()
+{
+    m_targets.With([](CTargetList& list) { list = {}; });
+}
+
+void CHbaEntry::ClearVPorts()
+{
+    m_vports.With([](CVPortList& list) { list = {}; });
+}
+
+void CHbaEntry::ClearVFs()
+{
+    m_functions.With([](CVFList& list) { list.clear(); });
+}
+
+uint32_t CHbaEntry::GetTargetCount() const
+{
+    return m_targets.With([](const CTargetList& list) { return list.GetCount(); });
+}
+
+uint32_t CHbaEntry::GetVPortCount() const
+{
+    return m_vports.With([](const CVPortList& list) { return list.GetCount(); });
+}
+
+uint32_t CHbaEntry::GetVFCount() const
+{
+    return m_functions.With([](const CVFList& list) { return uint32_t(list.size()); });
+}
+
+CTargetList CHbaEntry::CopyTargets() const
+{
+    return m_targets.With([](const CTargetList& list) { return list; });
+}
+
+uint32_t CHbaEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
+{
+    return m_targets.With([&](const CTargetList& list) { return copyTargets(list, targets, count); });
+}
+
+uint32_t CHbaEntry::GetVPorts(discovery_vport_info* vports, uint32_t* count) const
+{
+    return m_vports.With([&](const CVPortList& list) {
+        return copyRecords(list, vports, count, [](const CVPortEntry& vport) {
+            return discovery_vport_info{vport.GetKey(), vport.GetNodeName(), vport.GetTargetCount()};
+        });
+    });
+}
+
+uint32_t CHbaEntry::GetVPortTargets(const HBA_NAME& vport, RM_NodeInfoEntry* targets, uint32_t* count) const
+{
+    return m_vports.With([&](const CVPortList& list) {
+        if (const CVPortEntry* found = list.FindEntry(vport))
+            return found->GetTargets(targets, count);
+        return *count = 0;
+    });
+}
+
+int CHbaEntry::GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const
+{
+    return m_functions.With([&](const CVFList& list) {
+        const bool fits = list.size() <= addresses->count;
+        addresses->count = list.size();
+        if (fits)
+            std::copy(list.begin(), list.end(), addresses->addresses);
+        return fits ? 0 : 1;
+    });
+}
+
+static bool sameProxyIp(const std::optional<RM_IP_INFO>& a, const std::optional<RM_IP_INFO>& b)
+{
+    return a && b ? sameBytes(*a, *b) : a.has_value() == b.has_value();
+}
+
+// Byte 0 tells the kind of host, which makes no other host of it.
+static bool sameProxyHost(const HBA_NAME& a, const HBA_NAME& b)
+{
+    return memcmp(&a.wwn[1], &b.wwn[1], sizeof a.wwn - 1) == 0;
+}
+
+bool CHbaEntry::operator==(const CHbaEntry& other) const
+{
+    return m_localPort == other.m_localPort && sameBytes(m_info, other.m_info) &&
+           sameProxyHost(m_proxyAddress, other.m_proxyAddress) && m_proxyOnly == other.m_proxyOnly &&
+           m_targets == other.m_targets && m_vports == other.m_vports && m_linkStatus == other.m_linkStatus &&
+           sameProxyIp(m_proxyIp, other.m_proxyIp) && m_functions == other.m_functions;
+}
+
+// ---- Taking over what is newer
+
+void CHbaEntry::TakeReadings(const CHbaEntry& copy)
+{
+    m_targets = copy.m_targets;
+    m_targetBindType = copy.m_targetBindType;
+    m_vports = copy.m_vports;
+    m_functions = copy.m_functions;
+}
+
+// True when the value changed.
+template <typename T>
+static bool take(T& value, const T& newer, bool same)
+{
+    if (!same)
+        value = newer;
+    return !same;
+}
+
+template <typename T>
+static bool take(T& value, const T& newer)
+{
+    return take(value, newer, value == newer);
+}
+
+bool CDiscISCSINames::Merge(const CDiscISCSINames& newer)
+{
+    if (!newer.m_initiatorName || !newer.m_alias)
+        return false;
+    const bool renamed = take(m_initiatorName, newer.m_initiatorName);
+    return take(m_alias, newer.m_alias) || renamed;
+}
+
+bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
+{
+    bool changed = take(m_linkStatus, newer.m_linkStatus);
+    if (changed && m_linkStatus == LINK_STATUS_OVERHEATED)
+        return true;  // the adapter has stopped: what it told before is better
+
+    changed |= take(m_info, newer.m_info, sameBytes(m_info, newer.m_info));
+    if (newer.m_proxyAddress != HBA_NAME{})
+        changed |= take(m_proxyAddress, newer.m_proxyAddress, sameProxyHost(m_proxyAddress, newer.m_proxyAddress));
+    changed |= take(m_proxyIp, newer.m_proxyIp, sameProxyIp(m_proxyIp, newer.m_proxyIp));
+    if (!newer.m_proxyOnly)
+        changed |= take(m_proxyOnly, false);
+    if (m_specialFeatures & FUNCTION_ISCSI)
+        changed |= m_iscsiNames.Merge(newer.m_iscsiNames);
+    changed |= take(m_targets, newer.m_targets);
+    changed |= take(m_vports, newer.m_vports);
+    changed |= take(m_targetBindType, newer.m_targetBindType);
+    changed |= take(m_functions, newer.m_functions);
+    return changed;
+}

@@ -1,0 +1,118 @@
+#include "discovery/HbaList.h"
+
+#include "discovery/DiscLog.h"
+
+bool CHbaList::AddEntry(const CHbaEntry& entry)
+{
+    m_modified = true;
+    return EntryList::AddEntry(entry);
+}
+
+CHbaEntry* CHbaList::InterlockedGetNextEntry()
+{
+    std::lock_guard lock(*this);
+    return GetNextEntry();
+}
+
+std::optional<CHbaEntry> CHbaList::CopyEntry(const HBA_NAME& port)
+{
+    std::lock_guard lock(*this);
+    const CHbaEntry* found = FindEntry(port);
+    return found ? std::optional(*found) : std::nullopt;
+}
+
+// ---- Merge
+
+static std::string hostAddressText(const HBA_NAME& host)
+{
+    const uint8_t* ip = &host.wwn[4];
+    char text[sizeof "255.255.255.255"];
+    snprintf(text, sizeof text, "%u.%u.%u.%u", ip[0], ip[1], ip[2], ip[3]);
+    return text;
+}
+
+static void logRemoval(const CHbaEntry& port, bool inBand)
+{
+    std::string where;
+    if (const std::string host = port.GetHostName(); !host.empty())
+        where = " on system " + host + (inBand ? "" : " (" + hostAddressText(port.GetProxyAddress()) + ")");
+    disco_printf(inBand ? DISC_LOG_IN_BAND : DISC_LOG_OOB, &port.GetKey(),
+                 "MergeLists: No longer discovered%s -- removed from discovery list", where.c_str());
+}
+
+// Whether a port that a whole cycle did not find is still there.
+static bool staysWhenMissing(CHbaEntry& port, bool inBand)
+{
+    if (!inBand)
+        return !port.ProxyOnly();
+    if (port.IsLocalPort() && port.GetLinkStatus() == LINK_STATUS_OVERHEATED) {
+        disco_printf(DISC_LOG_IN_BAND, &port.GetKey(),
+                     "MergeLists: Keeping local adapter with above operating temperature");
+        return true;
+    }
+    if (port.GetProxyAddress().wwn[0] == HOST_LOCAL)
+        return false;
+    port.SetProxyOnlyAccess(true);
+    return true;
+}
+
+bool CHbaList::MergeLists(CHbaList& results, bool inBand, bool final)
+{
+    std::lock_guard mine(*this);
+    std::lock_guard theirs(results);
+    bool changed = false;
+    for (CHbaEntry* port = GetFirstEntry(); port; port = GetNextEntry()) {
+        if (const CHbaEntry* newer = results.FindEntry(port->GetKey())) {
+            changed |= port->MergeHbaEntry(*newer);
+        } else if (final && !staysWhenMissing(*port, inBand)) {
+            logRemoval(*port, inBand);
+            RemoveCurrentEntry();
+            changed = true;
+        }
+    }
+    for (const auto& [name, port] : results) {
+        if (FindEntry(name))
+            continue;
+        disco_printf(inBand ? DISC_LOG_IN_BAND : DISC_LOG_OOB, &name, "MergeLists: Adding adapter on system %s",
+                     port.GetHostName().c_str());
+        AddEntry(port);
+        changed = true;
+    }
+    return changed;
+}
+
+// ---- Hosts
+
+void CSystemEntry::AddHbaEntry(const CHbaEntry& port)
+{
+    if (m_ports.size() == DISC_MAX_SYSTEM_HBAS)
+        return;
+    m_ports.push_back(port);
+    m_local |= port.IsLocalPort();
+}
+
+CSystemList CreateSystemListFromHbaList(const CHbaList& ports)
+{
+    CSystemList hosts;
+    for (const auto& [name, port] : ports) {
+        const std::string host = port.GetHostName();
+        hosts.AddEntry(CSystemEntry(host));
+        hosts.FindEntry(host)->AddHbaEntry(port);
+    }
+    return hosts;
+}
+
+// ---- Storage ports that local ports reported
+
+bool CDiscoWWPNList::AddEntry(const CDiscoWWPNEntry& entry)
+{
+    const bool added = EntryList::AddEntry(entry);
+    m_changed |= added;
+    return added;
+}
+
+void CDiscoWWPNList::ResetCycleDiscoveredPorts()
+{
+    for (auto& [name, port] : *this)
+        port.SetDiscoveredDuringCycle(false);
+}
