@@ -227,9 +227,9 @@ typedef struct RM_ETS_PG_INFO {
     uint32_t inSync; /* with the link partner */
     RM_ETS_PG operational;
     RM_ETS_PG configured;
-    uint8_t priorities[8];
-    uint8_t fixed[8];
-    uint8_t fixed2[8];
+    uint8_t priorities[8]; /* a byte for each */
+    uint8_t fixed[8];      /* 1, 2, then zeros */
+    uint8_t fixed2[8];     /* 2, 3, 3, then zeros */
 } RM_ETS_PG_INFO;
 typedef RM_ETS_PG_INFO EtsPgInfo;
 

@@ -29,7 +29,9 @@ uint32_t UnpackData32(const uint8_t** cursor)
 
 // ---- Records
 
-TRAVELS(RM_CEE_ADDL_PARAMS, FIELD(version), zeros(3), FIELD(PfcFlag), FIELD(DcbxMode))
+// The flag goes as a word, with the bytes behind it.
+TRAVELS(RM_CEE_ADDL_PARAMS, FIELD(version), fieldsAt<uint32_t>(offsetof(Record, PfcFlag), offsetof(Record, DcbxMode)),
+        FIELD(DcbxMode))
 TRAVELS(RM_ETS_PG, FIELD(groupCount), FIELD(PgBitMap), FIELD(PgBandwidth))
 // The group counts of both settings travel twice.
 TRAVELS(RM_ETS_PG_INFO, FIELD(groupCount), FIELD(inSync), FIELD(operational.groupCount), FIELD(operational),

@@ -17,8 +17,8 @@ static void expectPacked(Pack pack, Unpack unpack, const Record& record, const c
 
 TEST(ByteOrderChip, PackedRecords)
 {
-    expectPacked(PackAddlCeeParams, UnpackAddlCeeParams, RM_CEE_ADDL_PARAMS{1, 2, {}, 0x80000000},
-                 "00000001 00000002 80000000");
+    expectPacked(PackAddlCeeParams, UnpackAddlCeeParams, RM_CEE_ADDL_PARAMS{1, 2, {3, 4, 5}, 0x80000000},
+                 "00000001 05040302 80000000");
 
     const RM_ETS_PG groups = {3, {8, 16, 0xE7}, {40, 40, 20}};
     expectPacked(PackEtsPg, UnpackEtsPg, groups, "00000003 0810E700 00000000 28281400 00000000");
