@@ -23,8 +23,8 @@ int IssueCtPassthruV3Low(HBA_NAME unused, const void* request, uint32_t size, vo
 int GetSymbolicNodeName(HBA_NAME unused, HBA_NAME node, char name[256]);
 // 0 for a node of the maker's, by its company id or its symbolic name; else 190.
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
-// The priority levels that the fabric offers the port, none when it answers otherwise. 376 when it does not know of
-// any, 1 for a reply that makes no sense, else as IssueCtPassthruV3.
+// The priority levels that the fabric offers the port, none when it refuses. 376 when it does not know of any, 1 for
+// other refusals and for a reply that makes no sense, else as IssueCtPassthruV3.
 int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list);
 
 // Results of a traced route. 33 to 39 also stand for the statuses that the fabric gives.

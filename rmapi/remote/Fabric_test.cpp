@@ -290,4 +290,6 @@ TEST_F(TraceRouteTest, ReasonsToFail)
     }
     sim::setLink(m_port, sim::LinkState::Down);
     EXPECT_EQ(traceRoute(), 27);
+    _gBoardNumberMap[m_port->board].hbaapi_boardNumber = -1;
+    EXPECT_EQ(traceRoute(), 32);
 }
