@@ -24,14 +24,12 @@ private:
         if (m_receiver)
             expectPayload(m_receiver->reply, m_receiver->room, m_length);
         else
-            expectPayload(nullptr, 0, m_length);
+            dropPayload(m_length);
         return true;
     }
 
     void payloadArrived() override
     {
-        if (!m_receiver)
-            return;
         *m_receiver->replyLength = m_length;
         finish(*m_receiver, OOB_OK);
     }

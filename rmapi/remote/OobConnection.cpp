@@ -195,11 +195,10 @@ void OobConnection::useReceived()
     }
 }
 
-// A null pointer or less room than the payload is long: the rest is dropped, whatever it looks like.
 void OobConnection::expectPayload(uint8_t* to, uint32_t room, uint32_t length)
 {
     m_arriving = true;
     m_to = to;
     m_left = std::min(room, length);
-    m_surplus = length - m_left;
+    dropPayload(length - m_left);
 }

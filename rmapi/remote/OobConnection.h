@@ -58,14 +58,16 @@ protected:
     // Writes and reads until the socket would block.
     void progress(OobPoller& poller);
 
-    // A frame comes in: expectPayload(), or false to leave it in the buffer until there is progress again.
+    // A frame comes in: expectPayload() or dropPayload(), or false to leave it in the buffer until there is progress
+    // again.
     virtual bool accept(const OobFrameHeader& header) = 0;
     virtual void payloadArrived() = 0;
     virtual void frameWritten(OobItem& item) = 0;
     virtual void lost() {}
     virtual size_t itemsInUse() const { return m_items.size(); }
 
-    void expectPayload(uint8_t* to, uint32_t room, uint32_t length);
+    void expectPayload(uint8_t* to, uint32_t room, uint32_t length);  // what exceeds the room is dropped
+    void dropPayload(uint32_t length) { m_surplus = length; }         // whatever it looks like
     void finish(OobItem& item, int status);
     void expire();  // finishes the items whose time is over
 

@@ -24,7 +24,6 @@ public:
     std::optional<OobFrameHeader> findHeader();
     // Uses up as many bytes as are there, count at most; a null pointer drops them.
     size_t take(uint8_t* to, uint64_t count);
-    void clear() { m_begin = m_end = 0; }
 
 private:
     std::array<uint8_t, 9216 + OOB_HEADER_SIZE> m_bytes;  // most replies fit

@@ -92,8 +92,8 @@ size_t ServerConnection::itemsInUse() const
 bool ServerConnection::accept(const OobFrameHeader& header)
 {
     if (header.length > OOB_MAX_SERVER_PAYLOAD) {
-        m_received.clear();
-        return false;
+        dropPayload(header.length);
+        return true;
     }
     if (itemsInUse() >= OOB_MAX_REQUESTS - 1)  // one stays for a response
         return false;

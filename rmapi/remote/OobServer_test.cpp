@@ -87,6 +87,10 @@ TEST_F(OobServerTest, LongestRequest)
     std::this_thread::sleep_for(50ms);
     station.write(frameOf(3, "after"));
     EXPECT_EQ(station.readFrame(), frameOf(3, "after"));
+
+    // What lies in a longer one is no request.
+    station.write(frameOf(4, longest + frameOf(5, "wrong")) + frameOf(6, "after"));
+    EXPECT_EQ(station.readFrame(), frameOf(6, "after"));
 }
 
 // More than one connection may hold: the others wait in buffers, and none is lost.
