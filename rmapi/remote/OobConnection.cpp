@@ -161,8 +161,11 @@ void OobConnection::read(OobPoller& poller)
     constexpr int MAX_READS = 16;  // then the other connections have their turn
     for (int reads = 0; m_open; ++reads) {
         useReceived();
-        if (m_received.full())
+        if (m_received.full()) {
+            if (isOver(m_socket.get()))
+                lose();
             return;
+        }
         if (reads == MAX_READS)
             return poller.tellAgain(m_socket.get(), handle);
         const ssize_t count = m_received.read(m_socket.get());

@@ -239,6 +239,28 @@ TEST_F(OobServerTest, ResponseThatCannotBeWritten)
     EXPECT_EQ(last.wait(), OOB_OK);
 }
 
+// Its requests fill the buffer, it reads no response, and then it is gone.
+TEST_F(OobServerTest, StationLeavesWithAFullBuffer)
+{
+    const std::string text(16 << 20, 'x');
+    std::atomic<int> status = 0;
+    react = [&](const std::string&, uint32_t tag, uint32_t handle) {
+        status = OOB_QUEUED;
+        return status = respond(handle, tag, text);
+    };
+    PlainSocket station = connectTo();
+    for (uint32_t i = 0; i < 100; ++i)
+        station.write(frameOf(i, std::string(1000, 'x')));
+    while (status == 0)
+        std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(50ms);
+    const auto start = Clock::now();
+    station.close();
+    while (status == OOB_QUEUED && Clock::now() - start < 10s)
+        std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(status, OOB_LOST);
+}
+
 TEST_F(OobServerTest, StopsWhileAResponseWaits)
 {
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_RUNNING);

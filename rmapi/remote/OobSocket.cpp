@@ -133,6 +133,12 @@ RM_IP_INFO ipInfoOf(const sockaddr* address)
     return info;
 }
 
+bool isOver(int socket)
+{
+    pollfd state{socket, 0, 0};
+    return poll(&state, 1, 0) > 0;
+}
+
 // Edge-triggered: see the class.
 static epoll_event eventsOf(uint64_t key)
 {

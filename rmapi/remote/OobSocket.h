@@ -30,6 +30,8 @@ union SocketAddress {
 };
 RM_IP_INFO ipInfoOf(const sockaddr* address);  // without a port
 
+bool isOver(int socket);  // in both directions: reset by the peer, or shut down
+
 using OobClock = std::chrono::steady_clock;
 
 // For poll() and its kin; the latest time there is means no limit.
