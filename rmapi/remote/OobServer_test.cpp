@@ -282,6 +282,26 @@ TEST_F(OobServerTest, StopsWhileAResponseWaits)
     EXPECT_TRUE(station.ended());
 }
 
+TEST_F(OobServerTest, LateResponseAfterARestart)
+{
+    std::atomic<uint32_t> last = 0;
+    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+        last = handle;
+        return respond(handle, tag, payload);
+    };
+    const PlainSocket before = connectTo();
+    before.write(frameOf(1, ""));
+    before.readFrame();
+    const uint32_t old = last;
+
+    RizOBTcpSockStopServer();
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+    const PlainSocket after = connectTo();
+    after.write(frameOf(1, "mine"));
+    EXPECT_EQ(after.readFrame(), frameOf(1, "mine"));
+    EXPECT_EQ(respond(old, 1, "not for this station"), OOB_HANDLE);
+}
+
 TEST_F(OobServerTest, StoppedByItsCallback)
 {
     RizOBTcpSockStopServer();

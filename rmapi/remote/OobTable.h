@@ -1,6 +1,8 @@
 // The connections of one side, by their handles.
 #pragma once
 
+#include <atomic>
+
 #include "rmapi/remote/OobConnection.h"
 
 // The high half of a handle counts the openings, the low half is the slot: the handle of an earlier connection is not
@@ -22,9 +24,10 @@ public:
         const auto slot = std::find(m_slots.begin(), m_slots.end(), nullptr);
         if (slot == m_slots.end() || m_closed)
             return false;
-        if (++m_opened == 0)
-            ++m_opened;  // no handle is 0
-        connection->handle = uint32_t(m_opened) << 16 | uint32_t(slot - m_slots.begin());
+        uint16_t opening = ++openings;
+        if (opening == 0)
+            opening = ++openings;  // no handle is 0
+        connection->handle = uint32_t(opening) << 16 | uint32_t(slot - m_slots.begin());
         *slot = connection;
         return true;
     }
@@ -63,9 +66,11 @@ private:
         return slot < SIZE && m_slots[slot] && m_slots[slot]->handle == handle ? &m_slots[slot] : nullptr;
     }
 
+    // Goes on when client or server start anew: somebody may still have a handle from before.
+    static inline std::atomic<uint16_t> openings;
+
     std::mutex m_mutex;
     std::array<Pointer, SIZE> m_slots;
-    uint16_t m_opened = 0;
     bool m_closed = false;
 };
 
