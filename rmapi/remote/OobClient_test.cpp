@@ -5,6 +5,7 @@
 #include <deque>
 #include <fstream>
 
+#include "platform/testing/Processes.h"
 #include "rmapi/remote/OobTest.h"
 
 using namespace std::chrono_literals;
@@ -191,6 +192,26 @@ TEST_F(OobClientTest, SeveralThreadsWaitOnOneConnection)
         caller.join();
     RizOBTcpSockCloseRemoteHost(handle);
     echo.join();
+}
+
+// A forked one has the sockets, too, but replies are for the process that asked.
+TEST_F(OobClientTest, ConnectionsStayWithTheirProcess)
+{
+    Exchange before(handle, "0");
+    EXPECT_TRUE(inOtherProcess([this] {
+        const bool refused = Exchange(handle, "1").queued == OOB_LOST;
+        RizOBTcpSockCloseRemoteHost(handle);
+        uint32_t own = 0;
+        return refused && RizOBTcpSockOpenRemoteHost(&own, 0, localHost()) == OOB_OK &&
+               Exchange(own, "2").queued == OOB_QUEUED;
+    }));
+    Exchange after(handle, "3");
+    EXPECT_EQ(peer.readFrame(), frameOf(0, "0"));
+    EXPECT_EQ(peer.readFrame(), frameOf(1, "3"));
+    peer.write(frameOf(0, "zero") + frameOf(1, "three"));
+    EXPECT_EQ(before.wait(), OOB_OK);
+    EXPECT_EQ(after.wait(), OOB_OK);
+    EXPECT_EQ(after.reply(), "three");
 }
 
 TEST_F(OobClientTest, LimitsAndHandles)

@@ -88,7 +88,8 @@ void OobConnection::lose()
     if (!m_open)
         return;
     m_open = false;
-    shutdown(m_socket.get(), SHUT_RDWR);  // wakes who waits for the socket
+    if (isOurs())
+        shutdown(m_socket.get(), SHUT_RDWR);  // wakes who waits for the socket
     while (!m_items.empty())
         finish(*m_items.front(), OOB_LOST);
     lost();

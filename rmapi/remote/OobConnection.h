@@ -5,6 +5,8 @@
 // a reply.
 #pragma once
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <array>
 #include <chrono>
@@ -49,6 +51,8 @@ public:
     void close();
     // Open, and no reply may still come that nobody waits for.
     bool isReusable();
+    // A forked process has the socket, too, but the connection remains its parent's.
+    bool isOurs() const { return m_process == getpid(); }
 
     uint32_t handle = 0;  // given by the table
 
@@ -87,6 +91,7 @@ private:
     void useReceived();
 
     const Descriptor m_socket;  // open as long as somebody may wait for it
+    const pid_t m_process = getpid();
 
     std::vector<uint8_t> m_rest;  // of the frame that is being written
     size_t m_restSent = 0;

@@ -44,11 +44,11 @@ int OobRequest::respond(uint32_t serverHandle, uint32_t tag, const void* respons
 int OobRequest::submit(std::shared_ptr<OobConnection> connection, std::unique_ptr<OobItem> item)
 {
     withdraw();
-    const int status = connection->submit(*item);
-    if (status == OOB_QUEUED) {
-        m_connection = std::move(connection);
-        m_item = std::move(item);
-    }
+    m_connection = std::move(connection);
+    m_item = std::move(item);
+    const int status = m_connection->isOurs() ? m_connection->submit(*m_item) : OOB_LOST;
+    if (status != OOB_QUEUED)
+        m_item.reset();
     return status;
 }
 

@@ -54,7 +54,8 @@ enum OobStatus : int {
 int RizOBTcpSockInit();    // OOB_RUNNING when it runs already
 int RizOBTcpSockUninit();  // closes all connections; their requests end with OOB_LOST
 
-// Connects to an agent, at most 400 ms long (IPv6: 800 ms). localPort 0: any. The handle is good until it is closed.
+// Connects to an agent, at most 400 ms long (IPv6: 800 ms). localPort 0: any. The handle is good until it is closed;
+// in a forked process requests on it are refused with OOB_LOST.
 int RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
 int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer);
 int RizOBTcpSockCloseRemoteHost(uint32_t handle);  // requests under way end with OOB_LOST
