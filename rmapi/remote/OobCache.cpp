@@ -152,8 +152,9 @@ int OOB_RizOBTcpSockUninit()
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)
 {
     if (reopen) {
-        cache().forget(*handle);
-        RizOBTcpSockCloseRemoteHost(*handle);
+        const uint32_t failed = std::exchange(*handle, 0);
+        cache().forget(failed);
+        RizOBTcpSockCloseRemoteHost(failed);
     }
     const bool cached = cache().keepsOpen();
     if (cached && !reopen) {

@@ -40,6 +40,16 @@ TEST_F(OobCacheTest, RequestsInARowShareAConnection)
     EXPECT_TRUE(isOpen(second));
 }
 
+// Only the connection at the front tells that its host has one in use.
+TEST_F(OobCacheTest, IdleConnectionsGoBehindThoseInUse)
+{
+    open(1);
+    OOB_RizOBTcpSockCloseRemoteHost(open(2));
+    const uint32_t second = open(1);
+    OOB_RizOBTcpSockCloseRemoteHost(second);
+    EXPECT_FALSE(isOpen(second));
+}
+
 TEST_F(OobCacheTest, SixteenConnectionsStayOpen)
 {
     std::vector<uint32_t> handles{0};

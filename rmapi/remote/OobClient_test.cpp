@@ -80,6 +80,20 @@ TEST_F(OobClientTest, SurplusOfALongReplyIsDropped)
     writer.join();
 }
 
+// Much of each comes in before anybody reads.
+TEST_F(OobClientTest, LongReplies)
+{
+    const std::string text(4 << 20, 'x');
+    for (uint32_t tag = 0; tag < 5; ++tag) {
+        Exchange request(handle, "?", uint32_t(text.size()));
+        std::thread writer([&] { peer.write(frameOf(tag, text)); });
+        std::this_thread::sleep_for(20ms);
+        EXPECT_EQ(request.wait(), OOB_OK);
+        EXPECT_TRUE(request.reply() == text);
+        writer.join();
+    }
+}
+
 static size_t residentPages()
 {
     size_t whole, resident = 0;
@@ -110,14 +124,14 @@ TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
 TEST_F(OobClientTest, DeadlineInTheMiddleOfAReply)
 {
     Exchange hasty(handle, "0", 100, 1), patient(handle, "1"), last(handle, "2");
-    const std::string half = "half" + frameOf(2, "wrong");
-    peer.write(frameOf(0, half, half.size() + 5));
+    const std::string half = "half" + frameOf(2, "wrong"), rest = "rest." + frameOf(2, "wrong");
+    peer.write(frameOf(0, half, half.size() + rest.size()));
     const auto start = Clock::now();
     EXPECT_EQ(hasty.wait(), OOB_DEADLINE);
     EXPECT_GE(Clock::now() - start, 900ms);
     EXPECT_EQ(hasty.length(), 0u);
 
-    peer.write("rest." + frameOf(1, "whole").substr(0, 30));
+    peer.write(rest + frameOf(1, "whole").substr(0, 30));
     std::this_thread::sleep_for(10ms);
     Exchange alsoHasty(handle, "3", 100, 1);
     EXPECT_EQ(alsoHasty.wait(), OOB_DEADLINE);  // disturbs no one
@@ -140,6 +154,11 @@ TEST_F(OobClientTest, PeerDiesInTheMiddleOfAReply)
     EXPECT_EQ(unanswered.wait(), OOB_LOST);
     EXPECT_LT(Clock::now() - start, 5s);
     EXPECT_EQ(Exchange(handle, "3").queued, OOB_LOST);
+
+    const uint32_t idle = open();
+    listener.accept().close();
+    std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(Exchange(idle, "4").queued, OOB_LOST);
 }
 
 // While somebody sleeps for the reply.
@@ -171,6 +190,22 @@ TEST_F(OobClientTest, FrameOfAnAbandonedRequestIsWrittenToItsEnd)
     peer.write(frameOf(0, "late") + frameOf(1, "right"));
     waiter.join();
     EXPECT_EQ(second.reply(), "right");
+}
+
+// Who reads for both gives up in the middle of his reply.
+TEST_F(OobClientTest, PeerThatSendsByteByByte)
+{
+    Exchange hasty(handle, "0", 100, 1), patient(handle, "1");
+    std::thread reader([&] { EXPECT_EQ(hasty.wait(), OOB_DEADLINE); });
+    std::this_thread::sleep_for(100ms);
+    std::thread other([&] { EXPECT_EQ(patient.wait(), OOB_OK); });
+    for (const char byte : frameOf(0, frameOf(1, "wrong")) + frameOf(1, "right")) {
+        peer.write({byte});
+        std::this_thread::sleep_for(20ms);
+    }
+    reader.join();
+    other.join();
+    EXPECT_EQ(patient.reply(), "right");
 }
 
 TEST_F(OobClientTest, SeveralThreadsWaitOnOneConnection)

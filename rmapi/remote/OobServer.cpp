@@ -180,11 +180,10 @@ int Server::start(uint16_t port, OobServerCallback callback)
     bool ready = m_poller.watch(m_stopEvent.get(), STOP);
     for (CRizThread& thread : m_threads)
         ready = ready && thread.Create(run, this);
-    if (!ready) {
+    if (!ready || !m_poller.watch(m_ipv4.get(), IPV4_LISTENER)) {
         stop();
         return OOB_THREAD;
     }
-    m_poller.watch(m_ipv4.get(), IPV4_LISTENER);
     if (m_ipv6)
         m_poller.watch(m_ipv6.get(), IPV6_LISTENER);
     return OOB_OK;

@@ -3,6 +3,7 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
+#include <optional>
 
 #include "rmapi/remote/OobTest.h"
 
@@ -224,12 +225,14 @@ TEST_F(OobServerTest, ResponseThatCannotBeWritten)
         std::this_thread::sleep_for(1ms);
 
     const auto text = std::make_unique<std::string>(16 << 20, 'x');
-    OobRequest large, small, last;
-    EXPECT_EQ(large.respond(own, 1, text->data(), uint32_t(text->size()), 0), OOB_DEADLINE);
-    EXPECT_EQ(large.respond(own, 1, text->data(), uint32_t(text->size()), 1), OOB_QUEUED);
+    std::optional<OobRequest> large(std::in_place);
+    OobRequest small, last;
+    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 0), OOB_DEADLINE);
+    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 1), OOB_QUEUED);
     EXPECT_EQ(small.respond(own, 2, "small", 5, 1), OOB_QUEUED);
-    EXPECT_EQ(large.wait(), OOB_DEADLINE);
+    EXPECT_EQ(large->wait(), OOB_DEADLINE);
     EXPECT_EQ(small.wait(), OOB_DEADLINE);
+    large.reset();
     const std::string expected = frameOf(1, *text);
     text->assign(text->size(), 'y');
 
