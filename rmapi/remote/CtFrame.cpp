@@ -178,7 +178,8 @@ RM_STATUS CtExchange::refusal(RM_STATUS told) const
 
 RM_STATUS CtExchange::vendorRefusal() const
 {
-    return refusal(reason() == CT_REASON_VENDOR && vendorUnique() ? vendorUnique() : uint8_t(RM_STATUS_ERROR));
+    const bool isTold = reason() == CT_REASON_VENDOR && vendorUnique() != 0;
+    return refusal(isTold ? vendorUnique() : RM_STATUS(RM_STATUS_ERROR));
 }
 
 RM_STATUS CtExchange::extendedRefusal() const
@@ -189,7 +190,7 @@ RM_STATUS CtExchange::extendedRefusal() const
 
 ByteReader CtExchange::reply(uint32_t position) const
 {
-    ByteReader reader(m_reply, received());
+    ByteReader reader(m_reply, position <= received() ? received() : 0);  // behind the end nothing is left
     reader.seek(position);
     return reader;
 }

@@ -154,6 +154,26 @@ TEST_F(CtFrame, HandsOutOnlyWhatArrivedAndOnlyWhatFits)
     EXPECT_EQ(CtExchange::replyRoom(100), 208u);
 }
 
+TEST_F(CtFrame, BringsTheListOfALargeHost)
+{
+    constexpr uint16_t LIST_PORTS = 0x182, QUERY_PORT = 0x151;
+    agent.tell("ports 300");
+    CtExchange list(LIST_PORTS, 128, CT_REPLY_SIZE);
+    ASSERT_EQ(list.issue(agent.host(), {}, 4), 0u);
+    EXPECT_TRUE(list.accepted());
+    ByteReader reply = list.reply(CT_GS3_REPLY_DATA);
+    EXPECT_EQ(reply.u32be(), 300u);
+    reply.skip(4 + 299 * sizeof(HBA_NAME));
+    const HBA_NAME last = reply.raw<HBA_NAME>();
+    EXPECT_TRUE(reply.ok());
+    EXPECT_EQ(reply.left(), 0u);
+
+    CtExchange query(QUERY_PORT, 128, CT_REPLY_SIZE);
+    query.address(agent.host(), last);
+    ASSERT_EQ(query.issue(agent.host(), last, 4), 0u);
+    EXPECT_TRUE(query.accepted());
+}
+
 TEST_F(CtFrame, SendsNoFieldThatIsCut)
 {
     CtExchange exchange(READ_DRIVER_TYPE, 128, 128);

@@ -2,11 +2,9 @@
 // run: threads
 #include <gmock/gmock.h>
 
-#include "common/Log.h"
 #include "common/SecureMgmt.h"
 #include "common/Settings.h"
 #include "common/TestAccounts.h"
-#include "common/TestFolder.h"
 #include "rmapi/remote/CtTest.h"
 #include "rmapi/remote/RrmApi.h"
 
@@ -189,24 +187,9 @@ TEST_F(CtSecured, LeavesNoConnectionOpenWhenItFails)
     EXPECT_EQ(echo(), 0u);
 }
 
-// Runs with all of each message dumped into the log; returns the log.
-template <typename Function>
-static std::string logOf(Function function)
-{
-    TestFolder folder;
-    FILE* log = fopen(folder.path("log").c_str(), "w");
-    FILE* former = std::exchange(LogFp, log);
-    const uint32_t flags = std::exchange(Options.traceFlags, uint32_t(TRACE_CT_WHOLE));
-    function();
-    Options.traceFlags = flags;
-    LogFp = former;
-    fclose(log);
-    return folder.read("log");
-}
-
 TEST_F(CtSecured, KeepsSecretsOutOfTheLog)
 {
-    const std::string log = logOf([this] { EXPECT_EQ(echo(), 0u); });
+    const std::string log = logOf(TRACE_CT_WHOLE, [this] { EXPECT_EQ(echo(), 0u); });
     const std::string request = agent.received().back();
     EXPECT_THAT(log, testing::HasSubstr("IssueMgmtCmd: CT Request"));
     EXPECT_THAT(log, testing::HasSubstr("01020304")) << "the payload";
@@ -223,7 +206,7 @@ TEST_F(CtSecured, KeepsSecretsOfPayloadsOutOfTheLog)
     constexpr uint16_t SET_TARGET_LOGIN = 0x317, GET_TARGET_LOGIN = 0x30B;
     const std::string secrets = std::string(4, 'N') + std::string(512, 'S') + std::string(4, 'V');  // with neighbours
     agent.tell("answer 30b " + hex(bytes("02000000 0a102000 80024000") + std::string(100 + 1028 - 4, 0) + secrets));
-    const std::string log = logOf([&] {
+    const std::string log = logOf(TRACE_CT_WHOLE, [&] {
         CtExchange setting(SET_TARGET_LOGIN, 1928, 108);
         setting.payload(272 + 1028 - 4).bytes(secrets.data(), secrets.size());
         EXPECT_EQ(setting.issue(agent.host(), PORT, 4), 0u);

@@ -2,7 +2,10 @@
 #pragma once
 
 #include <string>
+#include <utility>
 
+#include "common/Log.h"
+#include "common/TestFolder.h"
 #include "platform/testing/TestAgent.h"
 #include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/OobTransport.h"
@@ -36,4 +39,19 @@ inline std::string hex(const std::string& bytes)
         text += pair;
     }
     return text;
+}
+
+// What the function writes into the log under these trace bits.
+template <typename Function>
+std::string logOf(uint32_t traceBits, Function function)
+{
+    TestFolder folder;
+    FILE* log = fopen(folder.path("log").c_str(), "w");
+    FILE* former = std::exchange(LogFp, log);
+    const uint32_t bits = std::exchange(Options.traceFlags, traceBits);
+    function();
+    Options.traceFlags = bits;
+    LogFp = former;
+    fclose(log);
+    return folder.read("log");
 }

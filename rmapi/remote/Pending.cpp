@@ -149,31 +149,3 @@ WEAK RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME, uint64_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RRM_Test(HBA_NAME, HBA_NAME, RM_TestRecord*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_QueryHBA(HBA_NAME, HBA_NAME)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_SendSoftwareResource(HBA_NAME, HBA_NAME, const char*, const char*, void*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_DownloadFirmware(HBA_NAME, HBA_NAME, const char*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME, HBA_NAME, const char*, uint32_t, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_RegisterWithManagementHost(const char*, uint8_t, void*, RM_IP_INFO)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetHostIpAddrs(uint32_t*, RM_IP_INFO*, RM_IP_INFO)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
