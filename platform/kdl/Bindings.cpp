@@ -10,20 +10,18 @@ using namespace sim;
 
 namespace {
 
-// KdlBinding.flags
-constexpr uint32_t AUTOMAPPED = 0x01;
-constexpr uint32_t MAPPED = 0x04;
-constexpr uint32_t UNMAPPED = 0x20;
-constexpr uint32_t NVME = 0x80;
-
 constexpr uint32_t FABRIC_ADDRESSES[] = {0xFFFFFC, 0xFFFFFE};  // name server, the fabric's own port
 
 // The scenario can give the flags of the target at this place: "target.3.flags = 0x24".
 uint32_t flagsOf(const Port& port, const Target& target, size_t place)
 {
-    uint32_t flags = target.scsiId < 0 ? UNMAPPED : bindingOf(port, target) ? MAPPED : MAPPED | AUTOMAPPED;
+    uint32_t flags = KDL_REMOTE_MAPPED;
+    if (target.scsiId < 0)
+        flags = KDL_REMOTE_UNMAPPED;
+    else if (!bindingOf(port, target))
+        flags |= KDL_REMOTE_AUTOMAPPED;
     if (target.nqn[0])
-        flags |= NVME;
+        flags |= KDL_REMOTE_NVME;
     return static_cast<uint32_t>(port.settingNumber(("target." + std::to_string(place) + ".flags").c_str(), flags));
 }
 
@@ -47,14 +45,14 @@ std::vector<KdlBinding> listBindings(Port& port)
         const auto bound = [&](const Target& target) { return bindingOf(port, target) == &binding; };
         if (std::any_of(visible.begin(), visible.end(), bound))
             continue;
-        KdlBinding entry{static_cast<uint32_t>(binding.by), binding.scsiId, binding.fcId, {}, {}, MAPPED};
+        KdlBinding entry{static_cast<uint32_t>(binding.by), binding.scsiId, binding.fcId, {}, {}, KDL_REMOTE_MAPPED};
         memcpy(&entry.wwnn, binding.wwnn, sizeof entry.wwnn);
         memcpy(&entry.wwpn, binding.wwpn, sizeof entry.wwpn);
         list.push_back(entry);
     }
     if (!visible.empty()) {
         for (uint32_t address : FABRIC_ADDRESSES)
-            list.push_back({static_cast<uint32_t>(BindBy::Wwpn), 0, address, {}, {}, UNMAPPED});
+            list.push_back({static_cast<uint32_t>(BindBy::Wwpn), 0, address, {}, {}, KDL_REMOTE_UNMAPPED});
     }
     return list;
 }

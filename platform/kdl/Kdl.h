@@ -269,8 +269,18 @@ RM_API int KDL_unRegisterForEvent(int board, uint32_t id);
 
 /* ---- SCSI, bindings, optimised access storage ------------------------------------------------------------------ */
 
+/* What a binding knows its remote port by. */
+enum { KDL_BIND_WWNN = 1, KDL_BIND_WWPN = 2, KDL_BIND_ADDRESS = 3, KDL_BIND_OWN = 4 };
+/* Bits of KdlBinding.flags. */
+enum {
+    KDL_REMOTE_AUTOMAPPED = 0x01, /* it has its SCSI target number without a binding */
+    KDL_REMOTE_MAPPED = 0x04,
+    KDL_REMOTE_UNMAPPED = 0x20,
+    KDL_REMOTE_NVME = 0x80,
+};
+
 typedef struct KdlBinding {
-    uint32_t kind; /* 1 node name, 2 port name, 3 address, 4 the driver's own */
+    uint32_t kind;
     uint32_t target;
     uint32_t portId;
     HBA_NAME wwnn;
@@ -294,7 +304,8 @@ RM_API int AddBind(int board, char kind, const void* identifier, uint32_t target
  * data from 32; the sense length is in host order. */
 RM_API int SendFcpCmd(int board, const HBA_NAME* target, const void* command, uint32_t commandLength, void* data,
                       uint32_t* dataLength, void* response, uint32_t* responseLength);
-/* SCSI commands through a virtual port. 0 and 18 are success, 3 is too small a buffer. */
+/* SCSI commands through a virtual port. An underrun is a success, too. A check condition leaves sense data. */
+enum { KDL_SCSI_TOO_SMALL = 3, KDL_SCSI_UNDERRUN = 18 };
 RM_API int KDL_SendScsiInquiryByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t fcpLun,
                                     uint8_t evpd, uint8_t page, void* data, uint32_t* dataLength, void* sense,
                                     uint32_t* senseLength);
@@ -304,6 +315,16 @@ RM_API int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const H
                                    uint32_t* dataLength, void* sense, uint32_t* senseLength);
 
 enum { KDL_OAS_CURRENT = 0, KDL_OAS_CONFIGURED = 1 };
+/* Results of the calls below. After one of the LOST ones, which only KDL_SetOASLunV2 gives, the setting may have
+ * changed all the same. */
+enum {
+    KDL_OAS_TOO_SMALL = 3,
+    KDL_OAS_TARGET_UNKNOWN = 5,
+    KDL_OAS_INITIATOR_UNKNOWN = 15,
+    KDL_OAS_INITIATOR_LOST = 17,
+    KDL_OAS_TARGET_LOST = 18,
+    KDL_OAS_DISABLED = 33,
+};
 
 typedef struct OASDriverEntry {
     uint8_t fcpLun[8];

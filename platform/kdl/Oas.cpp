@@ -11,10 +11,6 @@ using namespace sim;
 
 namespace {
 
-constexpr int TARGET_UNKNOWN = 5;
-constexpr int INITIATOR_UNKNOWN = 15;
-constexpr int OAS_DISABLED = 33;
-
 constexpr size_t MAX_ENTRIES = 1024;
 
 struct OasSetting {
@@ -59,10 +55,10 @@ int obstacle(Port& port, const HBA_NAME* initiator, const HBA_NAME* target, uint
     if (!initiator || !target || selector > KDL_OAS_CONFIGURED)
         return KDL_FAILED;
     if (port.settingNumber("oas", 1) == 0)
-        return OAS_DISABLED;
+        return KDL_OAS_DISABLED;
     if (!isNameOf(port, initiator->wwn))
-        return INITIATOR_UNKNOWN;
-    return findTarget(port, target->wwn) ? int{KDL_OK} : TARGET_UNKNOWN;
+        return KDL_OAS_INITIATOR_UNKNOWN;
+    return findTarget(port, target->wwn) ? int{KDL_OK} : KDL_OAS_TARGET_UNKNOWN;
 }
 
 // The setting of a LUN in one of the lists; null when there is no such LUN, or no more room.

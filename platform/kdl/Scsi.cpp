@@ -20,7 +20,6 @@ constexpr size_t FCP_SENSE_LENGTH = 16;
 constexpr size_t FCP_SENSE = 32;
 
 constexpr uint32_t LUN_LIST_HEADER = 8;
-constexpr int TOO_SMALL = 3;  // the LUN list is cut
 
 // Delivers as much as fits, and tells how much that was.
 template <typename Bytes>
@@ -80,7 +79,7 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME*, const HBA_NAME* target, 
     const int result =
         send(board, __func__, target, 0, reportLunsCommand(room), {data, dataLength, sense, senseLength});
     const bool whole = room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;
-    return result == KDL_OK && !whole ? TOO_SMALL : result;
+    return result == KDL_OK && !whole ? KDL_SCSI_TOO_SMALL : result;
 }
 
 int SendFcpCmd(int board, const HBA_NAME* name, const void* command, uint32_t commandLength, void* data,
@@ -97,7 +96,9 @@ int SendFcpCmd(int board, const HBA_NAME* name, const void* command, uint32_t co
         std::array<uint8_t, FCP_SENSE + std::tuple_size_v<ScsiSense>> reply{};
         reply[FCP_STATUS] = static_cast<uint8_t>(answer.status);
         if (answer.status != ScsiStatus::Good) {
-            storeLe(&reply[FCP_SENSE_LENGTH], static_cast<uint32_t>(answer.sense.size()));
+            // "fcp-sense-length" in the scenario: what a target that does not keep to the rules claims.
+            const uint64_t length = port.settingNumber("fcp-sense-length", answer.sense.size());
+            storeLe(&reply[FCP_SENSE_LENGTH], static_cast<uint32_t>(length));
             std::copy(answer.sense.begin(), answer.sense.end(), &reply[FCP_SENSE]);
         }
         deliver(data, dataLength, answer.data);

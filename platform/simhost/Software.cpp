@@ -64,6 +64,7 @@ static constexpr const char* SCRIPTS[] = {
     "scripts/start_vorevuzad.sh",
     "scripts/stop_vorevuzad.sh",
     "scripts/frfc/frfc-install.sh",
+    "scripts/frfc/lun_scan",
 };
 
 static constexpr const char* GROUPS[] = {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"};

@@ -1,18 +1,31 @@
-// LUNs behind a local port: priority (OAS), SCSI inquiries and operating-system names.
+// LUNs behind a local port: priority (OAS), SCSI commands, attributes and the operating system's names.
+//
+// "port" is the adapter's port; the initiator is the port itself or one of its virtual ports. A LUN travels as the 8
+// bytes that REPORT LUNS returns (fcpLun), in the order in which they came. A port in target mode gives 9.
 #pragma once
 
 #include "RmStorage.h"
 
+// ---- Optimised access storage: the LUNs that the driver serves first
+
 enum OasList { OAS_CURRENT = 0, OAS_CONFIGURED = 1 };
 enum OasOption { OAS_DRIVER_ONLY = 0, OAS_CONFIGURATION_ONLY = 1, OAS_BOTH = 2 };
 
+// All of them: 5 for a port that is not local, 251 when its driver does not offer it, 23 when it is switched off, 22
+// and 27 for an unknown initiator and target.
+
+// Fill the list; 7 when it is too short: its count then tells how many there are.
 RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST* luns);
 RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST_V2* luns);
+// Change the state of a LUN, the second its priority too, in the running driver, in its configuration or in both. When
+// the second of two changes fails, the first is taken back. All LUNs together (OAS_ALL_LUNS) can only be switched off;
+// one that fails does not keep the others on. 4 for anything else.
 RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option);
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option,
                             const RM_OAS_LUN_INFO* info);
 
-// Masking is not offered on this platform: 2, or 9 for a port in target mode.
+// ---- Masking, which is not offered on this platform: 2
+
 RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME target, int list, RM_LUN_LIST* luns);
 RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t operation, uint32_t count, uint32_t first,
                          uint64_t fcpLun);
@@ -20,23 +33,38 @@ RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int list, uint32_t* result);
 RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, int list, uint32_t* result);
 RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME target);
 
+// The list of another host, which came as big-endian numbers, becomes one of this host.
+void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entries);
+
+// ---- Attributes and names
+
+// What a LUN tells of itself, as an attribute list (common/AttributeList.h) whose entries and count lie apart. What it
+// does not tell is left out. 191 when the list is full.
 RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* entries, uint32_t* count,
                              uint16_t* used, uint16_t size);
 
+// The LUN's device, such as "/dev/sdc"; 72 when it has none. The names of one port are kept for five minutes. The first
+// reads them anew for a LUN that it does not find among them, the second only when it is forced to.
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256]);
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force);
+// 0 with the sysfs name of the remote port behind a SCSI target, such as "rport-2:0-3" (room for 256 characters), or 1.
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name);
 
+// ---- SCSI commands
+
+// Each needs room for the answer (INQUIRY 252 bytes, capacity 16, REPORT LUNS 4) and for 18 bytes of sense data: 186
+// and 191. 187 when the target refused the command and said why in the sense data. Those with "Vp" go through a virtual
+// port and give 3 for a port that is not local, the others 5.
 RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* response, uint32_t length, void* sense,
                          uint32_t senseLength);
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
                            uint32_t length, void* sense, uint32_t senseLength);
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
                               void* sense, uint32_t senseLength);
+// Always in 64 bits.
 RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity,
                                  uint32_t length, void* sense, uint32_t senseLength);
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
                                 LunCapacity* capacity, uint32_t length, void* sense, uint32_t senseLength);
 RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response, uint32_t length,
                               void* sense, uint32_t senseLength);
-void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entries);

@@ -3,15 +3,22 @@
 
 #include "RmStorage.h"
 
-// A target of eight 0xFF bytes means every target.
+// The subsystems that a port is connected to, one entry for each controller. A target of eight 0xFF bytes means every
+// target. 7 when the list is too short: its count then tells how many there are. 72 for a port that is not local, 351
+// without link, 824 when it is not connected to the target.
 RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
+// The namespaces of the subsystem that the map names, as seen through this target. The map's count is its room and
+// stays, but for 7: then it tells how many there are. 72 and 351 as above, 821 when the port is not connected to it
+// there.
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map);
-RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId);
+
+// 0 with the sysfs name of a target's remote port, such as "rport-2:0-3" (room for 256 characters), or 1.
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name);
 int strWwn2HbaName(HBA_NAME* name, const char* text);  // "0x" and 16 digits; 0, or 1 with a zero name
 
 // Commands passed through to the controller are not supported: 2, nothing is read or written. A 64-bit argument is a
 // name or a pointer.
+RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId);
 RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t);
 RM_STATUS RIZ_GetNVMeSubsystemList(HBA_NAME, uint64_t, HBA_NAME, RM_NvmeSubsystemList*, uint8_t, uint8_t);
 RM_STATUS RIZ_GetNvmeControllerList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint32_t, uint64_t);
