@@ -161,9 +161,12 @@ static BoardMapEntry describeBoard(int board, const std::vector<ListedPort>& por
 
 RM_STATUS loadHbaLibrary()
 {
-    static bool loaded;  // a second load fails
-    loaded = loaded || HBA_LoadLibrary() == HBA_STATUS_OK;
-    return loaded ? RM_STATUS_OK : RM_STATUS_ERROR;
+    // It serves the whole process: a second load fails, whoever made the first. So does one after a vendor's library
+    // that could not be loaded, until that is given back.
+    if (GetNumberOfHbaAdapters() > 0)
+        return RM_STATUS_OK;
+    HBA_FreeLibrary();
+    return HBA_LoadLibrary() == HBA_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 int enumerateAdapters()

@@ -7,8 +7,10 @@
 #include <cstdio>
 
 #include "RmApi.h"
+#include "common/Files.h"
 #include "common/Settings.h"
 #include "platform/testing/Processes.h"
+#include "rmapi/adapters/BoardMap.h"
 
 static bool isUp()
 {
@@ -35,5 +37,21 @@ TEST(FirstStart, GoesOnWithoutTheHbaApi)
 {
     ASSERT_EQ(rename("/etc/hba.conf", "/etc/hba.conf.away"), 0);
     EXPECT_TRUE(inOtherProcess([] { return RM_InitLib() == 1 && isUp() && RM_InitLib() == 0; }));
-    ASSERT_EQ(rename("/etc/hba.conf.away", "/etc/hba.conf"), 0);
+
+    ASSERT_TRUE(replaceFile("/etc/hba.conf", "vendor /not/installed/yet.so\n"));
+    EXPECT_TRUE(inOtherProcess([] {
+        return RM_InitLib() == 1 && RM_ExitLib() == 0 && rename("/etc/hba.conf.away", "/etc/hba.conf") == 0 &&
+               RM_InitLib() == 0 && GetNumberOfHbaAdapters() > 0;
+    }));
+}
+
+TEST(FirstStart, SharesTheHbaApiWithOthersInTheProcess)
+{
+    EXPECT_TRUE(inOtherProcess([] {
+        HBA_HANDLE handle;
+        HBA_ADAPTERATTRIBUTES attributes;
+        return HBA_LoadLibrary() == HBA_STATUS_OK && GetNumberOfHbaAdapters() > 0 &&
+               OpenLocalAdapter(0, &handle) == 0 && RM_InitLib() == 0 &&
+               HBA_GetAdapterAttributes(handle, &attributes) == HBA_STATUS_OK;
+    }));
 }
