@@ -223,7 +223,8 @@ static int transmit(const CtCommand& command, const Frame& frame, uint32_t handl
                                timeout);
 }
 
-static RM_STATUS attempt(const CtCommand& command, const RM_IP_INFO& peer, uint32_t room)
+// 0 and the outcome of the exchange, or why there was none.
+static RM_STATUS attempt(const CtCommand& command, const RM_IP_INFO& peer, uint32_t room, RM_STATUS* outcome)
 {
     const uint16_t opcode = preambleOf(command.request).command;
     Frame frame(command);
@@ -246,7 +247,8 @@ static RM_STATUS attempt(const CtCommand& command, const RM_IP_INFO& peer, uint3
     }
     if (sent == OOB_OK)
         traceCtMessage("IssueMgmtCmd: CT Response", opcode, true, command.reply, std::min(*command.replySize, room));
-    return exchangeStatus(sent);
+    *outcome = exchangeStatus(sent);
+    return RM_STATUS_OK;
 }
 
 static RM_STATUS refusalStatus(const CtPreamble& reply)
@@ -269,17 +271,20 @@ static RM_STATUS refusalStatus(const CtPreamble& reply)
     }
 }
 
-// Another request may have spent the key in between, or a lost reply was one to this request.
-static RM_STATUS sendWithGoodDigest(const CtCommand& command, const RM_IP_INFO& peer)
+// Tries again when another request has spent the key in between, or a lost reply was one to this request.
+static RM_STATUS sendWithGoodDigest(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS* outcome)
 {
     constexpr int MAX_ATTEMPTS = 3;
     const uint32_t room = *command.replySize;
     for (int attempts = 1;; ++attempts) {
-        if (RM_STATUS status = attempt(command, peer, room))
+        const RM_STATUS status = attempt(command, peer, room, outcome);
+        if (status != RM_STATUS_OK || *outcome != RM_STATUS_OK)
             return status;
         const CtPreamble reply = ctPreambleOf(command.reply);
-        if (reply.command != CT_REJECT || reply.vendorUnique != AGENT_REPLAY_DIGEST || attempts == MAX_ATTEMPTS)
-            return refusalStatus(reply);
+        if (reply.command != CT_REJECT || reply.vendorUnique != AGENT_REPLAY_DIGEST || attempts == MAX_ATTEMPTS) {
+            *outcome = refusalStatus(reply);
+            return RM_STATUS_OK;
+        }
     }
 }
 
@@ -293,11 +298,13 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     if (RM_STATUS status = findPeer(command.host, &peer))
         return status;
 
-    const RM_STATUS status = sendWithGoodDigest(command, peer);
+    RM_STATUS outcome;
+    if (RM_STATUS status = sendWithGoodDigest(command, peer, &outcome))
+        return status;  // without a line in the log, or hosts that are away would fill it
     trace(TRACE_DETAIL, "IssueMgmtCmd: After  call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
-    if (tracing(TRACE_REMOTE) || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_AUTHENTICATION))
-        logCtOutcome(command, peer, status);
-    return status;
+    if (tracing(TRACE_REMOTE) || (outcome != RM_STATUS_OK && outcome != RM_STATUS_ERROR_AUTHENTICATION))
+        logCtOutcome(command, peer, outcome);
+    return outcome;
 }
 
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
@@ -343,6 +350,8 @@ RM_STATUS RequestAntiReplayKeyFromServer(HBA_NAME host, HBA_NAME port, int, uint
 
     if (exchange.rejected() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorUnique())
         return exchange.vendorUnique();
+    if (exchange.accepted())
+        trace(TRACE_SECURITY, "\nRequestAntiReplayKeyFromServer: rSize=%08x", exchange.announced());
     const uint8_t* sent = exchange.accepted() ? exchange.reply(KEY_POSITION).take(4) : nullptr;
     if (!sent)
         return RM_STATUS_ERROR_NO_REQUEST_KEY;

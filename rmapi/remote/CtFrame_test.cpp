@@ -1,5 +1,7 @@
 // run: simhost --scenario none --net ct-frame=10.31.0.1
 // run: threads
+#include <gmock/gmock.h>
+
 #include <set>
 
 #include "rmapi/remote/CtTest.h"
@@ -89,6 +91,20 @@ TEST_F(CtFrame, IsConvertedForItsOtherCallersAndComesBackAsItWas)
               "00000007"
               "44332211");
     EXPECT_EQ(received[0], received[1]);
+}
+
+TEST_F(CtFrame, TakesNoMoreOfAReplyThanThereIsRoom)
+{
+    constexpr uint32_t SIZE = 268, ROOM = CT_GS4_HEADER_SIZE, LENGTH = 300;
+    CT_Req* request;
+    CT_Rsp* reply;
+    ASSERT_EQ(CT_Prep(&request, &reply, SIZE, ROOM, CT_GS4), 0u);
+    reinterpret_cast<uint32_t*>(request)[2] |= 0x441 << 16;
+    agent.tell("answer 441 " + hex(bytes("03000000 0a102400 80024000") + std::string(LENGTH - 12, 'x')));
+    uint32_t size = ROOM;
+    logOf(TRACE_CT_WHOLE, [&] { EXPECT_EQ(IssueMgmtCmd(agent.host(), PORT, request, SIZE, reply, &size, 4), 0u); });
+    EXPECT_EQ(size, LENGTH);
+    CT_Cleanup(request, reply);
 }
 
 // The reply to a plain request, written out.
@@ -182,9 +198,9 @@ TEST_F(CtFrame, SendsNoFieldThatIsCut)
     EXPECT_TRUE(agent.received().empty());
 }
 
-static RM_STATUS ask(HBA_NAME host)
+static RM_STATUS ask(HBA_NAME host, HBA_NAME port = {})
 {
-    return CtExchange(READ_DRIVER_TYPE, 128, 128).issue(host, {}, 4);
+    return CtExchange(READ_DRIVER_TYPE, 128, 128).issue(host, port, 4);
 }
 
 TEST_F(CtFrame, ReachesAnAgentThatWasStartedAnew)
@@ -207,6 +223,17 @@ TEST_F(CtFrame, TellsWhyThereIsNoReply)
     EXPECT_EQ(ask({}), 2u);
     EXPECT_EQ(ask({{0xFE}}), 2u);
     EXPECT_EQ(gTransactionId, 9u);
+}
+
+TEST_F(CtFrame, LeavesALineInTheLogWhenItFailsAtTheAgent)
+{
+    agent.tell("refuse 180 ff 0 19");
+    EXPECT_THAT(logOf(0, [&] { EXPECT_EQ(ask(agent.host(), PORT), 306u); }),
+                testing::HasSubstr("SendMgmtCommand - Host=10.31.0.2, adapter 10:00:00:90:fa:01:02:03, OpCode 0x180, "
+                                   "Status=306 - ERROR: Request to non-managment host"));
+    agent.tell("normal");
+    EXPECT_EQ(logOf(0, [&] { EXPECT_EQ(ask(agent.host()), 0u); }), "");
+    EXPECT_EQ(logOf(0, [&] { EXPECT_EQ(ask(agent.host(4000)), 304u); }), "") << "hosts that are away would fill it";
 }
 
 TEST_F(CtFrame, IsSentFromManyThreads)

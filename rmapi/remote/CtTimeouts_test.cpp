@@ -21,6 +21,14 @@ TEST_F(CtTimeouts, AreTheCallersForLongOperationsOnly)
     EXPECT_EQ(ask(0x151, 2), 0u);
 }
 
+TEST_F(CtTimeouts, AreTheCallersOnceTheConnectionWasLost)
+{
+    EXPECT_EQ(ask(0x151, 2), 0u);
+    agent.restart();
+    agent.tell("late 151 5000");
+    EXPECT_EQ(ask(0x151, 2), 302u);
+}
+
 TEST_F(CtTimeouts, EndTheWaitForASilentAgent)
 {
     agent.tell("silent 151");
