@@ -110,12 +110,26 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
 
 // ---- Files
 
+// Opens a file of the repository; path: where it is, as far as that fits.
+static FILE* OpenLocalFile(const char* name, char path[256])
+{
+    const int length = snprintf(path, 256, "%s%s", clientRepository, name);
+    FILE* file = length < 256 ? fopen(path, "rbe") : nullptr;
+    if (file) {
+        trace(TRACE_REPOSITORY, INFO01_FILE_OPEN_OK, path);
+        return file;
+    }
+    rm_printf(ERR01_FILE_OPEN_ERR, path);
+    rm_fprintf(LogFp, ERR01_FILE_OPEN_ERR, path);
+    return nullptr;
+}
+
 namespace {
 
 // A file of the repository that is being sent.
 class LocalFile {
 public:
-    explicit LocalFile(const char* name);
+    explicit LocalFile(const char* name) : m_file(OpenLocalFile(name, m_path)) {}
     ~LocalFile();
     LocalFile(const LocalFile&) = delete;
     LocalFile& operator=(const LocalFile&) = delete;
@@ -125,32 +139,20 @@ public:
     bool read(std::string& part, size_t size);
 
 private:
-    std::string m_path;
-    FILE* m_file = nullptr;
+    char m_path[256];
+    FILE* const m_file;
 };
 
 }  // namespace
-
-LocalFile::LocalFile(const char* name) : m_path(clientRepository + std::string(name))
-{
-    if (m_path.size() < sizeof clientRepository)
-        m_file = fopen(m_path.c_str(), "rbe");
-    if (m_file) {
-        trace(TRACE_REPOSITORY, INFO01_FILE_OPEN_OK, m_path.c_str());
-        return;
-    }
-    rm_printf(ERR01_FILE_OPEN_ERR, m_path.c_str());
-    rm_fprintf(LogFp, ERR01_FILE_OPEN_ERR, m_path.c_str());
-}
 
 LocalFile::~LocalFile()
 {
     if (!m_file)
         return;
     if (fclose(m_file) != 0)
-        rm_fprintf(LogFp, ERR03_FILE_CLOSE_ERR, m_path.c_str());
+        rm_fprintf(LogFp, ERR03_FILE_CLOSE_ERR, m_path);
     else
-        trace(TRACE_REPOSITORY, INFO03_FILE_CLOSE_OK, m_path.c_str());
+        trace(TRACE_REPOSITORY, INFO03_FILE_CLOSE_OK, m_path);
 }
 
 bool LocalFile::read(std::string& part, size_t size)
