@@ -1,0 +1,81 @@
+#include "daemon/SocketLog.h"
+
+#include <cstdarg>
+#include <cstring>
+#include <ctime>
+
+#include "common/DiscSettings.h"
+
+std::atomic<FILE*> g_pLogFp = nullptr;
+std::atomic<int32_t> g_nLogMode = 0;
+
+void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
+{
+    if (file)
+        return;
+    int32_t wanted = 0;
+    getDiscConfigIntValue(&wanted, "LOG_MODE");
+    char path[256];
+    getDiscConfigStrValue(path, sizeof path, "LOG_PATH");
+    if (!wanted || !*path)
+        return;
+    file = fopen(path, "ae");
+    mode = file ? wanted : 0;
+}
+
+static void writeTime(FILE* file)
+{
+    const time_t now = time(nullptr);
+    struct tm local;
+    if (localtime_r(&now, &local))
+        fprintf(file, "(%02d-%02d-%04d %02d:%02d:%02d) ", local.tm_mon + 1, local.tm_mday, local.tm_year + 1900,
+                local.tm_hour, local.tm_min, local.tm_sec);
+}
+
+// The stream's own lock keeps a line together.
+static void writeLine(const char* beginning, const char* format, va_list arguments, const char* errorText)
+{
+    FILE* file = g_pLogFp;
+    flockfile(file);
+    writeTime(file);
+    fputs(beginning, file);
+    vfprintf(file, format, arguments);
+    if (*errorText)
+        fprintf(file, ": %s", errorText);
+    putc('\n', file);
+    fflush(file);
+    funlockfile(file);
+}
+
+void LogMsg(const char* format, ...)
+{
+    if (!logging())
+        return;
+    va_list arguments;
+    va_start(arguments, format);
+    writeLine(LOG_BEGINNINGS.message, format, arguments, "");
+    va_end(arguments);
+}
+
+void LogMsg2(const char* format, ...)
+{
+    if (!logging())
+        return;
+    FILE* file = g_pLogFp;
+    va_list arguments;
+    va_start(arguments, format);
+    vfprintf(file, format, arguments);
+    va_end(arguments);
+    fflush(file);
+}
+
+void LogErr(int error, const char* format, ...)
+{
+    if (!logging())
+        return;
+    char buffer[256];
+    va_list arguments;
+    va_start(arguments, format);
+    writeLine(LOG_BEGINNINGS.error, format, arguments, error ? strerror_r(error, buffer, sizeof buffer) : "");
+    va_end(arguments);
+}

@@ -1,0 +1,31 @@
+// The log of the discovery daemon and of its client library: one file for both, named by LOG_PATH and switched on by
+// LOG_MODE in the discovery settings. Nothing is formatted while it is off. It never carries passwords.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <cstdio>
+
+// How the lines of one side begin, behind the time. The daemon and the client library each define theirs.
+struct LogBeginnings {
+    const char* message;
+    const char* error;
+};
+extern const LogBeginnings LOG_BEGINNINGS;
+
+extern std::atomic<FILE*> g_pLogFp;      // null: off
+extern std::atomic<int32_t> g_nLogMode;  // 0: off
+
+// Reads the settings and opens the file, which stays open for the life of the process: once it is open, later calls
+// change nothing. To be called after RM_InitLib.
+void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
+
+inline bool logging()
+{
+    return g_nLogMode && g_pLogFp;
+}
+
+// A line with the time; a text as it is; a line with the time and, unless error is 0, the system's text for it.
+void LogMsg(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void LogMsg2(const char* format, ...) __attribute__((format(printf, 1, 2)));
+void LogErr(int error, const char* format, ...) __attribute__((format(printf, 2, 3)));

@@ -1,0 +1,101 @@
+#include "daemon/SocketProtocol.h"
+
+#include <errno.h>
+#include <poll.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstring>
+
+sockaddr_un daemonAddress(socklen_t& length)
+{
+    sockaddr_un address{};
+    address.sun_family = AF_UNIX;
+    memcpy(address.sun_path, DAEMON_SOCKET, sizeof DAEMON_SOCKET);
+    length = offsetof(sockaddr_un, sun_path) + sizeof DAEMON_SOCKET - 1;
+    return address;
+}
+
+bool peerUser(int socket, uid_t& user)
+{
+    ucred peer{};
+    socklen_t size = sizeof peer;
+    if (getsockopt(socket, SOL_SOCKET, SO_PEERCRED, &peer, &size))
+        return false;
+    user = peer.uid;
+    return true;
+}
+
+static ssize_t readSome(int socket, void* buffer, size_t size)
+{
+    ssize_t count;
+    do {
+        count = read(socket, buffer, size);
+    } while (count < 0 && errno == EINTR);
+    return count;
+}
+
+int readn(int socket, void* buffer, size_t size)
+{
+    size_t done = 0;
+    while (done < size) {
+        const ssize_t count = readSome(socket, static_cast<char*>(buffer) + done, size - done);
+        if (count < 0)
+            return count;
+        if (count == 0)
+            break;
+        done += count;
+    }
+    return done;
+}
+
+// Waits until the peer takes something. A signal starts the limit anew.
+static bool waitForRoom(int socket, int limitMs)
+{
+    pollfd room{socket, POLLOUT, 0};
+    int ready;
+    do {
+        ready = poll(&room, 1, limitMs);
+    } while (ready < 0 && errno == EINTR);
+    if (ready == 0)
+        errno = ETIMEDOUT;
+    return ready > 0;
+}
+
+int writen(int socket, const void* buffer, size_t size, int limitMs)
+{
+    size_t done = 0;
+    while (done < size) {
+        const ssize_t count =
+            send(socket, static_cast<const char*>(buffer) + done, size - done, MSG_NOSIGNAL | MSG_DONTWAIT);
+        if (count > 0) {
+            done += count;
+            continue;
+        }
+        if (count < 0 && (errno == EINTR || (errno == EAGAIN && waitForRoom(socket, limitMs))))
+            continue;
+        perror("writen: write");
+        return count;
+    }
+    return done;
+}
+
+int readline(int socket, char* buffer, int size)
+{
+    int stored = 0;
+    while (stored < size - 1) {
+        const ssize_t count = readSome(socket, buffer + stored, 1);
+        if (count < 0)
+            return -1;
+        if (count == 0 && stored == 0)
+            return 0;
+        if (count == 0)
+            break;
+        if (buffer[stored++] == '\n') {
+            buffer[stored] = 0;
+            return stored;
+        }
+    }
+    buffer[stored] = 0;
+    return stored + 1;
+}
