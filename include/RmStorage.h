@@ -206,6 +206,8 @@ typedef struct RM_NvmeSubsystemNsMap {
 
 static_assert(sizeof(RM_NvmeSubsystemEntry) == 284 && offsetof(RM_NvmeSubsystemList, entries) == 12,
               "a caller's format");
-static_assert(sizeof(RM_NvmeNamespaceEntry) == 288, "a caller's format");
+static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemNsMap, count) == 272 &&
+                  offsetof(RM_NvmeSubsystemNsMap, entries) == 280,
+              "a caller's format");
 
 #endif

@@ -1,6 +1,5 @@
 // The targets that a port sees.
 #include <cstring>
-#include <string>
 
 #include "common/Bytes.h"
 #include "common/Log.h"
@@ -11,6 +10,7 @@
 #include "rmapi/adapters/DriverTypes.h"
 #include "rmapi/adapters/EntryList.h"
 #include "rmapi/adapters/Mailbox.h"
+#include "rmapi/config/FeatureLog.h"
 
 RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
 {
@@ -81,19 +81,10 @@ RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeIn
 
 static void logNode(const char* side, const RM_NodeInfoEntry& node)
 {
-    const auto text = [](const HBA_NAME& name) {
-        std::string bytes;
-        for (const uint8_t byte : name.wwn) {
-            char digits[4];
-            snprintf(digits, sizeof digits, "%02x:", byte);
-            bytes += digits;
-        }
-        return bytes;
-    };
     LogMessage2(LogFp, "\nSwapBindingData(%s): Type=%08x, pathID=%u, targetID=%u, lun=%u,nodeState=%08x, d_id=%08x",
                 side, node.Type, node.pathID, node.targetID, node.lun, node.nodeState, node.d_id);
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s", side, text(node.wwpn).c_str());
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s", side, text(node.wwnn).c_str());
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s:", side, Convert::toString(&node.wwpn).c_str());
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", side, Convert::toString(&node.wwnn).c_str());
 }
 
 template <typename T>

@@ -147,8 +147,10 @@ RM_STATUS findSetting(const Path& path, uint64_t lun, Setting& setting)
         return failed;
     setting = {};
     for (uint32_t i = 0; i < list->count; ++i)
-        if (list->entries[i].lun == lun)
+        if (list->entries[i].lun == lun) {
             setting = {list->entries[i].state, list->entries[i].priority};
+            break;
+        }
     return RM_STATUS_OK;
 }
 

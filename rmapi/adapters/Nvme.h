@@ -18,7 +18,8 @@ int strWwn2HbaName(HBA_NAME* name, const char* text);  // "0x" and 16 digits; 0,
 
 // Commands passed through to the controller are not supported: 2, nothing is read or written. A 64-bit argument is a
 // name or a pointer.
-RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId);
+RM_API RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn,
+                               uint16_t* controllerId);
 RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t);
 RM_STATUS RIZ_GetNVMeSubsystemList(HBA_NAME, uint64_t, HBA_NAME, RM_NvmeSubsystemList*, uint8_t, uint8_t);
 RM_STATUS RIZ_GetNvmeControllerList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint32_t, uint64_t);
