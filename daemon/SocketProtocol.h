@@ -52,7 +52,7 @@ enum DaemonRequest : int32_t {
     DISC_REQ_DIRECTED_DISCOVERY = 13,
 };
 
-using RegistrationId = uint64_t;  // never 0, and no two registrations share one
+using RegistrationId = uint64_t;  // no two registrations share one
 
 constexpr int32_t LONGEST_HOST_TEXT = 1024;  // with its NUL; the daemon closes the connection on a longer one
 

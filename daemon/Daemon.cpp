@@ -1,0 +1,314 @@
+#include "daemon/Daemon.h"
+
+#include <fcntl.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <syslog.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+#include <string_view>
+#include <system_error>
+#include <thread>
+
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "daemon/DumpList.h"
+#include "daemon/Intervals.h"
+#include "daemon/Pushes.h"
+#include "daemon/Requests.h"
+#include "daemon/ResponseThreads.h"
+#include "daemon/SocketLog.h"
+#include "daemon/SocketProtocol.h"
+#include "rmapi/cna/Mal.h"
+
+using namespace std::chrono_literals;
+
+static constexpr char PID_FILE[] = "/run/varezuderozuv.pid";
+static constexpr char LOCK_FILE[] = "/run/varezuderozuv.lock";
+static constexpr int BACKLOG = 10;
+static constexpr int EXIT_FAILED = 255;
+static constexpr int PAUSE_MS = 100;               // before something that failed is tried again
+static constexpr int LOCK_ATTEMPTS = 60;           // longer than a daemon takes to end
+static constexpr auto LONGEST_RESPONSE_WAIT = 3s;  // at the end
+
+// ---- The response threads as a whole
+
+namespace {
+class RunningThreads {
+public:
+    void add(int threads)
+    {
+        std::lock_guard lock(m_lock);
+        m_count += threads;
+        m_change.notify_all();
+    }
+    void waitUntilNone(std::chrono::seconds limit)
+    {
+        std::unique_lock lock(m_lock);
+        m_change.wait_for(lock, limit, [this] { return m_count == 0; });
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_change;
+    int m_count = 0;
+};
+}  // namespace
+
+static RunningThreads gResponseThreads;
+
+static void startResponseThread(Descriptor connection)
+{
+    LogMsg("main: Create a Response Thread");
+    gResponseThreads.add(1);
+    try {
+        std::thread([connection = std::move(connection)]() mutable {
+            ResponseThread(std::move(connection));
+            gResponseThreads.add(-1);
+        }).detach();
+    } catch (const std::system_error& error) {
+        gResponseThreads.add(-1);
+        LogErr(error.code().value(), "main: pthread_create failed");
+    }
+}
+
+// ---- Discovery
+
+static void DiscoveryCallback(uint32_t reason, void*)
+{
+    static std::atomic<uint32_t> cbCount = 0;
+    CBReason = reason;
+    LogMsg("DiscoveryCallback: #%d reason = 0x%x", cbCount++, reason);
+    DumpList();
+    RTMarkDiscoveryDone(reason);
+}
+
+static void ForcedDiscoveryThread()
+{
+    LogMsg("ForcedDiscoveryThread: g_bForcedDiscovery: Calling HBADisc_KillDiscoveryCycle");
+    HBADisc_KillDiscoveryCycle();
+    LogMsg("ForcedDiscoveryThread: g_bForcedDiscovery: Calling HBADisc_StartDiscoveryCycle");
+    const int started = HBADisc_StartDiscoveryCycle();
+    LogMsg("ForcedDiscoveryThread: %s", started ? "Started new cycle" : "Cycle in progress");
+    LogMsg("ForcedDiscoveryThread: g_bForcedDiscovery: done");
+}
+
+// ---- Signals
+
+// The handlers only write the signal's number here. The main thread, which waits for connections, does the rest, one
+// after the other.
+static int gSignalPipe[2] = {-1, -1};
+static bool g_bTerminated = false;
+
+static void noteSignal(int signal)
+{
+    const int before = errno;
+    const auto number = uint8_t(signal);
+    (void)!write(gSignalPipe[1], &number, sizeof number);
+    errno = before;
+}
+
+static bool catchSignals()
+{
+    if (pipe2(gSignalPipe, O_CLOEXEC | O_NONBLOCK))
+        return false;
+    struct sigaction action {};
+    action.sa_handler = noteSignal;
+    action.sa_flags = SA_RESTART;
+    return sigaction(SIGTERM, &action, nullptr) == 0 && sigaction(SIGCONT, &action, nullptr) == 0;
+}
+
+static void KillSignalHandler(Descriptor& listener)
+{
+    g_bTerminated = true;
+    LogMsg("KillSignalHandler: Signal Caught!");
+    RTMarkAllTerminated();
+    MAL_DIZA_Exit();
+    listener.reset();
+}
+
+static void ForcedDiscSigHandler()
+{
+    LogMsg("ForcedDiscSigHandler: Signal Caught!");
+    LogMsg("ForcedDiscSigHandler: Calling pthread_create");
+    try {
+        std::thread(ForcedDiscoveryThread).detach();
+        LogMsg("ForcedDiscSigHandler: done");
+    } catch (const std::system_error& error) {
+        LogErr(error.code().value(), "ForcedDiscSigHandler: pthread_create failed");
+    }
+}
+
+static void handleSignals(Descriptor& listener)
+{
+    uint8_t signal;
+    while (!g_bTerminated && read(gSignalPipe[0], &signal, sizeof signal) == sizeof signal) {
+        if (signal == SIGTERM)
+            KillSignalHandler(listener);
+        else
+            ForcedDiscSigHandler();
+    }
+}
+
+// ---- Connections
+
+static Descriptor CreateSocket(bool forEverybody)
+{
+    Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!listener) {
+        LogErr(errno, "CreateSocket: call to socket failed");
+        return listener;
+    }
+    socklen_t length;
+    const sockaddr_un address = daemonAddress(length);
+    unlink(DAEMON_SOCKET);
+    if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), length)) {
+        LogErr(errno, "CreateSocket: can't bind local address");
+        return Descriptor();
+    }
+    if (forEverybody)  // who may ask is decided for each connection
+        chmod(DAEMON_SOCKET, 0666);
+    return listener;
+}
+
+// Waits for a signal or, unless the time is over first, for a connection. True: there is a connection.
+static bool waitForWork(int listener, int limitMs)
+{
+    pollfd sources[] = {{gSignalPipe[0], POLLIN, 0}, {listener, POLLIN, 0}};
+    if (poll(sources, 2, limitMs) >= 0)
+        return sources[1].revents;
+    if (errno == EINTR)
+        LogMsg("main: accept bumped by signal");
+    else
+        riz_usleep(PAUSE_MS * 1000);
+    return false;
+}
+
+// False when the listening socket is of no use any more.
+static bool acceptClient(int listener)
+{
+    Descriptor connection(accept4(listener, nullptr, nullptr, SOCK_CLOEXEC));
+    const int error = connection ? 0 : errno;
+    LogMsg("main: accept bumped...: newsockfd = 0x%0x, errno = %d", connection.get(), error);
+    if (connection) {
+        startResponseThread(std::move(connection));
+        return true;
+    }
+    if (error == EBADF) {
+        LogMsg("main: accept failed with EBADF: exiting");
+        return false;
+    }
+    if (error == EINTR) {
+        LogMsg("main: accept bumped by signal");
+        return true;
+    }
+    LogErr(error, "accept failed");
+    waitForWork(-1, PAUSE_MS);  // the connection is still waiting, and so may be the reason, such as no free descriptor
+    return true;
+}
+
+static void serveClients(Descriptor& listener)
+{
+    while (!g_bTerminated) {
+        LogMsg("main: Waiting on request: Calling accept...");
+        const bool connected = waitForWork(listener.get(), -1);
+        handleSignals(listener);
+        if (!g_bTerminated && connected && !acceptClient(listener.get()))
+            return;
+    }
+}
+
+// ---- Start and end
+
+// Held for the daemon's life, so that there is only one. Waits for a predecessor that is ending.
+static Descriptor lockOutOthers()
+{
+    Descriptor lock(open(LOCK_FILE, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
+    for (int attempt = 0; lock && attempt < LOCK_ATTEMPTS; ++attempt) {
+        if (flock(lock.get(), LOCK_EX | LOCK_NB) == 0)
+            return lock;
+        riz_usleep(PAUSE_MS * 1000);
+    }
+    return Descriptor();
+}
+
+static void writePidFile()
+{
+    const Descriptor file(open(PID_FILE, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0644));
+    if (!file || dprintf(file.get(), "%d\n", getpid()) < 0)
+        syslog(LOG_ERR, "unable to create %s: %m", PID_FILE);
+}
+
+// No file or socket of ours may get the number of a standard stream that whoever started us has closed.
+static void occupyStandardStreams()
+{
+    int fd;
+    do {
+        fd = open("/dev/null", O_RDWR);
+    } while (fd >= 0 && fd <= STDERR_FILENO);
+    close(fd);
+}
+
+static void daemon_start()
+{
+    umask(022);  // before the first file
+    writePidFile();
+    (void)!chdir("/");
+    const Descriptor nowhere(open("/dev/null", O_RDWR | O_CLOEXEC));
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
+        dup2(nowhere.get(), stream);
+}
+
+// Static objects stay: threads of discovery, and perhaps of clients, still use them.
+[[noreturn]] static void endProcess(int status)
+{
+    LogMsg("main: done\n");
+    _exit(status);
+}
+
+int runDaemon(int argumentCount, char** arguments)
+{
+    const std::string_view argument = argumentCount > 1 ? arguments[1] : "";
+    if (argument.starts_with("rev")) {
+        printf("%d.%d.%c.%d\n", 1, 0, 'a', 1);
+        return 0;
+    }
+    const bool Daemon = argument.empty() || argument.substr(1) != "debug";
+
+    occupyStandardStreams();
+    openlog(DAEMON_NAME, LOG_PERROR | LOG_PID, LOG_DAEMON);
+    const Descriptor lock = lockOutOthers();
+    if (!lock) {
+        syslog(LOG_ERR, "cannot lock %s, another daemon may be running: %m", LOCK_FILE);
+        return EXIT_FAILED;
+    }
+    if (Daemon)
+        daemon_start();
+    if (!catchSignals())
+        return EXIT_FAILED;
+
+    const int32_t interval = readInterval(IN_BAND_INTERVAL);
+    const int32_t oobInterval = readInterval(OOB_INTERVAL);
+    HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_EVERY | DISC_REASON_DIRECTED, nullptr);
+    HBADisc_StartupEx(interval, oobInterval, 0);
+    configLogging(g_pLogFp, g_nLogMode);  // reads settings under a lock that the start of discovery has prepared
+    LogMsg("main: interval = %d", interval);
+    LogMsg("main: OOBInterval = %d", oobInterval);
+
+    Descriptor listener = CreateSocket(Daemon);
+    if (!listener || listen(listener.get(), BACKLOG)) {
+        LogMsg("CreateSocket failed: Discovery daemon exiting");
+        endProcess(EXIT_FAILED);
+    }
+    serveClients(listener);
+
+    LogMsg("main: Process terminated. exiting...\n");
+    gResponseThreads.waitUntilNone(LONGEST_RESPONSE_WAIT);
+    endProcess(0);
+}

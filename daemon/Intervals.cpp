@@ -1,0 +1,11 @@
+#include "daemon/Intervals.h"
+
+#include <cstdlib>
+
+#include "common/Settings.h"
+
+int32_t readInterval(const IntervalSetting& setting)
+{
+    char text[128];
+    return getKeyValue(DISC_SETTINGS_FILE, setting.key, text, sizeof text) ? setting.absent : strtol(text, nullptr, 0);
+}

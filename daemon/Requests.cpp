@@ -1,0 +1,251 @@
+#include "daemon/Requests.h"
+
+#include <pwd.h>
+
+#include <cerrno>
+#include <cinttypes>
+#include <new>
+#include <string>
+
+#include "RmApi.h"
+#include "common/DiscSettings.h"
+#include "common/SecureMgmt.h"
+#include "daemon/DumpList.h"
+#include "daemon/Intervals.h"
+#include "daemon/Pushes.h"
+#include "daemon/ResponseThreads.h"
+#include "daemon/SocketLog.h"
+#include "daemon/SocketProtocol.h"
+
+static constexpr int DONE = 0;
+static constexpr int FAILED = -1;
+
+// ---- What the handlers share
+
+static bool receive(int connection, const char* caller, const char* name, void* field, size_t size)
+{
+    LogMsg("%s: Calling readn (%s) for %zu bytes on socket %d", caller, name, size, connection);
+    const int received = readn(connection, field, size);
+    if (received != int(size)) {
+        LogMsg("%s: readn failed: trying to read %s. nBytes=%d", caller, name, received);
+        return false;
+    }
+    LogMsg("%s: readn for %zu bytes on socket %d Complete", caller, size, connection);
+    return true;
+}
+
+static int answer(int connection, const char* caller, const char* name, int32_t value)
+{
+    constexpr int size = sizeof value;
+    LogMsg("%s: calling writen %s = %d for %d bytes on socket %d", caller, name, value, size, connection);
+    const int written = writen(connection, &value, size, PUSH_LIMIT_MS);
+    if (written != size) {
+        LogMsg("ERROR: %s: only wrote %d bytes out of %d bytes for %s", caller, written, size, name);
+        return FAILED;
+    }
+    LogMsg("%s: writen %s = %d for %d bytes on socket %d completed", caller, name, value, size, connection);
+    return DONE;
+}
+
+// ---- Lists and registrations
+
+static int ProcessGetListRequest(int connection)
+{
+    const int status = SendListToClient(connection, CBReason);
+    if (status)
+        LogMsg("%s: SendListToClient failed", __func__);
+    return status;
+}
+
+static int ProcessGetCimListRequest(int connection)
+{
+    const int status = SendCimListToClient(connection, CBReason);
+    if (status)
+        LogMsg("%s: SendCimListToClient failed", __func__);
+    return status;
+}
+
+static int ProcessRegisterRequest(int connection)
+{
+    // In the table before the client knows its id, so that it misses no callback and can end the registration at once.
+    ResponseThreadEntry entry;
+    const RegistrationId id = entry.id();
+    LogMsg("%s: calling writen regid = %" PRIu64 " for %zu bytes on socket %d", __func__, id, sizeof id, connection);
+    const int written = writen(connection, &id, sizeof id, PUSH_LIMIT_MS);
+    if (written != sizeof id) {
+        LogMsg("%s: only wrote %d bytes out of %zu bytes for regid", __func__, written, sizeof id);
+        return FAILED;
+    }
+    LogMsg("%s: writen regid = %" PRIu64 " for %zu bytes on socket %d completed", __func__, id, sizeof id, connection);
+
+    while (const auto reason = entry.waitForDiscovery()) {
+        if (SendListToClient(connection, *reason)) {
+            LogMsg("%s: SendListToClient failed", __func__);
+            return FAILED;
+        }
+    }
+    LogMsg("%s: Calling KillResponseThread: pRTE = %p", __func__, static_cast<void*>(&entry));
+    return DONE;
+}
+
+static int ProcessUnregisterRequest(int connection)
+{
+    RegistrationId id;
+    if (!receive(connection, __func__, "regid", &id, sizeof id))
+        return FAILED;
+    if (RTMarkTerminated(id))
+        LogMsg("%s: TERMINATE_SIGNAL sent for regid = %" PRIu64, __func__, id);
+    return DONE;
+}
+
+// ---- Cycles
+
+static int ProcessOnDemandRequest(int connection)
+{
+    const int started = HBADisc_StartDiscoveryCycle();
+    LogMsg("%s: %s", __func__, started ? "Started new cycle" : "Cycle in progress");
+    return answer(connection, __func__, "rc", started);
+}
+
+static int ProcessDirectedDiscoveryRequest(int connection)
+{
+    HBA_NAME port;
+    int32_t items;
+    if (!receive(connection, __func__, "hbaName", &port, sizeof port) ||
+        !receive(connection, __func__, "updateItems", &items, sizeof items))
+        return FAILED;
+    LogMsg("%s: Call HBADisc_DirectedDiscoveryUpdate with updateItems = %x", __func__, items);
+    HBADisc_DirectedDiscoveryUpdate(port, items);
+    return DONE;
+}
+
+static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, void (*change)(uint32_t))
+{
+    int32_t interval;
+    if (!receive(connection, caller, "newInterval", &interval, sizeof interval))
+        return FAILED;
+    const int32_t current = readInterval(setting);
+    LogMsg("%s: Current interval is = %d", caller, current);
+    if (interval == current) {
+        LogMsg("%s: new interval is the same as the current, so do nothing ", caller);
+        return DONE;
+    }
+    LogMsg("%s: Change the discovery interval with val = %d", caller, interval);
+    change(interval);
+    return setDiscConfigIntValue(interval, setting.key) ? FAILED : DONE;
+}
+
+static int ProcessChangeDiscInterval(int connection)
+{
+    return changeInterval(connection, __func__, IN_BAND_INTERVAL, HBADisc_ChangeDiscoveryInterval);
+}
+
+static int ProcessChangeOOBDiscInterval(int connection)
+{
+    return changeInterval(connection, __func__, OOB_INTERVAL, HBADisc_ChangeOOBDiscoveryInterval);
+}
+
+// ---- Other hosts
+
+static int changeHosts(int connection, const char* caller, int (*change)(char* host))
+{
+    int32_t length;
+    if (!receive(connection, caller, "nHostLen", &length, sizeof length) || length < 1 || length > LONGEST_HOST_TEXT)
+        return FAILED;
+    std::string host(length, 0);
+    if (!receive(connection, caller, "pHost", host.data(), host.size()))
+        return FAILED;
+    host.back() = 0;
+    LogMsg("%s: Call HBADisc with val = <%s>", caller, host.c_str());
+    return answer(connection, caller, "status", change(host.data()));
+}
+
+static int ProcessAddOOBHost(int connection)
+{
+    return changeHosts(connection, __func__, HBADisc_AddOOBHostA);
+}
+
+static int ProcessRemoveOOBHost(int connection)
+{
+    return changeHosts(connection, __func__, HBADisc_RemoveOOBHostA);
+}
+
+static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)
+{
+    CIMCredentials host;
+    if (!receive(connection, __func__, "CIM_CREDENTIALS", &host, sizeof host))
+        return FAILED;
+    for (auto* text : {&host.address, &host.userName, &host.nameSpace, &host.hostName, &host.password})
+        (*text)[sizeof *text - 1] = 0;
+    LogCimHost(request == DISC_REQ_ADD_CIM_HOST ? "HBADisc_AddCimHost" : "HBADisc_RemoveCimHost", host, connection);
+    const int status = request == DISC_REQ_ADD_CIM_HOST ? HBADisc_AddCimHost(&host) : HBADisc_RemoveCimHost(&host);
+    return answer(connection, __func__, "status", status);
+}
+
+// ---- The thread
+
+static int processRequest(int32_t request, int connection)
+{
+    switch (request) {
+        case DISC_REQ_GET_LIST:
+            return ProcessGetListRequest(connection);
+        case DISC_REQ_ON_DEMAND:
+            return ProcessOnDemandRequest(connection);
+        case DISC_REQ_REGISTER:
+            return ProcessRegisterRequest(connection);
+        case DISC_REQ_UNREGISTER:
+            return ProcessUnregisterRequest(connection);
+        case DISC_REQ_CHANGE_INTERVAL:
+            return ProcessChangeDiscInterval(connection);
+        case DISC_REQ_CHANGE_OOB_INTERVAL:
+            return ProcessChangeOOBDiscInterval(connection);
+        case DISC_REQ_ADD_OOB_HOST:
+            return ProcessAddOOBHost(connection);
+        case DISC_REQ_REMOVE_OOB_HOST:
+            return ProcessRemoveOOBHost(connection);
+        case DISC_REQ_GET_CIM_LIST:
+            return ProcessGetCimListRequest(connection);
+        case DISC_REQ_ADD_CIM_HOST:
+        case DISC_REQ_REMOVE_CIM_HOST:
+            return ProcessAddRemoveCimHost(connection, DaemonRequest(request));
+        case DISC_REQ_DIRECTED_DISCOVERY:
+            return ProcessDirectedDiscoveryRequest(connection);
+    }
+    return FAILED;
+}
+
+// The requests read stored passwords and change what the host discovers. With secure management on, the users of its
+// groups may do so, else only the superuser.
+static bool mayAsk(int connection)
+{
+    uid_t user;
+    if (!peerUser(connection, user))
+        return false;
+    if (user == 0)
+        return true;
+    uint32_t secure = 0;
+    if (RM_GetSecureMgmtConfig(&secure) || !secure)
+        return false;
+    passwd account;
+    passwd* found = nullptr;
+    char texts[4096];
+    uint32_t group;
+    return getpwuid_r(user, &account, texts, sizeof texts, &found) == 0 && found &&
+           getUserGroup(found->pw_name, &group) == RM_STATUS_OK;
+}
+
+void ResponseThread(Descriptor connection)
+try {
+    const int socket = connection.get();
+    if (!mayAsk(socket)) {
+        LogMsg("ResponseThread: refused the peer on socket %d", socket);
+        return;
+    }
+    int32_t request;
+    if (!receive(socket, __func__, "client request", &request, sizeof request))
+        return;
+    LogMsg("ResponseThread: request = %d", request);
+    processRequest(request, socket);
+} catch (const std::bad_alloc&) {
+    LogMsg("ResponseThread: malloc failed");
+}

@@ -1,0 +1,111 @@
+#include "daemon/ResponseThreads.h"
+
+#include <signal.h>
+#include <sys/random.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "daemon/SocketLog.h"
+
+static std::mutex CriticalSection;  // guards the table and the marks in its entries
+static std::vector<ResponseThreadEntry*> gTable;
+static bool gEnding = false;  // a thread that comes now has nothing to wait for
+
+static sigset_t ownSignals()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, DISCOVERY_DONE_SIGNAL);
+    sigaddset(&signals, TERMINATE_SIGNAL);
+    return signals;
+}
+
+// Starts anywhere, so that a client of an earlier daemon does not end somebody else's registration.
+static RegistrationId nextId()
+{
+    static RegistrationId last = [] {
+        RegistrationId start = 0;
+        (void)!getrandom(&start, sizeof start, 0);
+        return start;
+    }();
+    return ++last;
+}
+
+ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self())
+{
+    // Before anybody can send them: they stay pending until the thread waits.
+    const sigset_t signals = ownSignals();
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+    std::lock_guard lock(CriticalSection);
+    m_id = nextId();
+    m_terminated = gEnding;
+    gTable.push_back(this);
+}
+
+ResponseThreadEntry::~ResponseThreadEntry()
+{
+    std::lock_guard lock(CriticalSection);
+    std::erase(gTable, this);
+}
+
+std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
+{
+    for (;;) {
+        {
+            std::lock_guard lock(CriticalSection);
+            if (m_terminated)
+                return std::nullopt;
+            if (m_reasons)
+                return std::exchange(m_reasons, std::nullopt);
+        }
+        LogMsg("ProcessRegisterRequest: Wait for signal: pRTE = %p", static_cast<void*>(this));
+        // One that was sent during the last push and is done with already only leads to another look.
+        const sigset_t signals = ownSignals();
+        int signal = 0;
+        if (const int status = sigwait(&signals, &signal))
+            LogMsg("ProcessRegisterRequest: sigwait: sig = %d, status = %d, errno = %d\n", signal, status, status);
+        else
+            LogMsg("ProcessRegisterRequest: %s: Signal Caught! for thread %d",
+                   signal == TERMINATE_SIGNAL ? "TERMINATE_SIGNAL" : "DISCOVERY_DONE_SIGNAL", gettid());
+    }
+}
+
+void ResponseThreadEntry::markTerminated()
+{
+    m_terminated = true;
+    pthread_kill(m_thread, TERMINATE_SIGNAL);
+}
+
+void RTMarkDiscoveryDone(uint32_t reason)
+{
+    std::lock_guard lock(CriticalSection);
+    for (ResponseThreadEntry* entry : gTable) {
+        entry->m_reasons = entry->m_reasons.value_or(0) | reason;
+        pthread_kill(entry->m_thread, DISCOVERY_DONE_SIGNAL);
+    }
+}
+
+bool RTMarkTerminated(RegistrationId id)
+{
+    std::lock_guard lock(CriticalSection);
+    const auto found = std::ranges::find(gTable, id, &ResponseThreadEntry::id);
+    if (found == gTable.end())
+        return false;
+    (*found)->markTerminated();
+    return true;
+}
+
+void RTMarkAllTerminated()
+{
+    std::lock_guard lock(CriticalSection);
+    gEnding = true;
+    for (ResponseThreadEntry* entry : gTable) {
+        LogMsg("KillSignalHandler: pthread_kill %#lx", entry->m_thread);
+        entry->markTerminated();
+    }
+}

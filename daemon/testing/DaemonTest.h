@@ -1,0 +1,97 @@
+// For tests that talk to a running daemon as its clients do.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <signal.h>
+#include <sys/wait.h>
+
+#include <functional>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "common/Files.h"
+#include "daemon/SocketProtocol.h"
+
+// A connection to the daemon, with the request written already.
+class Client {
+public:
+    explicit Client(int32_t request);
+
+    void send(const void* data, size_t size) { EXPECT_EQ(writen(m_socket.get(), data, size), int(size)); }
+    template <typename Value>
+    void send(const Value& value)
+    {
+        send(&value, sizeof value);
+    }
+
+    template <typename Value>
+    std::optional<Value> receive()
+    {
+        Value value;
+        return readn(m_socket.get(), &value, sizeof value) == sizeof value ? std::optional(value) : std::nullopt;
+    }
+    bool atEnd()  // waits for it
+    {
+        char more;
+        return readn(m_socket.get(), &more, 1) <= 0;
+    }
+    bool hasInput(int limitMs) const { return happens(POLLIN, limitMs); }
+    bool isLeft(int limitMs) const { return happens(POLLRDHUP, limitMs); }  // the daemon has closed; there may be input
+
+    struct Push {
+        uint32_t reason;
+        std::vector<PushedPort> ports;
+    };
+    std::optional<Push> receivePush();
+    uint32_t receiveReason()  // of a whole push; ~0: there was none
+    {
+        const auto push = receivePush();
+        return push ? push->reason : ~0u;
+    }
+
+private:
+    bool happens(short event, int limitMs) const
+    {
+        pollfd socket{m_socket.get(), event, 0};
+        return poll(&socket, 1, limitMs) > 0;
+    }
+
+    Descriptor m_socket;
+};
+
+// A client that the daemon tells about every callback.
+struct RegisteredClient : Client {
+    RegisteredClient() : Client(DISC_REQ_REGISTER), id(receive<RegistrationId>().value()) {}
+    const RegistrationId id;
+};
+
+// The daemon in a process of its own. Asked to end, at the latest when this goes, it has to end well.
+class RunningDaemon {
+public:
+    explicit RunningDaemon(const std::function<int()>& run);
+    RunningDaemon(const RunningDaemon&) = delete;
+    RunningDaemon& operator=(const RunningDaemon&) = delete;
+    ~RunningDaemon()
+    {
+        if (m_process > 0) {
+            EXPECT_EQ(end(), 0);
+        }
+    }
+
+    pid_t process() const { return m_process; }
+    bool waitUntilServing();
+    int wait();  // its exit status; 128 and the signal's number when one ended it
+    int end()
+    {
+        kill(m_process, SIGTERM);
+        return wait();
+    }
+
+private:
+    pid_t m_process;
+};
+
+// The daemon's main function; an empty argument is none.
+int runDaemonWith(std::string argument);
