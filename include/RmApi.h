@@ -22,15 +22,20 @@ typedef struct RM_AttributeBlock {
 
 /* ---- Library ---- */
 
+/* Each user of the library in a process calls both; the library is up from the first start to the last end.
+ * 0; 200: up, but the setting of secure management cannot be read and counts as off; 1: up, but not every adapter can
+ * be used, or down for want of a directory; 65: down, only root may use it while secure management is off; 193: down.
+ */
 RM_API RM_STATUS RM_InitLib(void);
-RM_API RM_STATUS RM_ExitLib(void);
+RM_API RM_STATUS RM_ExitLib(void); /* 0, or why connections to other hosts did not end well */
+/* Callers may put these around their work and that of a new thread. They do nothing here. */
 RM_API RM_STATUS RM_VSInit(void);
 RM_API RM_STATUS RM_VDSInit(void);
 RM_API RM_STATUS RM_VSExit(void);
 RM_API void RM_NewThread(void);
 RM_API void RM_ThreadExit(void);
 
-/* 4 and an empty text for a code without one. */
+/* Cut to the size, with its end. 4 and an empty text for a code without one. */
 RM_API RM_STATUS RM_StatusString(RM_STATUS status, char* text, uint32_t size);
 
 enum RM_VersionType {
@@ -68,25 +73,28 @@ RM_API wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
 RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
 RM_API RM_STATUS RM_OOBHandleCacheControl(int32_t* control);
 
-RM_API RM_STATUS RM_InitCimLookupTable(void);
+/* The table of hosts that are managed through a CIM server, by their address, of which 63 characters count. It is there
+ * while the library is up. 1: there is no table, no such host in it, or one already. */
+RM_API RM_STATUS RM_InitCimLookupTable(void); /* a new, empty one */
 RM_API RM_STATUS RM_DeleteCimLookupTable(void);
 RM_API RM_STATUS RM_ClearCimLookupTable(void);
 enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE = 2 };
 RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
 RM_API RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials);
 RM_API RM_STATUS RM_GetCimCount(uint32_t* count);
+/* Fills so many records in the order of the addresses; those beyond the last host are cleared. */
 RM_API RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials);
-RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name);
-RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);
+RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name); /* 2 */
+RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);                     /* 1 for a host of another kind, else 2 */
 RM_API RM_STATUS RM_GetReportHostCount(uint8_t* count);
 RM_API int IsCimHost(HBA_NAME host); /* 0: it is one */
 
-/* Named locks between processes: 0 or 1. */
+/* Named locks between processes, not between threads that share a handle: 0 or 1. */
 RM_API RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle);
-RM_API RM_STATUS RM_GetGlobalLock(int32_t handle);
+RM_API RM_STATUS RM_GetGlobalLock(int32_t handle); /* waits as long as another process holds it */
 RM_API RM_STATUS RM_ReleaseGlobalLock(int32_t handle);
 RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
-RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on);
+RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on); /* 1 or 0 */
 RM_API RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
 
 /* ---- Adapter ports of this host ---- */

@@ -14,8 +14,9 @@
 //     received                                                    the last 1000 requests, one a line
 //     file NAME                                                   a file of the repository
 //     hosts                                                       the hosts that have registered, one a line
+//     attributes PORT                                             the adapter's block as this host itself reads it
 //
-// Opcodes, bytes and words are hexadecimal, all else is decimal.
+// Opcodes, bytes, words and ports are hexadecimal, all else is decimal.
 #pragma once
 
 #include <deque>

@@ -12,8 +12,8 @@ RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
 RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);  // always 0; what is not known is off
 // The highest bandwidth, 10 to 1000 (else 107).
-RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos);
-RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
+RM_API RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos);
+RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);
 RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable);
 RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state);  // 223: only with SR-IOV
 

@@ -42,12 +42,12 @@ int SLI_CFG_GetPortNumber(int board);                     // the physical port; 
 // One character for each port of the adapter, or with a set linkType for each of its links; zeros after a failure. 1:
 // the driver lacks the extended mailbox.
 RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType);
-RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config);
+RM_API RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config);
 
 // ---- vital product data. 29: the capacity is below 1024, or the adapter has more than that. 2: the driver lacks
 // the extended mailbox.
-RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length);
-RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length);
+RM_API RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length);
+RM_API RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length);
 // The EEPROM of the unit, 1536 bytes. length: the room, then what was read. 191: too little room, 2: not supported.
 RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length);
 
@@ -64,7 +64,7 @@ RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t first, uint8_t second,
                                        uint32_t count);
 // Whether the expansion ROM is presented to the host, and whether that is fixed. 109: neither on nor off. A port that
 // has no such setting gives 0 and leaves both outputs.
-RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed);
+RM_API RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed);
 // 1: not this port's PCI function, 2: fixed.
 RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable);
 

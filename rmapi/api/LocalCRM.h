@@ -14,10 +14,10 @@ RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);  // as 
 RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);                // an RM_LinkSpeedCode
 
 // These take none. The state is one of KDL_LINK_*; 1: it cannot be read.
-RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
+RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 // Whether the link is to stay down after a restart. 2: the port knows no such setting.
-RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
-RM_STATUS CRM_QueryNVMeBootParamSupport(int board);
+RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
+RM_API RM_STATUS CRM_QueryNVMeBootParamSupport(int board);
 // The present value of a driver parameter; the pointer leads into a buffer of the calling thread and holds until its
 // next list of parameters. 5: the port is not here, 185: its driver is not known, 2: it has no such parameter.
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
@@ -32,6 +32,6 @@ void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, u
 char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text);  // at least 40 bytes
 wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
 
-RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
-RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
-RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);
+RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
+RM_API RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
+RM_API RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);

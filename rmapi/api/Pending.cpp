@@ -3,32 +3,11 @@
 #include "LrmApi.h"
 #include "RmApi.h"
 #include "rmapi/api/HostList.h"
+#include "rmapi/api/LocalCRM.h"
 
 #define WEAK __attribute__((weak))
 
 // RmApi.h
-WEAK RM_STATUS RM_ExitLib()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_VSInit()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_VDSInit()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_VSExit()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK void RM_NewThread() {}
-WEAK void RM_ThreadExit() {}
-WEAK RM_STATUS RM_StatusString(RM_STATUS, char*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RM_GetVersion(uint32_t, char*, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -61,75 +40,11 @@ WEAK RM_STATUS RM_GetAllVersions(HBA_NAME, char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RM_InitCimLookupTable()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_DeleteCimLookupTable()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_ClearCimLookupTable()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_HandleCimHostEntry(const CIMCredentials*, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetCimHostEntry(const char*, CIMCredentials*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetCimCount(uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetCimEntries(uint32_t, CIMCredentials**)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_IsCIMServerRunning(HBA_NAME)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RM_GetReportHostCount(uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK int IsCimHost(HBA_NAME)
-{
-    return 0;
-}
-WEAK RM_STATUS RM_OpenGlobalLock(const char*, int32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetGlobalLock(int32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_ReleaseGlobalLock(int32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_CloseGlobalLock(int32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetSecureMgmtConfig(uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME, uint64_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_IsLocalHBA(HBA_NAME, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -206,10 +121,6 @@ WEAK void* RM_GetAttributeValue(const void*, uint32_t, uint16_t*, uint32_t*)
     return 0;
 }
 WEAK RM_STATUS RM_GetServerAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetHBAAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
@@ -301,10 +212,6 @@ WEAK RM_STATUS RM_SetPortEnabled(HBA_NAME, HBA_NAME, int, uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RM_QueryHBA(HBA_NAME, HBA_NAME)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RM_GetStatus(HBA_NAME, HBA_NAME, uint32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -375,10 +282,6 @@ WEAK RM_STATUS LRM_GetServerAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS LRM_GetHBAAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS LRM_GetPortAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -443,10 +346,6 @@ WEAK RM_STATUS LRM_SetPortEnabled(HBA_NAME, int, uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS LRM_QueryHBA(HBA_NAME)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t*, int32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -502,6 +401,20 @@ WEAK RM_STATUS CRM_AddOrReplaceHostInHostFile(const char*, RM_IP_INFO)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS CRM_RemoveHostInHostFile(const char*, RM_IP_INFO)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// LocalCRM.h
+WEAK RM_STATUS CRM_SetPortEnabled(HBA_NAME, int, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_GetPhysPortState(HBA_NAME, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS CRM_isBootEnabled(HBA_NAME, uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

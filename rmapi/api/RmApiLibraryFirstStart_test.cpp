@@ -18,6 +18,12 @@ static bool isUp()
     return RM_GetCimCount(&count) == RM_STATUS_OK;
 }
 
+static bool isSecure()
+{
+    uint32_t on = 2;
+    return RM_GetSecureMgmtConfig(&on) == RM_STATUS_OK && on == 1;
+}
+
 static RM_STATUS startAsNobody()
 {
     constexpr uid_t NOBODY = 65534;
@@ -27,10 +33,11 @@ static RM_STATUS startAsNobody()
 TEST(FirstStart, IsForRootUnlessManagementIsSecure)
 {
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
-    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 65 && RM_InitLib() == 65 && !isUp(); }));
+    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 65 && RM_InitLib() == 65 && !isUp() && !isSecure(); }));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
-    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 0 && isUp(); }));
+    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 0 && isUp() && isSecure(); }));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0u);
+    EXPECT_EQ(RM_GetSecureMgmtConfig(nullptr), 4u);
 }
 
 TEST(FirstStart, GoesOnWithoutTheHbaApi)

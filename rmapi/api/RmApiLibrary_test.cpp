@@ -1,10 +1,13 @@
 // run: simhost
+// run: threads
 #include <gtest/gtest.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <filesystem>
+#include <atomic>
 #include <string>
+#include <thread>
 
 #include "RmApi.h"
 #include "common/Files.h"
@@ -120,6 +123,24 @@ TEST_F(Library, StaysForItsLastUser)
     EXPECT_EQ(Holdings(), m_stopped);
 }
 
+TEST_F(Library, KeepsItsPathsWhileFurtherUsersComeAndGo)
+{
+    ASSERT_EQ(RM_InitLib(), 0u);
+    std::atomic<bool> done = false;
+    std::thread other([&] {
+        int32_t handle;
+        while (!done && RM_OpenGlobalLock(HOST_LIST_LOCK, &handle) == RM_STATUS_OK)
+            RM_CloseGlobalLock(handle);
+        EXPECT_TRUE(done) << "the path was not there";
+    });
+    for (int i = 0; i < 100; ++i) {
+        EXPECT_EQ(RM_InitLib(), 0u);
+        EXPECT_EQ(RM_ExitLib(), 0u);
+    }
+    done = true;
+    other.join();
+}
+
 TEST_F(Library, HoldsNothingAfterAFailedStart)
 {
     setMainSetting("RepositoryDir", "/no/such/place");
@@ -147,4 +168,21 @@ TEST_F(Library, IsUpWithoutAllSemaphores)
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(1), 0u);
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(1), 0u);
     rmdir(ADAPTER_SEMAPHORE);
+}
+
+TEST_F(Library, OffersNamedLocksToProcesses)
+{
+    ASSERT_EQ(RM_InitLib(), 0u);
+    int32_t mine = -1, other = -1;
+    ASSERT_EQ(RM_OpenGlobalLock(HOST_LIST_LOCK, &mine), 0u);
+    ASSERT_EQ(RM_OpenGlobalLock(HOST_LIST_LOCK, &other), 0u);
+    EXPECT_EQ(RM_GetGlobalLock(mine), 0u);
+    EXPECT_NE(flock(other, LOCK_EX | LOCK_NB), 0);
+    EXPECT_EQ(RM_ReleaseGlobalLock(mine), 0u);
+    EXPECT_EQ(flock(other, LOCK_EX | LOCK_NB), 0);
+    for (const int32_t handle : {mine, other}) {
+        EXPECT_EQ(RM_CloseGlobalLock(handle), 0u);
+        EXPECT_EQ(RM_ReleaseGlobalLock(handle), 1u);
+    }
+    EXPECT_EQ(RM_OpenGlobalLock("no/such/place", &mine), 1u);
 }

@@ -26,21 +26,21 @@ constexpr uint32_t MAL_MAX_INSTANCES = 1024;
 enum MalServiceStatus : uint32_t { MAL_SUCCESS = 0, MAL_VERSION_MISMATCH = 2, MAL_ADAPTER_BUSY = 14 };
 
 // 0, 64 (the service is busy) or 114, except where a call passes the service's own status on.
-RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int kind);
-RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
-RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size);
-RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length);
-RM_STATUS MAL_refresh_group(int32_t node);
-RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
-                        int32_t rawStatus);
-RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
-                                    MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT]);
-RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT]);
-RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status);
-RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256]);
-RM_STATUS MAL_DIZA_Exit();
-int MAL_EnterCriticalSection();
-int MAL_LeaveCriticalSection();
+RM_API RM_STATUS MAL_get_node_tag(int32_t parent, const char* name, int32_t* tag, int kind);
+RM_API RM_STATUS MAL_get_valid_instances(int32_t parent, const char* type, uint32_t* instances, uint32_t* count);
+RM_API RM_STATUS MAL_get_property_val(int32_t parent, int32_t property, char* value, uint32_t size);
+RM_API RM_STATUS MAL_set_property_val(int32_t parent, int32_t property, const char* value, uint32_t length);
+RM_API RM_STATUS MAL_refresh_group(int32_t node);
+RM_API RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* params, MAL_ActionResult* result,
+                               int32_t rawStatus);
+RM_API RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
+                                           MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT]);
+RM_API RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT]);
+RM_API RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status);
+RM_API RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256]);
+RM_API RM_STATUS MAL_DIZA_Exit();
+RM_API int MAL_EnterCriticalSection();
+RM_API int MAL_LeaveCriticalSection();
 
 // The service's side. Each function returns a MalServiceStatus.
 struct MalService {

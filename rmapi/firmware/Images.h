@@ -85,31 +85,31 @@ static_assert(sizeof(LoadListEntry) == 48);
 
 enum ImageShape : uint32_t { IMAGE_ABSOLUTE = 1, IMAGE_RELATIVE = 2 };
 // By the file's first word; its position stays.
-uint32_t GetImageType(FILE* file);
+RM_API uint32_t GetImageType(FILE* file);
 // The family for which a whole-adapter image is built, or the word that should have told it. The variant is set for
 // images that exist in two.
-uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
+RM_API uint32_t GetAbsImageType(FILE* file, uint8_t* variant);
 // 1: images of this name carry checksums, 2: they do not.
-int GetFileChecksumType(const char* name);
+RM_API int GetFileChecksumType(const char* name);
 // 0 when the words are good: lastIndex + 1 words from the file's position, which stays, or words in memory.
-uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
-uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
+RM_API uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex);
+RM_API uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last);
 // The next 48 bytes of the file as an Image_header.
-uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
+RM_API uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48]);
 
 // Texts for a program id: its type ("Functional Firmware"), its version ("2.11a1") and the version with the letters of
 // its family ("SB2.11A1"). Each fits 32 bytes.
-int GetProgramTypeString(const uint32_t* id, char* out);
-int GetVersionString(const uint8_t* revision, char* out);
-void ShowEncodedRevHelper(const uint32_t* id, char* out);
-void ShowEncodedRev(const uint32_t* id, char* out, int board);  // leaves out alone when there is no version
-void show_encoded_rev1(const uint8_t* id, char* out);
+RM_API int GetProgramTypeString(const uint32_t* id, char* out);
+RM_API int GetVersionString(const uint8_t* revision, char* out);
+RM_API void ShowEncodedRevHelper(const uint32_t* id, char* out);
+RM_API void ShowEncodedRev(const uint32_t* id, char* out, int board);  // leaves out alone when there is no version
+RM_API void show_encoded_rev1(const uint8_t* id, char* out);
 
 // Fills the description of a program in adapter memory. -1: its pointers lead out of it; or the failure of DumpMemory.
-int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry);
+RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry);
 // Copies whole 4-byte groups, each reversed.
-void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
-void setOnline(int board);
+RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
+RM_API void setOnline(int board);
 
 // Walks relative programs that lie back to back in a file, each as long as its first word says. The walk ends quietly
 // at erased space, at the end of the file and at a length that cannot be a program's.

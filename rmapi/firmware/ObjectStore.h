@@ -24,39 +24,41 @@ constexpr bool isActivation(RM_STATUS status)
            status == ACTIVATION_RESET;
 }
 
-bool isBigEndian();                     // the host
-void SwapSizeN(uint8_t* field, int n);  // reverses n bytes in place
+RM_API bool isBigEndian();                     // the host
+RM_API void SwapSizeN(uint8_t* field, int n);  // reverses n bytes in place
 // Puts an object's name into a request, where it has OBJECT_NAME_SIZE bytes; the number of 4-byte groups that it fills.
-uint32_t SwapString(uint8_t* destination, const char* name);
+RM_API uint32_t SwapString(uint8_t* destination, const char* name);
 // Whether the port's driver takes SLI-4 configuration commands at all, and can reset the PCI bus.
-bool IsIssueMboxV2ExtSupported(int board);
-bool IsPciBusResetSupported(uint8_t board);
+RM_API bool IsIssueMboxV2ExtSupported(int board);
+RM_API bool IsPciBusResetSupported(uint8_t board);
 
-RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t* count);
+RM_API RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t* count);
 // Room for capacity entries of OBJECT_ENTRY_SIZE bytes; without any it only tells their number (7).
-RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const char* directory, uint32_t* returned);
-RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size);
+RM_API RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const char* directory,
+                                     uint32_t* returned);
+RM_API RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size);
 // The whole object; the buffer's size must be a multiple of 4.
-RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int bufferSize, uint32_t* bytesRead);
+RM_API RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int bufferSize, uint32_t* bytesRead);
 // Replaces the object's contents; 194 for a length that is not a multiple of 4. 0 or an ObjectActivation: it is
 // written. Without commit the adapter takes the data and changes nothing.
-RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written, int commit);
-RM_STATUS SLI_CFG_DeleteObject(int board, const char* name);
+RM_API RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written,
+                                     int commit);
+RM_API RM_STATUS SLI_CFG_DeleteObject(int board, const char* name);
 
 // Two texts of 32 bytes: the firmware that runs and the one in flash.
-RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64]);
-RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second);
+RM_API RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64]);
+RM_API RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second);
 // What new firmware waits for: byte 0 the change status, bit 0 of byte 1 whether other changes wait with it (V1), bit 7
 // of byte 3 that the adapter knows V1. 14 when it does not know the question.
-RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4]);
-RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4]);
+RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4]);
+RM_API RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4]);
 
 // The data in a VPD object, without its frame.
-RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize, uint32_t* length);
+RM_API RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize, uint32_t* length);
 // Write a file into an object, and firmware into the adapter. 200 when the file cannot be read, else as
 // SLI_CFG_WriteObject.
-RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path);
-RM_STATUS FFS_DownloadFirmware(int board, const char* path);
+RM_API RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path);
+RM_API RM_STATUS FFS_DownloadFirmware(int board, const char* path);
 
 // Header of a .grp file.
 struct _GRP_HEADER {
@@ -64,11 +66,11 @@ struct _GRP_HEADER {
 };
 static_assert(sizeof(_GRP_HEADER) == 140);
 // Brings the first three words from the file's byte order into that of the host.
-void SwapGRPHeaderForBigEndian(_GRP_HEADER* header);
+RM_API void SwapGRPHeaderForBigEndian(_GRP_HEADER* header);
 // Whether a file is firmware for a generation of adapters, by its header: 0; 199 it cannot be opened, 197 too short,
 // 194 for another generation, 245 for another family.
-RM_STATUS FFS_VerifyFirmware(void* unused, const char* path);
-RM_STATUS FFS_VerifyFirmwareV2(const char* path);
-RM_STATUS FFS_VerifyFirmwareG6(const char* path);
-RM_STATUS FFS_VerifyFirmwareZevude(const char* path);
-RM_STATUS FFS_VerifyFirmwareZevudePlus(const char* path);
+RM_API RM_STATUS FFS_VerifyFirmware(void* unused, const char* path);
+RM_API RM_STATUS FFS_VerifyFirmwareV2(const char* path);
+RM_API RM_STATUS FFS_VerifyFirmwareG6(const char* path);
+RM_API RM_STATUS FFS_VerifyFirmwareZevude(const char* path);
+RM_API RM_STATUS FFS_VerifyFirmwareZevudePlus(const char* path);

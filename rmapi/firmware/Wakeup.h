@@ -60,9 +60,9 @@ uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t 
 // Writes a region from a file that begins with its contents; IMAGE_CANNOT_OPEN, IMAGE_END_OF_FILE, or the region in
 // NO_REGION_IMAGE when it is not one that files hold.
 constexpr uint32_t NO_REGION_IMAGE = 0xFFF30000;
-uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
+RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
 // The answer is the whole mailbox: 256 bytes, and 384 for SLI-4.
 uint32_t ReadNvramParams(int board, void* mailbox);
 uint32_t ReadNvramParamsSLI4(int board, void* buffer);
-uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);
-uint32_t CleanupRegionConfig(int board);
+RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);
+RM_API uint32_t CleanupRegionConfig(int board);

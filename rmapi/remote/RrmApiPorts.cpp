@@ -1,0 +1,74 @@
+// Small requests for a port, and for the list of a host's ports.
+#include <algorithm>
+
+#include "common/Log.h"
+#include "rmapi/remote/CtFrame.h"
+#include "rmapi/remote/RrmApi.h"
+
+constexpr uint16_t CLEAR_PHY_COUNTERS = 0x11F;
+constexpr uint16_t DRIVER_TYPE = 0x180;
+constexpr uint16_t NODE_ADDRESSES = 0x182;
+
+constexpr uint32_t TIMEOUT = 4;  // seconds
+
+RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
+{
+    CtExchange exchange(DRIVER_TYPE, 128, CT_GS3_REPLY_DATA + sizeof *type);
+    exchange.address(host, port);
+    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+        return failed;
+    if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
+        return refused;
+    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
+    const uint32_t value = reply.u32be();
+    if (!reply.ok())
+        return RM_STATUS_ERROR_BAD_DATA;
+    *type = value;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
+{
+    constexpr uint32_t PORT = 4;  // the host follows
+    CtExchange exchange(CLEAR_PHY_COUNTERS, 124, CT_GS3_REPLY_DATA);
+    ByteWriter& payload = exchange.payload(PORT);
+    payload.raw(port);
+    payload.raw(host);
+    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+        return failed;
+    return exchange.refusal(std::max<RM_STATUS>(exchange.vendorUnique(), RM_STATUS_ERROR));
+}
+
+RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
+{
+    constexpr uint32_t NAMES = 116;  // in the reply, behind their number and another word
+    const uint32_t room = list->count;
+    trace(TRACE_ENTRY, "EPT: RRM_GetAllNodeAddr");
+    trace(TRACE_DETAIL, "RRM_GetAllNodeAddr: pNodeAddr->NumberOfEntries=%08x, HBA_NAME=%08x", room,
+          loadBe<uint32_t>(host.wwn + 4));
+
+    CtExchange exchange(NODE_ADDRESSES, 128, CT_REPLY_SIZE);
+    exchange.address(host, {});
+    if (const RM_STATUS failed = exchange.issue(host, {}, TIMEOUT))
+        return host.wwn[0] == HOST_OUT_OF_BAND ? failed : RM_STATUS(RM_STATUS_ERROR);
+    if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
+        return refused;
+
+    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
+    const uint32_t count = reply.u32be();
+    if (!reply.ok())
+        return RM_STATUS_ERROR_BAD_DATA;
+    if (count > room) {
+        if (room > 0)
+            list->count = count;
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    }
+    const size_t size = count * sizeof(HBA_NAME);
+    const uint8_t* names = exchange.reply(NAMES).take(size);
+    if (!names && size > 0)
+        return RM_STATUS_ERROR_BAD_DATA;
+    list->count = count;
+    list->reserved = 0;
+    std::copy_n(names, size, reinterpret_cast<uint8_t*>(list->ports));
+    return RM_STATUS_OK;
+}
