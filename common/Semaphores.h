@@ -11,6 +11,7 @@
 
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "RmTypes.h"
 
@@ -51,11 +52,11 @@ public:
 
     explicit operator bool() const { return m_status == RM_STATUS_OK; }
     RM_STATUS status() const { return m_status; }
-    void release()
+    // Earlier than the end of this object: the status of releasing, or 1 when it is not held.
+    RM_STATUS release()
     {
-        if (m_status == RM_STATUS_OK)
-            releaseHbaSemaphoreByBoardNumber(m_board);
-        m_status = RM_STATUS_ERROR;
+        const bool isHeld = std::exchange(m_status, RM_STATUS_ERROR) == RM_STATUS_OK;
+        return isHeld ? releaseHbaSemaphoreByBoardNumber(m_board) : RM_STATUS(RM_STATUS_ERROR);
     }
 
 private:

@@ -37,6 +37,7 @@ RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flag
 RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
 RM_API RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME port, int targetKind, RM_NodeInfo* list);
+RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
 RM_API RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list);
 
 #endif

@@ -179,5 +179,7 @@ RM_API RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* req
 RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
+/* Bits of RM_BindingSupport. source 0: as configured, 1: as the driver works now. -1 for a CIM host. */
+RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support);
 
 #endif

@@ -15,6 +15,7 @@
 //     file NAME                                                   a file of the repository
 //     hosts                                                       the hosts that have registered, one a line
 //     attributes PORT                                             the adapter's block as this host itself reads it
+//     started                                                     the scripts that the host has started, one a line
 //
 // Opcodes, bytes, words and ports are hexadecimal, all else is decimal.
 #pragma once

@@ -1,6 +1,7 @@
 // The driver's parameters. It takes their values from its configuration file when it is loaded: up to major version 7
 // "int frfc_NAME = VALUE;" in /etc/frfc.conf, with frfcN_NAME for one board, later "options frfc frfc_NAME=VALUE ..."
-// of modprobe.
+// of modprobe. A driver can offer one of the common parameters for single ports too: "port-parameter =
+// lun-queue-depth".
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -157,14 +158,16 @@ int GetCfgParam(int board, KdlParameter* parameters)
         if (!parameters)
             return KDL_FAILED;
         const Values& values = valuesOf(port);
+        const std::string ownToo = port.setting("port-parameter");
         for (size_t place : parametersOf(port)) {
             const Parameter& from = PARAMETERS[place];
+            const uint16_t flags = from.name == ownToo ? from.flags | PORT : from.flags;
             KdlParameter& to = parameters[count++];
             to = {.low = from.low,
                   .high = from.high,
                   .defaultValue = from.standard,
                   .current = values.values[place],
-                  .flags = from.flags,
+                  .flags = flags,
                   .activation = from.activation};
             copyText(to.name, from.name);
             copyText(to.help, from.help);

@@ -23,7 +23,8 @@ int GetWinDriverNameByBoard(int board, char* name);  // 1: there is none
 
 // None of the functions below may be called with the port's semaphore held. The handle is not used.
 
-// 5 for drivers from version 8 on, else 4; also set when the version cannot be read.
+enum DriverType : uint32_t { LINUX_UP_TO_7 = 4, LINUX_FROM_8 = 5, VMWARE_7 = 7, VMWARE_8 = 8, VMWARE_13 = 13 };
+// One of the first two, also when the version cannot be read: then the first.
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);  // 4

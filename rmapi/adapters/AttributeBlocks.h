@@ -9,6 +9,7 @@
 #pragma once
 
 #include "RmAttributes.h"
+#include "common/AttributeList.h"
 #include "rmapi/adapters/HbaApi.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
@@ -22,6 +23,28 @@ RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* cou
                               int extended);
 // 231: the adapter is overheated; the block is complete.
 RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+
+// One attribute block of a port, to look something up in.
+class PortBlock {
+public:
+    using Builder = RM_STATUS (*)(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+
+    PortBlock(Builder build, const HBA_NAME& port)
+        : m_status(build(&port, m_list.entries, &m_list.count, &m_used, sizeof m_list))
+    {
+    }
+
+    RM_STATUS status() const { return m_status; }
+    bool find(uint16_t tag, Attribute& entry) const { return AttributeReader(&m_list, m_used).find(tag, entry); }
+
+private:
+    struct {
+        uint32_t count = 0;
+        uint8_t entries[4092];
+    } m_list;
+    uint16_t m_used = 0;
+    RM_STATUS m_status;
+};
 
 // The same with tags of their own, and every port as an FC port below SLI-4.
 RM_API RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,

@@ -24,6 +24,12 @@ bool hasFeature(const HBA_NAME& port, uint32_t tag)
     return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 1;
 }
 
+bool lacksFeature(const HBA_NAME& port, uint32_t tag)
+{
+    uint32_t value = 1;
+    return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 0;
+}
+
 RM_STATUS RizInitCNAMgmt(uint8_t recreate)
 {
     return RM_STATUS(mainFeatureList().InitCNAMgmt(recreate));

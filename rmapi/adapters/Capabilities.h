@@ -11,8 +11,9 @@ struct HbaPort;
 // 0 with the value of a capability (FEATURE_* in RmAttributes.h), 1, 4, 186 or 190.
 RM_API RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values);
-// True when the query succeeds with the value 1.
+// True when the query succeeds with the value 1, or with 0. Where nothing is known, both are false.
 bool hasFeature(const HBA_NAME& port, uint32_t tag);
+bool lacksFeature(const HBA_NAME& port, uint32_t tag);
 
 // Builds the inventory and the model of converged adapters, the latter anew when recreate is set. 0 or 1.
 RM_API RM_STATUS RizInitCNAMgmt(uint8_t recreate);

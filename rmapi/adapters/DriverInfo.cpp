@@ -6,7 +6,6 @@
 #include <utility>
 #include <vector>
 
-#include "common/AttributeList.h"
 #include "common/Log.h"
 #include "common/Semaphores.h"
 #include "rmapi/adapters/AdapterUtil.h"
@@ -19,34 +18,6 @@
 #include "rmapi/config/DriverParams.h"
 #include "rmapi/firmware/Wakeup.h"
 
-namespace {
-
-enum DriverType : uint32_t { LEGACY_DRIVER = 4, DRIVER_8 = 5 };
-
-// One attribute block of a port, to look something up in.
-class PortBlock {
-public:
-    using Builder = RM_STATUS (*)(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-
-    PortBlock(Builder build, const HBA_NAME& port)
-        : m_status(build(&port, m_list.entries, &m_list.count, &m_used, sizeof m_list))
-    {
-    }
-
-    RM_STATUS status() const { return m_status; }
-    bool find(uint16_t tag, Attribute& entry) const { return AttributeReader(&m_list, m_used).find(tag, entry); }
-
-private:
-    struct {
-        uint32_t count = 0;
-        uint8_t entries[4092];
-    } m_list;
-    uint16_t m_used = 0;
-    RM_STATUS m_status;
-};
-
-}  // namespace
-
 // ---- Driver type
 
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type)
@@ -58,7 +29,7 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
 {
     constexpr size_t VERSION_LIMIT = 64;
     constexpr int LAST_LEGACY_MAJOR = 7;
-    *type = LEGACY_DRIVER;
+    *type = LINUX_UP_TO_7;
     const PortBlock block(buildDriverVersion, port);
     if (block.status() != RM_STATUS_OK) {
         trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", block.status());
@@ -70,13 +41,13 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
     const std::string text(reinterpret_cast<const char*>(version.value),
                            std::min<size_t>(version.length, VERSION_LIMIT));
     if (text.find('.') != std::string::npos && atoi(text.c_str()) > LAST_LEGACY_MAJOR)
-        *type = DRIVER_8;
+        *type = LINUX_FROM_8;
     return RM_STATUS_OK;
 }
 
 RM_STATUS GetDriverTypeByBoard(int, uint32_t* type)
 {
-    *type = LEGACY_DRIVER;
+    *type = LINUX_UP_TO_7;
     return RM_STATUS_OK;
 }
 
@@ -159,12 +130,6 @@ static RM_STATUS switchBootBios(int board, bool enable)
     if (enable)
         return enableBootImage(board);
     return DisableBootBios(board) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_DISABLE_BOOT_BIOS;
-}
-
-static bool lacksFeature(const HBA_NAME& port, uint32_t tag)
-{
-    uint32_t value = 0;
-    return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 0;
 }
 
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)

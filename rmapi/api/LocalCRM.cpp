@@ -69,40 +69,6 @@ RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)
     return lock ? SC_CommonSetFeature(board, SLI_FEATURE_FORCED_LINK_SPEED, sizeof speed, &speed) : lock.status();
 }
 
-RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
-{
-    KdlLinkInfo info{};
-    if (const int failed = KDL_GetLinkInfo(board, &info)) {
-        trace(TRACE_DETAIL, "CRM_GetLinkInfo: returned status = %d, linkInfo.a_linkState = %d.\n", failed,
-              info.linkState);
-        return RM_STATUS_ERROR;
-    }
-    *linkState = info.linkState;
-    return RM_STATUS_OK;
-}
-
-RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
-{
-    constexpr int BAD_BOARD = 3, BAD_STATE = 4;
-    uint16_t down = 0;
-    const int status = KDL_GetPersistLinkDown(board, &down);
-    if (status != KDL_OK)
-        trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", status, down);
-    switch (status) {
-        case KDL_OK:
-            *held = down != 0;
-            return RM_STATUS_OK;
-        case KDL_NOT_SUPPORTED:
-            return RM_STATUS_ERROR_NOT_SUPPORTED;
-        case BAD_BOARD:
-            return RM_STATUS_ERROR_INVALID_HANDLE;
-        case BAD_STATE:
-            return RM_STATUS_ERROR_STATE_VALUE;
-        default:
-            return RM_STATUS_ERROR;
-    }
-}
-
 // ---- Its driver
 
 static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)

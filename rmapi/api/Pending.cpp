@@ -44,10 +44,6 @@ WEAK RM_STATUS RM_GetReportHostCount(uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME, uint64_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RM_IsDovovePort(const uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -204,66 +200,6 @@ WEAK RM_STATUS RM_GetSymbolicNodeName(HBA_NAME, HBA_NAME, char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RM_ResetHBA(HBA_NAME, HBA_NAME)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_SetPortEnabled(HBA_NAME, HBA_NAME, int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetStatus(HBA_NAME, HBA_NAME, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_getKdlLibraryVersion(HBA_NAME, HBA_NAME, int32_t*, int32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetSwitchConfigParams()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_SetSwitchConfigParam()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_SetMultSwitchConfigParams()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_IsSesProcess()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_IsDefaultSesPassword()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetFwParams(HBA_NAME, HBA_NAME, RM_FwParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_SetFwParam(HBA_NAME, HBA_NAME, RM_FwParam*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetDriverParams(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_SetDriverParam(HBA_NAME, HBA_NAME, const char*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -338,42 +274,6 @@ WEAK RM_STATUS LRM_GetBoardNumber(HBA_NAME, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS LRM_ResetHBA(HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_SetPortEnabled(HBA_NAME, int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t*, int32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_GetFwParams(HBA_NAME, RM_FwParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_SetFwParam(HBA_NAME, RM_FwParam*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_GetCongestStats(HBA_NAME, void*, uint32_t*, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_GetDriverParams(HBA_NAME, RM_DriverParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME, RM_DriverParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_SetDriverParam(HBA_NAME, const char*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS LRM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -383,6 +283,10 @@ WEAK RM_STATUS LRM_GetAllNodeInfo(HBA_NAME, RM_NodeInfo*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME, int, RM_NodeInfo*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS LRM_GetBindingSupport(HBA_NAME, int, int32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

@@ -1,6 +1,7 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
 #include "rmapi/cna/Iscsi.h"
+#include "rmapi/cna/LocalCnaFcoeFuncs.h"
 #include "rmapi/cna/MalNic.h"
 
 #define WEAK __attribute__((weak))
@@ -11,6 +12,12 @@ WEAK RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME, CRM_iSCSI_QoS*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS CRM_iSCSI_SetBootBiosEnabled(HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// LocalCnaFcoeFuncs.h
+WEAK RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME, uint8_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

@@ -15,8 +15,6 @@
 // ---- By driver
 
 namespace {
-enum DriverType : uint32_t { LINUX_UP_TO_7 = 4, LINUX_FROM_8 = 5, VMWARE_7 = 7, VMWARE_8 = 8, VMWARE_13 = 13 };
-
 struct Driver {
     using List = RM_STATUS(HBA_NAME port, uint32_t* count);
     using Setter = RM_STATUS(HBA_NAME port, const char* request, uint32_t flags);

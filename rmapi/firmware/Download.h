@@ -8,5 +8,7 @@ struct RMDL_ResetRequest {
     uint32_t control;  // carried, not interpreted
 };
 
+// Restarts the adapter of a port. 251: it cannot be reset, 5 or 3: it is not here, 64: busy, 12: the driver refused.
 RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
+// The same for whoever holds the port's semaphore: 0, 12, or 193 without a request.
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request);

@@ -55,3 +55,10 @@ std::string logOf(uint32_t traceBits, Function function)
     fclose(log);
     return folder.read("log");
 }
+
+// The order by which an agent accepts a request with just this payload, written out.
+inline std::string acceptWith(const std::string& opcode, const std::string& payload)
+{
+    const std::string header = bytes("02000000 0a102000 80024000") + std::string(92, 0);
+    return "answer " + opcode + " " + hex(header + bytes(payload));
+}

@@ -33,55 +33,11 @@ WEAK RM_STATUS RRM_GetSymbolicNodeName(HBA_NAME, HBA_NAME, char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RRM_ResetHBA(HBA_NAME, HBA_NAME, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_SetPortEnabled(HBA_NAME, HBA_NAME, int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetStatus(HBA_NAME, HBA_NAME, uint32_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME, HBA_NAME, int32_t*, int32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetFwParams(HBA_NAME, HBA_NAME, RM_FwParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_SetFwParam(HBA_NAME, HBA_NAME, RM_FwParam*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetDriverParams(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME, HBA_NAME, RM_DriverParam*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_SetDriverParam(HBA_NAME, HBA_NAME, const char*, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RRM_GetAllNodeInfo(HBA_NAME, HBA_NAME, RM_NodeInfo*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS RRM_GetAllNodeInfoV2(HBA_NAME, HBA_NAME, int, RM_NodeInfo*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME, uint64_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

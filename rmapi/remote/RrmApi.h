@@ -44,6 +44,7 @@ RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, 
 
 RM_STATUS RRM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
 RM_STATUS RRM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
+RM_STATUS RRM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support);
 RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
 
 // Requests that are more than a question and an answer.

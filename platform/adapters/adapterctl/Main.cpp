@@ -19,6 +19,7 @@ constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
   temperature BOARD CELSIUS [overheated]
   add-target BOARD PORTNAME [DISKS]      storage that appears in the fabric
   remove-target BOARD PORTNAME
+  set BOARD KEY VALUE                    what the scenario says of a port
   reboot [cold]
   reload-driver
   fail CALL [board=N] [command=N] [skip=N] [times=N] [result=N] [status=N] [response=N] [additional=N] [delay=MS]
@@ -76,6 +77,14 @@ bool removeTarget(Arguments arguments)
     sim::Port* port = portOf(arguments[0]);
     uint8_t name[8];
     return port && sim::readName(arguments[1], name) && sim::removeTarget(*port, name);
+}
+
+bool setSetting(Arguments arguments)
+{
+    const sim::Port* port = portOf(arguments[0]);
+    if (port)
+        port->changeSetting(arguments[1], arguments[2]);
+    return port;
 }
 
 bool reboot(Arguments arguments)
@@ -151,6 +160,7 @@ constexpr Command COMMANDS[] = {
     {"temperature", 2, 3, temperature},
     {"add-target", 2, 3, addTarget},
     {"remove-target", 2, 2, removeTarget},
+    {"set", 3, 3, setSetting},
     {"reboot", 0, 1, reboot},
     {"reload-driver", 0, 0, reloadDriver},
     {"fail", 1, 11, failCall},

@@ -1,0 +1,28 @@
+// Services of this host that others ask for.
+#include <cstdlib>
+
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "platform/agent/Handlers.h"
+#include "platform/agent/Orders.h"
+#include "platform/simhost/Host.h"
+
+namespace agent {
+
+// 0x606
+static void startDiscovery(const Request&, Reply& reply)
+{
+    if (system(START_VAREZUDEROZUV) != 0)
+        reply.refuseWith(RM_STATUS_ERROR);
+}
+static const Handler discovery(0x606, startDiscovery);
+
+static std::string startedScripts(const std::string&)
+{
+    std::string content;
+    readWholeFile(sim::STARTED_SCRIPTS, content);
+    return content;
+}
+static const Question startedQuestion("started", startedScripts);
+
+}  // namespace agent

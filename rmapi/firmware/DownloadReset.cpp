@@ -1,0 +1,63 @@
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "common/Settings.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/AdapterNames.h"
+#include "rmapi/adapters/BoardMap.h"
+#include "rmapi/adapters/Capabilities.h"
+#include "rmapi/adapters/Families.h"
+#include "rmapi/adapters/Mailbox.h"
+#include "rmapi/firmware/Download.h"
+
+static void traceReset(const HBA_NAME& port, uint32_t control)
+{
+    if (!tracing(TRACE_ENTRY))
+        return;
+    LogMessage(LogFp, "\nEPT: RMDL_ResetHBA: ");
+    logPrintfWwn(port);
+    rm_fprintf(LogFp, ", Ccw=%08x", control);
+}
+
+RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
+{
+    traceReset(*port, control);
+    if (lacksFeature(*port, FEATURE_RESET))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    const HBA_HANDLE handle = LocalAdapter(*port).handle();
+    if (!handle) {
+        rm_printf("\nRMDL_ResetHBA: Can't find adapter.");
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    }
+    const int board = RizGetBoardNumber(port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const AdapterLock lock(board);
+    if (!lock) {
+        trace(TRACE_SEMAPHORE, "RMDL_ResetHBA: ERROR: could not acquire semaphore: handle=%x", handle);
+        return RM_STATUS_ERROR_HBA_BUSY;
+    }
+    const RMDL_ResetRequest request{.board = static_cast<uint32_t>(board), .control = control};
+    return RMDL_Reset(&request);
+}
+
+// 0 or a status of the driver library.
+static int restart(int board)
+{
+    if (!isDirezovFC(board) && !isZevude(board)) {
+        AutomaticRestart(board);
+        return SetBrdEnv(board, KDL_BOARD_ONLINE);
+    }
+    trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
+    const int failed = KDL_ResetAdapter(board, KDL_RESET_PORT);
+    trace(TRACE_DETAIL, "RMDL_Reset: KDL_ResetAdapter status:  dfcStatus = %d\n", failed);
+    return failed;
+}
+
+RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
+{
+    constexpr uint32_t ONE_SECOND = 1'000'000;
+    riz_usleep(ONE_SECOND);
+    if (!request)
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    return restart(static_cast<int>(request->board)) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+}
