@@ -204,14 +204,6 @@ WEAK RM_STATUS RM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS RM_GetAllNodeInfo(HBA_NAME, HBA_NAME, RM_NodeInfo*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME, HBA_NAME, int, RM_NodeInfo*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 
 // LrmApi.h
 WEAK RM_STATUS LRM_GetServerAttributes(HBA_NAME, RM_AttributeBlock*, uint32_t*)
@@ -275,14 +267,6 @@ WEAK RM_STATUS LRM_GetBoardNumber(HBA_NAME, uint32_t*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS LRM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_GetAllNodeInfo(HBA_NAME, RM_NodeInfo*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME, int, RM_NodeInfo*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
