@@ -2,8 +2,6 @@
 // this list.
 #include "LrmApi.h"
 #include "RmApi.h"
-#include "rmapi/api/HostList.h"
-#include "rmapi/api/LocalCRM.h"
 
 #define WEAK __attribute__((weak))
 
@@ -275,34 +273,6 @@ WEAK RM_STATUS LRM_GetBindingSupport(HBA_NAME, int, int32_t*)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME, void*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-// HostList.h
-WEAK RM_STATUS CRM_ParseHostFileEntry(char*, char**, char**, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_AddOrReplaceHostInHostFile(const char*, RM_IP_INFO)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_RemoveHostInHostFile(const char*, RM_IP_INFO)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-// LocalCRM.h
-WEAK RM_STATUS CRM_SetPortEnabled(HBA_NAME, int, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_GetPhysPortState(HBA_NAME, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS CRM_isBootEnabled(HBA_NAME, uint8_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
