@@ -40,4 +40,8 @@ RM_API RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME port, int targetKind, RM_NodeInfo
 RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
 RM_API RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list);
 
+RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
+RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
+RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME function, RM_VF_LIST* list);
+
 #endif

@@ -29,6 +29,10 @@
 #define OEM_BLADES {0xF100, OEM_VENDOR_2, 0xFB01}, {0xE200, OEM_VENDOR_3, 0xFB02}, \
                    {0xE200, OEM_VENDOR_4, 0xFB03}, {0xE300, OEM_VENDOR_5, 0xFB04}
 
+/* Boards of a server maker that summaries of ports mark (FUNCTION_OEM_VARIANT), by their subsystem ids. */
+#define OEM_VARIANT_VENDOR OEM_VENDOR_5
+#define OEM_VARIANTS {0xFB05, 0xFB06}
+
 /* clang-format on */
 
 /* What the firmware expects before it touches its locally administered address, and before it writes its flash. */

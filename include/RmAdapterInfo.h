@@ -76,8 +76,12 @@ typedef struct RM_LocalPort {
     uint32_t discoveredPorts; /* out */
     uint8_t portState;        /* out; the word that begins here is 0xEE00ppss for an overheated port */
     uint8_t physicalState;    /* out, converged functions only */
-    uint8_t reserved[10];
+    uint8_t reserved;         /* out: 0 */
+    uint8_t overheated;       /* out: PORT_OVERHEATED or 0 */
+    uint8_t reserved2[8];
 } RM_LocalPort;
+
+#define PORT_OVERHEATED 0xEE /* the adapter stopped, it is too hot */
 
 static_assert(sizeof(RM_LocalPort) == 32 && offsetof(RM_LocalPort, portState) == 20, "a caller's format");
 

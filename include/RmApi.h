@@ -10,6 +10,7 @@
 #include "RmAdapterInfo.h"
 #include "RmAttributes.h"
 #include "RmCim.h"
+#include "RmCna.h"
 #include "RmHost.h"
 #include "RmParams.h"
 #include "RmStorage.h"
@@ -48,14 +49,18 @@ enum RM_VersionType {
     VERSION_AGENT = 107,
     VERSION_AUTO_CONFIGURATION = 108
 };
+/* Versions of this host's software. 255: the text and its end do not fit; size is its length in any case. 2 for a
+ * component that tells none, 11 for an unknown one. */
 RM_API RM_STATUS RM_GetVersion(uint32_t type, char* text, uint32_t* size);
 RM_API RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* build);
-RM_API RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model);
-RM_API RM_STATUS RM_GetKdlLibVer(char* text);
+RM_API RM_STATUS RM_GetKdlLibVer(char* text); /* of the driver library; at least 64 bytes */
 RM_API RM_STATUS RM_DizaVersion(char* text, uint32_t size);
-RM_API RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t size);
-RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size);
+/* Seven texts of 64 bytes, for the types from VERSION_SUITE on: "Not Available" for those that tell none. */
 RM_API RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448]);
+/* The short name (at least 16 bytes) of adapters with this type code. 4 and an empty text for a code without one. */
+RM_API RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model);
+RM_API RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t size);
+RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size); /* 30: not offered here */
 
 /* ---- Hosts ---- */
 
@@ -100,23 +105,29 @@ RM_API RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
 /* ---- Adapter ports of this host ---- */
 
 RM_API RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local);
-RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]); /* 0: it is one of the maker's */
-RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);
-RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board);
-RM_API uint32_t RM_GetNumberOfLocalAdapters(void);
+RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]);                           /* 0: it is one of the maker's */
+RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);                /* 0: it is one; else 190 */
+RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board); /* 2: no port of this host */
+RM_API uint32_t RM_GetNumberOfLocalAdapters(void);                                 /* that the HBA API knows */
+/* Their board numbers. 7 when the room is too small. The count may exceed the numbers that were written. */
 RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
+/* Summaries of local ports. 192: there is no such port. An adapter that stopped because it is too hot is described,
+ * too, and marked in port. */
 RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
 RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
+/* The same from the HBA API and the product data alone. 190: it is none of the maker's. */
 RM_API RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info);
+/* Summaries of adapter ports that a local port sees. 190: it is none of the maker's, or a virtual one; 2: it belongs to
+ * another host, which alone can describe it. */
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info);
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
 RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info);
 RM_API RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attributes); /* HBA_PORTATTRIBUTES */
-RM_API RM_STATUS RM_GetAllDiscoveredPortsInfo(void* unused, uint32_t* count);
-RM_API RM_STATUS RM_CloseAdapter(void);
+RM_API RM_STATUS RM_GetAllDiscoveredPortsInfo(void* unused, uint32_t* count);               /* always none */
+RM_API RM_STATUS RM_CloseAdapter(void);                                                     /* does nothing */
 
 /* ---- Attributes and statistics ---- */
 
@@ -128,28 +139,32 @@ RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeB
 RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+/* Attributes are not set in this way: -1 for ports of this host, and 0 for others, which are not asked. */
 RM_API RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
 RM_API RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
 RM_API RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+/* Of ports that only the fabric knows. 249 for ports of this host. */
 RM_API RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port); /* 251 for ports of other hosts */
 RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
 RM_API RM_STATUS CreateSoftwareResource(void);
 
 /* ---- Names and capabilities ---- */
 
-typedef struct RM_WWN_STATUS RM_WWN_STATUS;
+typedef uint32_t RM_WWN_STATUS; /* what is known of the port's names, such as a change that waits for a reset */
 RM_API RM_STATUS RM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability);
 RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                             RM_WWN_STATUS* status);
 RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                               RM_WWN_STATUS* status);
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
+/* Capabilities (RM_Capability) by their number. For CIM hosts 0, and the output stays as it was. */
 RM_API RM_STATUS RM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
+/* What the node registered with the fabric of this host; the host is not looked at. 1: nothing. */
 RM_API RM_STATUS RM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[256]);
 
 /* ---- Control and parameters of a port ---- */
@@ -181,5 +196,11 @@ RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* li
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
 /* Bits of RM_BindingSupport. source 0: as configured, 1: as the driver works now. -1 for a CIM host. */
 RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support);
+
+/* ---- Virtual ports and functions. 7: the list has too little room, its count says what it needs. ---- */
+
+RM_API RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list);
+RM_API RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
+RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIST* list);
 
 #endif

@@ -381,11 +381,14 @@ enum RM_Capability {
 
 #define FEATURE_VALUE_UNNAMED 255
 
-/* Values of FunctionType, and of CNAType for functions that are neither iSCSI nor NIC. */
+/* Values of FunctionType and of CNAType. */
 enum RM_FunctionTypeValue {
     FUNCTION_TYPE_FC = 0,
+    FUNCTION_TYPE_ISCSI = 1,
     FUNCTION_TYPE_FCOE = 2,
+    FUNCTION_TYPE_NIC = 3,
     FUNCTION_TYPE_FC_SLI4 = 4,
+    FUNCTION_TYPE_ROCE = 6,
     FUNCTION_TYPE_FC_ZEVUDE = 7
 };
 

@@ -101,6 +101,28 @@ typedef struct RM_FcpScsiEntry {
 
 static_assert(sizeof(RM_FcpScsiEntry) == 304 && offsetof(RM_FcpScsiEntry, FcpLun) == 296, "travels between hosts");
 
+/* Virtual ports (NPIV) of a port, and the LUNs that one of them sees. */
+typedef struct RM_VPORT_ENTRY {
+    HBA_NAME wwpn;
+    HBA_NAME wwnn;
+    uint32_t fcId;
+    uint32_t reserved;
+} RM_VPORT_ENTRY;
+
+typedef struct RM_VPORT_LIST {
+    uint32_t count;
+    RM_VPORT_ENTRY entries[];
+} RM_VPORT_LIST;
+
+typedef struct RM_VPORT_TARGET_LIST {
+    uint32_t count;
+    uint32_t reserved;
+    RM_FcpScsiEntry entries[];
+} RM_VPORT_TARGET_LIST;
+
+static_assert(sizeof(RM_VPORT_ENTRY) == 24 && offsetof(RM_VPORT_LIST, entries) == 4, "travels between hosts");
+static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format");
+
 /* What READ CAPACITY returned, big-endian as the target sent it. */
 typedef struct LunCapacity {
     uint32_t lastBlock; /* 0xFFFFFFFF: see lastBlock64 */

@@ -27,7 +27,12 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
 RM_STATUS CRM_ConvertVPD(uint8_t* data, int length);  // raw VPD to entries of key, length and data, in place
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize);
 
+// Sets the port's counters back; takes its semaphore. 3: the port is not here.
+RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
+RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);  // of its PHY; 2: it has none
+
 RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size);
+// The value of the first entry with the tag, or null; status (may be null) is 0 or 4.
 void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text);  // at least 40 bytes
 wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);

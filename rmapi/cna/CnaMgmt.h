@@ -14,7 +14,12 @@ class CnaFunction;
 class CnaAdapter;
 class CnaPort;
 
-enum CnaFunctionKind { CNA_ISCSI = 1, CNA_FCOE = 2, CNA_NIC = 3, CNA_ROCE = 6 };
+enum CnaFunctionKind {
+    CNA_ISCSI = FUNCTION_TYPE_ISCSI,
+    CNA_FCOE = FUNCTION_TYPE_FCOE,
+    CNA_NIC = FUNCTION_TYPE_NIC,
+    CNA_ROCE = FUNCTION_TYPE_ROCE,
+};
 enum CnaAttributeGroup : uint32_t {
     CNA_GROUP_ADAPTER = 1,
     CNA_GROUP_PHYSICAL = 2,

@@ -60,5 +60,6 @@ RM_STATUS MAL_SetNetbootParams(int32_t tag, const char* method, int enable);  //
 RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MAL_MacList* list);
 RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t tag, HBA_NAME address, MAL_VirtualFunction* function);
 
-// By the configuration tag of a port: nominal velocity of propagation in its cable.
+// By the configuration tag of a port: nominal velocity of propagation in its cable, and its PHY's counters.
 RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t tag, int nvp);
+RM_STATUS MAL_10GBaseT_ClearCounters(int32_t tag);

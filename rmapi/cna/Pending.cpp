@@ -63,3 +63,7 @@ WEAK RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t, int)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
+WEAK RM_STATUS MAL_10GBaseT_ClearCounters(int32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 #include <span>
 #include <string>
 #include <utility>
@@ -11,6 +12,7 @@
 #include "platform/adapters/Faults.h"
 #include "platform/adapters/Scenario.h"
 #include "platform/adapters/Targets.h"
+#include "platform/adapters/VirtualPorts.h"
 
 namespace {
 
@@ -19,6 +21,7 @@ constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
   temperature BOARD CELSIUS [overheated]
   add-target BOARD PORTNAME [DISKS]      storage that appears in the fabric
   remove-target BOARD PORTNAME
+  add-virtual-port BOARD PORTNAME
   set BOARD KEY VALUE                    what the scenario says of a port
   reboot [cold]
   reload-driver
@@ -77,6 +80,17 @@ bool removeTarget(Arguments arguments)
     sim::Port* port = portOf(arguments[0]);
     uint8_t name[8];
     return port && sim::readName(arguments[1], name) && sim::removeTarget(*port, name);
+}
+
+bool addVirtualPort(Arguments arguments)
+{
+    sim::Port* port = portOf(arguments[0]);
+    sim::VirtualPort added{.name = "Added virtual port"};
+    if (!port || !sim::readName(arguments[1], added.wwpn))
+        return false;
+    std::copy_n(added.wwpn, sizeof added.wwpn, added.wwnn);
+    const std::lock_guard lock(*port);
+    return sim::addVirtualPort(*port, added);
 }
 
 bool setSetting(Arguments arguments)
@@ -160,6 +174,7 @@ constexpr Command COMMANDS[] = {
     {"temperature", 2, 3, temperature},
     {"add-target", 2, 3, addTarget},
     {"remove-target", 2, 2, removeTarget},
+    {"add-virtual-port", 2, 2, addVirtualPort},
     {"set", 3, 3, setSetting},
     {"reboot", 0, 1, reboot},
     {"reload-driver", 0, 0, reloadDriver},
