@@ -5,14 +5,6 @@
 #define WEAK __attribute__((weak))
 
 // RrmApi.h
-WEAK RM_STATUS RRM_GetHBAFeature(HBA_NAME, HBA_NAME, uint32_t, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetHBAFeatureList(HBA_NAME, HBA_NAME, uint32_t, uint8_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS RRM_GetWWNCapability(HBA_NAME, HBA_NAME, uint32_t*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -26,10 +18,6 @@ WEAK RM_STATUS RRM_ChangeWWN(HBA_NAME, HBA_NAME, HBA_NAME, HBA_NAME, uint32_t, R
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS RRM_RestoreWWN(HBA_NAME, HBA_NAME, uint32_t, RM_WWN_STATUS*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK RM_STATUS RRM_GetSymbolicNodeName(HBA_NAME, HBA_NAME, char*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
