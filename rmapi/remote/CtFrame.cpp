@@ -195,6 +195,16 @@ ByteReader CtExchange::reply(uint32_t position) const
     return reader;
 }
 
+RM_STATUS CtExchange::readNumber(uint32_t position, uint32_t* value) const
+{
+    ByteReader reader = reply(position);
+    const uint32_t number = reader.u32be();
+    if (!reader.ok())
+        return RM_STATUS_ERROR_BAD_DATA;
+    *value = number;
+    return RM_STATUS_OK;
+}
+
 RM_STATUS CtExchange::copyData(uint32_t position, void* buffer, uint32_t* size) const
 {
     if (announced() <= position)

@@ -62,12 +62,7 @@ extern uint32_t gOOB_Timeout;
 //             return status;                                   // there is no reply
 //         if (RM_STATUS refusal = exchange.refusal(exchange.explanation()))
 //             return refusal;
-//         ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
-//         const uint32_t value = reply.u32be();
-//         if (!reply.ok())
-//             return RM_STATUS_ERROR_BAD_DATA;                 // too short
-//         *type = value;
-//         return RM_STATUS_OK;
+//         return exchange.readNumber(CT_GS3_REPLY_DATA, type);
 //     }
 //
 // The payload and the whole reply are as on the wire, whatever words IssueMgmtCmd converts for its other callers: a
@@ -114,6 +109,8 @@ public:
     uint32_t received() const { return m_announced < m_replySize ? m_announced : m_replySize; }  // what the room took
     // Reads what was received, from this byte of the reply on.
     ByteReader reply(uint32_t position) const;
+    // One number at this byte of the reply. 188 when it did not arrive, and the value stays as it was.
+    RM_STATUS readNumber(uint32_t position, uint32_t* value) const;
     // Copies the rest of the reply. size: the room of the buffer on the way in, the length of the data on the way out.
     // 188 without data or when they did not arrive whole; 191 when the room is too small, and nothing is copied.
     RM_STATUS copyData(uint32_t position, void* buffer, uint32_t* size) const;

@@ -5,7 +5,7 @@
 #include "rmapi/remote/Fabric.h"
 #include "rmapi/remote/RrmApi.h"
 
-enum RequestCode : uint16_t { CAPABILITY = 0x200, CAPABILITY_LIST = 0x201 };
+enum : uint16_t { CAPABILITY = 0x200, CAPABILITY_LIST = 0x201 };
 
 constexpr uint32_t REQUEST_SIZE = 128;
 constexpr uint32_t TIMEOUT = 4;  // seconds
@@ -25,12 +25,7 @@ RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t
         return failed;
     if (const RM_STATUS refused = refusalOf(exchange))
         return refused;
-    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
-    const uint32_t told = reply.u32be();
-    if (!reply.ok())
-        return RM_STATUS_ERROR_BAD_DATA;
-    *value = told;
-    return RM_STATUS_OK;
+    return exchange.readNumber(CT_GS3_REPLY_DATA, value);
 }
 
 RM_STATUS RRM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values)

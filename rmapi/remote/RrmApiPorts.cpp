@@ -19,12 +19,7 @@ RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
         return failed;
     if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
         return refused;
-    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
-    const uint32_t value = reply.u32be();
-    if (!reply.ok())
-        return RM_STATUS_ERROR_BAD_DATA;
-    *type = value;
-    return RM_STATUS_OK;
+    return exchange.readNumber(CT_GS3_REPLY_DATA, type);
 }
 
 RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)

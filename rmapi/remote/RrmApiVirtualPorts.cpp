@@ -6,7 +6,7 @@
 #include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/RrmApi.h"
 
-enum RequestCode : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
+enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
 constexpr uint32_t TIMEOUT = 4;  // seconds
 
@@ -30,12 +30,8 @@ static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List
 // 7 with the number of entries that a list needs.
 static RM_STATUS takeNeeded(const CtExchange& exchange, uint32_t position, uint32_t* count)
 {
-    ByteReader reply = exchange.reply(position);
-    const uint32_t needed = reply.u32be();
-    if (!reply.ok())
-        return RM_STATUS_ERROR_BAD_DATA;
-    *count = needed;
-    return RM_STATUS_ERROR_MORE_DATA;
+    const RM_STATUS failed = exchange.readNumber(position, count);
+    return failed ? failed : RM_STATUS(RM_STATUS_ERROR_MORE_DATA);
 }
 
 // ---- Virtual ports
