@@ -198,6 +198,8 @@ TEST(AdapterInfoFlags, FollowTheProtocol)
         writer.number32(FamilyCode, 0x0710);
         writer.number32(PortState, 6);
         writer.number32(PhysicalPortState, 2);
+        writer.number32(TargetMode, 1);
+        writer.number32(CnaHbaAttr559, 0x10007);  // of which a summary has 16 bits
         const AttributeValues block(bytes, writer.used());
 
         HBA_info_v4 info;
@@ -208,13 +210,15 @@ TEST(AdapterInfoFlags, FollowTheProtocol)
         EXPECT_EQ(info.wwnn, hasNode ? NODE : ADDRESS) << row.functionType;
         EXPECT_EQ(port.portState, 6);
         EXPECT_EQ(port.physicalState, row.local & 0x2 ? 2 : 0) << row.functionType;
+        EXPECT_EQ(info.adapterType, 0xA0000710u);
+        EXPECT_EQ(info.subAdapterId, 7);
         EXPECT_STREQ(info.hostName, "UNKNOWN HOST");
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);
 
         describeDiscoveredPort(block, info);
         EXPECT_EQ(info.functionFlags, row.discovered) << row.functionType;
-        EXPECT_EQ(info.adapterType, 0x0710u);
+        EXPECT_EQ(info.adapterType, 0x20000710u);
     }
 }
 
