@@ -39,12 +39,6 @@ std::string setup()
            adapterctl + " set 8 virtual-functions 3\n";
 }
 
-// An accept of the short form with this payload.
-std::string accept(const std::string& payload)
-{
-    return hex(bytes("02000000 0a102000 80024000 00000000") + std::string(88, 0) + bytes(payload));
-}
-
 class RemoteVirtualPorts : public CtTest {
 protected:
     sim::TestAgent agent{"virtual-ports=10.37.0.2", setup()};
@@ -114,7 +108,7 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
         {"no number", "00000000 00000000", 2, 188, 2},
     };
     for (const auto& row : ports) {
-        agent.tell("answer 1d7 " + accept(row.payload));
+        agent.tell(acceptWith("1d7", row.payload));
         PortRoom list(row.room);
         EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, list.list()), row.status) << row.what;
         EXPECT_EQ(list.count(), row.count) << row.what;
@@ -133,7 +127,7 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
         {"no number", "00000000 00000000", 188, 0},
     };
     for (const auto& row : targets) {
-        agent.tell("answer 1d8 " + accept(row.payload));
+        agent.tell(acceptWith("1d8", row.payload));
         TargetRoom list(5);
         EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, list.list()), row.status) << row.what;
         EXPECT_EQ(list.count(), row.count) << row.what;
