@@ -411,9 +411,9 @@ int Restart(int board, int, int)
 
 int AutomaticRestart(int board, int, int)
 {
-    SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
+    const int refused = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     GetAdapterState(board);
-    return 0;
+    return refused;
 }
 
 int InitializeDraxil(int board)

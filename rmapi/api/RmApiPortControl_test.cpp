@@ -37,9 +37,9 @@ protected:
     {
         return sim::callCount(port->board, "KDL_ResetAdapter") + sim::callCount(port->board, "SetBrdEnv") / 2;
     }
-    static void withdrawCapability(const sim::Port& port, uint32_t tag)
+    static void setCapability(const sim::Port& port, uint32_t tag, uint32_t value)
     {
-        mainFeatureList().GetHbaPortObject(nameOf(port))->m_Features[tag] = 0;
+        mainFeatureList().GetHbaPortObject(nameOf(port))->m_Features[tag] = value;
     }
 };
 
@@ -126,9 +126,21 @@ TEST_F(PortControl, WhatCannotBeDisabledStaysInService)
     EXPECT_EQ(port->persistLinkDown, 0);
 
     sim::Port& other = dataPort(0xE200);
-    withdrawCapability(other, FEATURE_PORTDISABLE);
+    setCapability(other, FEATURE_PORTDISABLE, 0);
     EXPECT_EQ(enable(other, 0, activation), 2u);
     EXPECT_EQ(other->persistLinkDown, 0);
+}
+
+TEST_F(PortControl, TheDriverDoesNotDisableConvergedPorts)
+{
+    sim::Port& port = dataPort(0xE300);
+    setCapability(port, FEATURE_CNA, 1);
+    uint8_t activation, boots;
+    EXPECT_EQ(enable(port, 1, activation), 0u) << "it is in service";
+    EXPECT_EQ(activation, 0);
+    enable(port, 0, activation);
+    EXPECT_EQ(port->persistLinkDown, 0);
+    EXPECT_EQ(CRM_isBootEnabled(nameOf(port), &boots), 2u);
 }
 
 TEST_F(PortControl, AResetThatDidNotHappenIsAFailure)
@@ -137,13 +149,15 @@ TEST_F(PortControl, AResetThatDidNotHappenIsAFailure)
     EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
     sim::inject({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});
     EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 12u);
-    sim::inject({.board = older->board, .call = "SetBrdEnv", .skip = 1, .result = 1});
-    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 12u);
+    for (const uint32_t step : {0, 1}) {  // to take it off, and to bring it back
+        sim::inject({.board = older->board, .call = "SetBrdEnv", .skip = step, .result = 1});
+        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 12u) << step;
+    }
     {
         const AdapterLock otherWork(port->board);
         EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 64u);
     }
-    withdrawCapability(port, FEATURE_RESET);
+    setCapability(port, FEATURE_RESET, 0);
     EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 251u);
     EXPECT_EQ(LRM_ResetHBA(STRANGER, 1), 5u);
 }

@@ -44,8 +44,9 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
 static int restart(int board)
 {
     if (!isDirezovFC(board) && !isZevude(board)) {
-        AutomaticRestart(board);
-        return SetBrdEnv(board, KDL_BOARD_ONLINE);
+        const int refused = AutomaticRestart(board);
+        const int notBack = SetBrdEnv(board, KDL_BOARD_ONLINE);
+        return refused ? refused : notBack;
     }
     trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
     const int failed = KDL_ResetAdapter(board, KDL_RESET_PORT);
