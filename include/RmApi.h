@@ -169,21 +169,31 @@ RM_API RM_STATUS RM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[
 
 /* ---- Control and parameters of a port ---- */
 
-/* Waits until the adapter answers again. */
+/* Waits until the adapter answers again, up to 90 s. */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
+/* Takes a port out of service (0), which lasts over restarts, or back into it. activation tells what brings the change
+ * about: 0 nothing has changed, else an RM_ParamActivation. 2: it cannot be disabled, 221: its host boots from it. */
 RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
+/* 0 when it answers. */
 RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
+/* Only of other hosts: -1 and 1 for a port of this one. */
 RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
 RM_API RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);
+/* Of switches, which this library does not manage: 2. */
 RM_API RM_STATUS RM_GetSwitchConfigParams(void);
 RM_API RM_STATUS RM_SetSwitchConfigParam(void);
 RM_API RM_STATUS RM_SetMultSwitchConfigParams(void);
 RM_API RM_STATUS RM_IsSesProcess(void);
 RM_API RM_STATUS RM_IsDefaultSesPassword(void);
 
+/* All of a port, at most nine. A value counts only when the status of its record is 0; another host does not send that
+ * status, so clear the records first. */
 RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count);
+/* By name and value; tells in the record what activates the change. */
 RM_API RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param);
+/* mode 0 reads the 48 bytes. 2 for another host. */
 RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
+/* Those of one port, and those of all adapters. */
 RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 /* request: "name=value"; flags: SET_PARAM_* */
@@ -192,7 +202,10 @@ RM_API RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* req
 /* ---- Targets ---- */
 
 RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+/* The SCSI targets of a port. Clear the list first: some fields are left as they are. Too little room is 7 on this host
+ * and 191 on others. */
 RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
+/* The same for a kind of targets: 1 SCSI, 2 NVMe (122 for another host), 3 both. */
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
 /* Bits of RM_BindingSupport. source 0: as configured, 1: as the driver works now. -1 for a CIM host. */
 RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support);

@@ -135,8 +135,8 @@ static RM_STATUS readPages(const Question& question, std::span<RM_NodeInfoEntry>
     const size_t count = missing.size();
     for (int page = 1; !missing.empty(); ++page) {
         const uint32_t index = uint32_t(count - missing.size());
-        trace(TRACE_DETAIL, "%s: pAppBuffer=%p, nCurrentIndex=%08x, nRemainingSize=%08zx", BUILDER,
-              static_cast<void*>(missing.data()), index, missing.size_bytes());
+        trace(TRACE_DETAIL, "%s: pAppBuffer=%08lx, nCurrentIndex=%08x, nRemainingSize=%08zx", BUILDER,
+              reinterpret_cast<unsigned long>(missing.data()), index, missing.size_bytes());
         CtExchange exchange(NODES, 136, CT_REPLY_SIZE, CT_GS3, BUILDER);
         writePageRequest(exchange, question, index);
         if (const RM_STATUS failed = exchange.issue(question.host, question.port, TIMEOUT))
