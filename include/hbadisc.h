@@ -158,6 +158,7 @@ RM_API int HBADisc_AddOOBHostW(wchar_t* host);
 RM_API int HBADisc_RemoveOOBHostW(wchar_t* host);
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
+RM_API int AddRemoveCimHost(CIMCredentials* credentials, int32_t request); /* of daruzirurazed; 11 adds, 12 removes */
 RM_API int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list);
 RM_API int HBADisc_GetCimCount(uint32_t* count);
 RM_API int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials);

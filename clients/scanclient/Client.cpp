@@ -1,0 +1,122 @@
+#include "clients/scanclient/Client.h"
+
+#include <algorithm>
+#include <system_error>
+#include <thread>
+
+#include "clients/scanclient/Connection.h"
+#include "daemon/SocketLog.h"
+
+constexpr auto END_OF_THREADS = std::chrono::seconds(5);
+constexpr uint32_t ALL_REASONS = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
+
+// Never destroyed: its threads may still run while the process ends.
+DiscoveryClient& DiscoveryClient::get()
+{
+    static DiscoveryClient& client = *new DiscoveryClient;
+    return client;
+}
+
+bool DiscoveryClient::Startup()
+{
+    configLogging(g_pLogFp, g_nLogMode);
+    const uint32_t generation = m_generation;
+    setState(STATE_CALLBACKS | STATE_PENDING);
+    const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
+    if (!socket) {
+        LogErr(0, "Startup: ConnectToServer failed");
+        return false;
+    }
+    Push push;
+    if (ReadDiscoveryData(socket, generation, push) != 0) {
+        LogErr(0, "Startup: ReadDiscoveryData failed");
+        return false;
+    }
+    return UpdateDiscoveryLists(generation, std::move(push.ports));
+}
+
+// The first list of a generation starts the client threads.
+bool DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, DiscoveryList ports)
+{
+    DiscoveryListPtr list = std::make_shared<DiscoveryList>(std::move(ports));
+    std::lock_guard lock(m_lock);
+    if (!isCurrent(generation))
+        return false;
+    m_list.swap(list);
+    m_started = true;
+    m_change.notify_all();
+    return true;
+}
+
+DiscoveryListPtr DiscoveryClient::currentList()
+{
+    std::lock_guard lock(m_lock);
+    return m_list;
+}
+
+void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
+{
+    std::lock_guard lock(m_lock);
+    m_callback = callback;
+    m_mask = mask;
+    m_userArgument = userArgument;
+    if (!(mask & ALL_REASONS)) {
+        LogErr(0, "HBADisc_RegisterCallBack: Invalid CallBackMask = %d", mask);
+        return;
+    }
+    LogMsg("HBADisc_RegisterCallBack: Calling pthread_create with request = %x", DISC_REQ_REGISTER);
+    const auto self = std::make_shared<Registration>(m_generation);
+    try {
+        std::thread([this, self] { ClientThread(*self); }).detach();
+        m_registrations.push_back(self.get());
+    } catch (const std::system_error& error) {
+        LogErr(error.code().value(), "HBADisc_RegisterCallBack: pthread_create failed");
+    }
+}
+
+// ---- Termination
+
+void DiscoveryClient::Terminate()
+{
+    std::vector<RegistrationId> ids;
+    uint32_t ended;
+    {
+        std::lock_guard lock(m_lock);
+        ended = m_generation++;
+        m_started = false;
+        m_list = std::make_shared<DiscoveryList>();
+        for (const Registration* registration : m_registrations)
+            if (registration->id)
+                ids.push_back(registration->id);
+        m_change.notify_all();
+    }
+    Unregister(ids);
+    endThreads(ended);
+}
+
+void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
+{
+    LogMsg("Unregister: g_RegListIdx = %d", int(ids.size()));
+    for (const RegistrationId id : ids) {
+        // A daemon that is not there has forgotten the registrations already.
+        const Descriptor socket = ConnectToRunningServer(DISC_REQ_UNREGISTER);
+        if (!socket) {
+            LogErr(0, "Unregister: ConnectToServer failed");
+            return;
+        }
+        if (!writeField(socket, "Unregister", {"regid", " = " + std::to_string(id)}, &id, sizeof id))
+            return;
+    }
+}
+
+// The daemon closes the connections of what was unregistered; one that does not answer must not keep the threads.
+void DiscoveryClient::endThreads(uint32_t generation)
+{
+    std::unique_lock lock(m_lock);
+    const auto ended = [=](const Registration* registration) { return registration->generation <= generation; };
+    for (const Registration* registration : m_registrations)
+        if (ended(registration) && registration->connection)
+            shutdown(registration->connection.get(), SHUT_RDWR);
+    if (!m_onClientThread)
+        m_change.wait_for(lock, END_OF_THREADS, [&] { return std::ranges::none_of(m_registrations, ended); });
+}

@@ -1,0 +1,95 @@
+// The discovered ports as the daemon last pushed them to this process, and the threads that receive the pushes.
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "common/Files.h"
+#include "daemon/SocketProtocol.h"
+
+// Never changed once it is complete, so that whoever holds it can read it without a lock.
+using DiscoveryList = std::vector<PushedPort>;
+using DiscoveryListPtr = std::shared_ptr<const DiscoveryList>;
+
+enum ClientState : uint32_t {
+    STATE_CALLBACKS = 0x1,      // also for cycles that this process did not ask for
+    STATE_PENDING = 0x10,       // the next push answers a request of this process
+    STATE_FORCED_CYCLE = 0x20,  // the push at the end of a forced cycle does
+};
+
+// Why the callback is called; 0: it is not. mask, pushed and the result are HbaDiscReason bits; pending: the push
+// answers a request of this process.
+uint32_t callbackReason(uint32_t mask, uint32_t pushed, bool pending);
+
+class DiscoveryClient {
+public:
+    static DiscoveryClient& get();
+
+    // Reads the first list, after which the registrations begin. May start the daemon.
+    bool Startup();
+    // Ends all registrations and forgets the list. No callback runs afterwards, unless one takes longer than
+    // END_OF_THREADS or is what called this.
+    void Terminate();
+    // Starts a thread that calls back. Every thread uses the callback that was registered last.
+    void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
+
+    // Empty before the start and after the termination.
+    DiscoveryListPtr currentList();
+
+    void setState(uint32_t bits) { m_state |= bits; }
+    void clearState(uint32_t bits) { m_state &= ~bits; }
+
+private:
+    // A client thread. Others touch it under the lock only.
+    struct Registration {
+        explicit Registration(uint32_t begun) : generation(begun) {}
+        const uint32_t generation;
+        Descriptor connection;
+        RegistrationId id = 0;
+    };
+    struct Push {
+        uint32_t reason = 0;
+        DiscoveryList ports;
+    };
+
+    DiscoveryClient() = default;
+
+    void ClientThread(Registration& self);
+    bool waitForStartup(uint32_t generation);
+    Descriptor waitForServer(uint32_t generation);
+    bool receivePushes(Registration& self, Descriptor socket);
+    void setConnection(Registration& self, Descriptor connection);
+    static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);
+    int RegListAdd(Registration& self, RegistrationId id);
+
+    int ProcessDiscoveryData(const Registration& self);
+    void handlePush(uint32_t generation, Push push, bool first);
+    bool takePending(uint32_t reason, bool first);
+    bool UpdateDiscoveryLists(uint32_t generation, DiscoveryList ports);
+    void DoCallBack(uint32_t generation, uint32_t pushed, bool pending);
+
+    int ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push);
+    bool readWord(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& word);
+
+    void Unregister(const std::vector<RegistrationId>& ids);
+    void endThreads(uint32_t generation);
+    bool isCurrent(uint32_t generation) const { return m_generation == generation; }
+
+    static thread_local bool m_onClientThread;
+
+    std::atomic<uint32_t> m_state = 0;
+    // Raised by each termination; what was begun under another one ends.
+    std::atomic<uint32_t> m_generation = 0;
+
+    std::mutex m_lock;                 // over what follows; not held while reading, writing or calling back
+    std::condition_variable m_change;  // started, terminated, or a thread has ended
+    bool m_started = false;
+    DiscoveryListPtr m_list = std::make_shared<DiscoveryList>();
+    std::vector<Registration*> m_registrations;
+    HbaDiscCallBack m_callback = nullptr;
+    uint32_t m_mask = 0;
+    void* m_userArgument = nullptr;
+};

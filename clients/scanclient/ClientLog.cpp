@@ -1,0 +1,3 @@
+#include "daemon/SocketLog.h"
+
+const LogBeginnings LOG_BEGINNINGS = {"HCD: ", "HCD: ERROR: "};

@@ -1,0 +1,162 @@
+// What a registration does from its start to its end.
+#include <algorithm>
+
+#include "clients/scanclient/Client.h"
+#include "clients/scanclient/Connection.h"
+#include "daemon/SocketLog.h"
+
+constexpr int MAX_REGISTRATIONS = 64;
+constexpr auto RECONNECT_PAUSE = std::chrono::milliseconds(500);
+
+thread_local bool DiscoveryClient::m_onClientThread = false;
+
+void DiscoveryClient::ClientThread(Registration& self)
+{
+    m_onClientThread = true;
+    LogMsg("ClientThread: Waiting for Startup to be finish...");
+    if (waitForStartup(self.generation)) {
+        LogMsg("ClientThread: Calling ConnectToServer with request of %x...", DISC_REQ_REGISTER);
+        Descriptor socket = ConnectToServer(DISC_REQ_REGISTER);
+        if (!socket)
+            LogErr(0, "ClientThread: ConnectToServer failed");
+        // The end of a daemon does not end the registration: the next daemon gets it.
+        while (!socket || receivePushes(self, std::move(socket))) {
+            socket = waitForServer(self.generation);
+            if (!socket)
+                break;
+            setState(STATE_PENDING);
+        }
+    }
+    LogMsg("ClientThread: Calling pthread_exit...");
+    std::lock_guard lock(m_lock);
+    std::erase(m_registrations, &self);
+    m_change.notify_all();
+}
+
+bool DiscoveryClient::waitForStartup(uint32_t generation)
+{
+    std::unique_lock lock(m_lock);
+    m_change.wait(lock, [&] { return m_started || !isCurrent(generation); });
+    return isCurrent(generation);
+}
+
+// Waits until a daemon listens that somebody else has started. No connection: the generation has ended.
+Descriptor DiscoveryClient::waitForServer(uint32_t generation)
+{
+    std::unique_lock lock(m_lock);
+    while (!m_change.wait_for(lock, RECONNECT_PAUSE, [&] { return !isCurrent(generation); })) {
+        lock.unlock();
+        if (Descriptor socket = ConnectToRunningServer(DISC_REQ_REGISTER))
+            return socket;
+        lock.lock();
+    }
+    return Descriptor();
+}
+
+// Returns when the connection is lost; false when the registration cannot go on with another one.
+bool DiscoveryClient::receivePushes(Registration& self, Descriptor socket)
+{
+    setConnection(self, std::move(socket));
+    bool accepted = true;
+    RegistrationId id;
+    if (isCurrent(self.generation) && readRegistrationId(self.connection, id)) {
+        accepted = RegListAdd(self, id) == 0;
+        if (accepted)
+            ProcessDiscoveryData(self);
+        else
+            LogErr(0, "ClientThread: RegListAdd failed");
+    }
+    setConnection(self, Descriptor());
+    return accepted;
+}
+
+void DiscoveryClient::setConnection(Registration& self, Descriptor connection)
+{
+    std::lock_guard lock(m_lock);
+    self.connection = std::move(connection);
+}
+
+bool DiscoveryClient::readRegistrationId(const Descriptor& socket, RegistrationId& id)
+{
+    LogMsg("ClientThread: calling readn for regid (%d bytes) on socket %d", int(sizeof id), socket.get());
+    const int count = readn(socket.get(), &id, sizeof id);
+    if (count != sizeof id) {
+        LogErr(count < 0 ? errno : 0, "ClientThread: readn failed: trying to read regid");
+        return false;
+    }
+    LogMsg("ClientThread: readn complete (%d bytes) on socket %d, regid = %d", count, socket.get(), int(id));
+    return true;
+}
+
+// 0, or -1 when no further registration has room. One that has its place keeps it with a new id.
+int DiscoveryClient::RegListAdd(Registration& self, RegistrationId id)
+{
+    std::lock_guard lock(m_lock);
+    const auto hasPlace = [](const Registration* registration) { return registration->id != 0; };
+    if (!self.id && std::ranges::count_if(m_registrations, hasPlace) >= MAX_REGISTRATIONS) {
+        LogErr(0, "RegListAdd: Maximum number of client threads (%d) has been exceeded", MAX_REGISTRATIONS);
+        return -1;
+    }
+    self.id = id;
+    return 0;
+}
+
+// ---- Pushes
+
+int DiscoveryClient::ProcessDiscoveryData(const Registration& self)
+{
+    for (bool first = true; isCurrent(self.generation); first = false) {
+        Push push;
+        if (ReadDiscoveryData(self.connection, self.generation, push) != 0) {
+            if (isCurrent(self.generation))
+                LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
+            return -1;
+        }
+        handlePush(self.generation, std::move(push), first);
+    }
+    return 0;
+}
+
+void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
+{
+    const bool changed = push.reason & DISC_REASON_CHANGED;
+    const bool pending = takePending(push.reason, first);
+    if (!changed && !pending)
+        return;
+    if (UpdateDiscoveryLists(generation, std::move(push.ports)) && (pending || m_state & STATE_CALLBACKS))
+        DoCallBack(generation, push.reason, pending);
+}
+
+// Whether the push answers a request of this process. It is then no longer waited for. The first push after a new
+// registration counts as the end of a forced cycle: the real one may have come while nobody was registered.
+bool DiscoveryClient::takePending(uint32_t reason, bool first)
+{
+    uint32_t answered = STATE_PENDING;
+    if (first || reason & DISC_REASON_FORCED)
+        answered |= STATE_FORCED_CYCLE;
+    return m_state.fetch_and(~answered) & answered;
+}
+
+uint32_t callbackReason(uint32_t mask, uint32_t pushed, bool pending)
+{
+    const uint32_t every = mask & DISC_REASON_EVERY, changed = pushed & DISC_REASON_CHANGED;
+    if (pending && mask & (DISC_REASON_FORCED | DISC_REASON_EVERY))
+        return DISC_REASON_FORCED | changed | every | (pushed & DISC_REASON_DIRECTED);
+    const uint32_t directed = mask & pushed & DISC_REASON_DIRECTED;
+    if (changed && mask & (DISC_REASON_CHANGED | DISC_REASON_DIRECTED | DISC_REASON_EVERY))
+        return DISC_REASON_CHANGED | directed | every;
+    if (mask & (DISC_REASON_EVERY | DISC_REASON_DIRECTED))
+        return DISC_REASON_EVERY | directed;
+    return 0;
+}
+
+void DiscoveryClient::DoCallBack(uint32_t generation, uint32_t pushed, bool pending)
+{
+    std::unique_lock lock(m_lock);
+    const auto callback = m_callback;
+    void* const userArgument = m_userArgument;
+    const uint32_t reason = callbackReason(m_mask, pushed, pending);
+    lock.unlock();
+    if (callback && reason && isCurrent(generation))
+        callback(reason, userArgument);
+}

@@ -1,0 +1,174 @@
+#include "clients/scanclient/Connection.h"
+
+#include <sys/time.h>
+#include <unistd.h>
+
+#include <cctype>
+#include <cerrno>
+#include <cstdio>
+
+#include "RmApi.h"
+#include "common/Settings.h"
+#include "daemon/SocketLog.h"
+
+constexpr int MAX_ATTEMPTS = 360;
+constexpr uint32_t MICROSECONDS = 1'000'000;
+constexpr uint32_t ATTEMPT_PAUSE = MICROSECONDS / 2;
+constexpr uint32_t START_BY_AGENT = 5 * MICROSECONDS;
+constexpr uint32_t START_BY_SCRIPT = 4 * MICROSECONDS;
+
+// ---- The daemon's process
+
+// "PID (NAME) STATE PARENT ..."; a name may hold anything.
+static bool isDaemon(const std::string& stat)
+{
+    const size_t begin = stat.find('('), end = stat.rfind(')');
+    if (end == std::string::npos || stat.substr(begin + 1, end - begin - 1) != DAEMON_NAME)
+        return false;
+    int parent;
+    return sscanf(stat.c_str() + end + 1, " %*c %d", &parent) == 1 && parent == 1;
+}
+
+pid_t GetDiscServerPid()
+{
+    for (const std::string& name : directoryEntries("/proc")) {
+        if (!isdigit(uint8_t(name[0])))
+            continue;
+        const std::string path = "/proc/" + name + "/stat";
+        std::string stat;
+        if (readWholeFile(path.c_str(), stat)) {
+            if (isDaemon(stat))
+                return std::stoi(name);
+        } else if (errno != ENOENT && errno != ESRCH) {  // else it has just ended
+            LogErr(errno, "GetDiscServerPid: fopen of %s failed", path.c_str());
+        }
+    }
+    return 0;
+}
+
+// With secure management on, the agent of this host starts it: the user may not.
+static bool startByAgent()
+{
+    uint16_t port;
+    if (getTcpPortNumber(&port) != RM_STATUS_OK)
+        port = DEFAULT_OOB_PORT;
+    RM_IP_INFO address{};
+    HBA_NAME agent{};
+    if (RM_RemoteOOBHostAddrV2("127.0.0.1", port, &address) != RM_STATUS_OK)
+        return false;
+    RM_AddOOBAddressToLookupTable(&agent, address);
+    if (RM_StartDiscoveryDaemon(agent, 0) != RM_STATUS_OK)
+        return false;
+    riz_usleep(START_BY_AGENT);
+    return true;
+}
+
+static bool startByScript()
+{
+    if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
+        return false;
+    riz_usleep(START_BY_SCRIPT);
+    return GetDiscServerPid() != 0;
+}
+
+static bool startDaemon()
+{
+    LogMsg("ConnectToServer: Starting up Discovery Daemon\n");
+    uint32_t secure = 0;
+    RM_GetSecureMgmtConfig(&secure);
+    return secure ? startByAgent() : startByScript();
+}
+
+// ---- Connecting
+
+// Anybody may listen at that place while no daemon does, and requests carry passwords.
+static bool isTrusted(const Descriptor& socket)
+{
+    uid_t user;
+    if (peerUser(socket.get(), user) && (user == 0 || user == geteuid()))
+        return true;
+    errno = EACCES;
+    return false;
+}
+
+// Leaves no descriptor when the system gives none.
+static bool tryToConnect(Descriptor& socket)
+{
+    socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    if (!socket) {
+        LogErr(errno, "ConnectToServer: socket failed");
+        return false;
+    }
+    // A daemon that hangs accepts nobody, and connecting would wait for that.
+    constexpr timeval limit = {0, ATTEMPT_PAUSE};
+    setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+    socklen_t length;
+    const sockaddr_un address = daemonAddress(length);
+    return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isTrusted(socket);
+}
+
+// A daemon that is starting does not listen yet.
+static bool connectPatiently(Descriptor& socket)
+{
+    for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
+        if (tryToConnect(socket))
+            return true;
+        if (!socket)
+            return false;
+        LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
+        if (GetDiscServerPid() == 0) {
+            LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
+            return false;
+        }
+        riz_usleep(ATTEMPT_PAUSE);
+    }
+    LogErr(0, "ConnectToServer: Cannot connect to server\n");
+    return false;
+}
+
+static Descriptor sendCode(Descriptor socket, DaemonRequest request)
+{
+    LogMsg("ConnectToServer: calling writen on socket %d trying to write request = %d.", socket.get(), request);
+    const int written = writen(socket.get(), &request, sizeof request);
+    if (written != sizeof request) {
+        LogErr(errno, "ConnectToServer: only wrote %d bytes out of %d bytes for request", written, int(sizeof request));
+        return Descriptor();
+    }
+    LogMsg("ConnectToServer: writen on socket %d trying to write request = %d completed", socket.get(), request);
+    return socket;
+}
+
+Descriptor ConnectToServer(DaemonRequest request)
+{
+    LogMsg("ConnectToServer: socketName = <%s>", DAEMON_SOCKET);
+    Descriptor socket;
+    if (tryToConnect(socket))
+        return sendCode(std::move(socket), request);
+    if (!socket)
+        return Descriptor();
+    if (GetDiscServerPid() == 0 && !startDaemon()) {
+        LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
+        return Descriptor();
+    }
+    return connectPatiently(socket) ? sendCode(std::move(socket), request) : Descriptor();
+}
+
+Descriptor ConnectToRunningServer(DaemonRequest request)
+{
+    Descriptor socket;
+    return tryToConnect(socket) ? sendCode(std::move(socket), request) : Descriptor();
+}
+
+bool writeField(const Descriptor& socket, const char* caller, const FieldText& field, const void* data, size_t size)
+{
+    LogMsg("%s: calling writen on socket %d trying to write %s%s.", caller, socket.get(), field.name,
+           field.value.c_str());
+    const int written = writen(socket.get(), data, size);
+    if (written != int(size)) {
+        LogErr(errno, "%s: only wrote %d bytes out of %d bytes for %s", caller, written, int(size), field.name);
+        return false;
+    }
+    LogMsg("%s: writen on socket %d trying to write %s%s completed", caller, socket.get(), field.name,
+           field.valueWritten.c_str());
+    return true;
+}

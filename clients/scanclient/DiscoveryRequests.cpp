@@ -1,0 +1,205 @@
+// The calls that the daemon carries out.
+#include <cerrno>
+#include <cstring>
+#include <optional>
+
+#include "clients/scanclient/Client.h"
+#include "clients/scanclient/Connection.h"
+#include "daemon/SocketLog.h"
+
+constexpr int REQUEST_FAILED = 2;  // what changes of the host lists give when the daemon could not be asked
+
+// ---- Start, end and callbacks
+
+int HBADisc_Startup(uint32_t)
+{
+    return DiscoveryClient::get().Startup();
+}
+
+// The intervals are the daemon's.
+int HBADisc_StartupEx(uint32_t interval, uint32_t, uint32_t)
+{
+    return HBADisc_Startup(interval);
+}
+
+void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
+{
+    DiscoveryClient::get().RegisterCallBack(callback, mask, userArgument);
+}
+
+void HBADisc_Terminate()
+{
+    DiscoveryClient::get().Terminate();
+}
+
+static Descriptor connected(const char* caller, Descriptor socket)
+{
+    if (!socket)
+        LogErr(0, "%s: ConnectToServer failed", caller);
+    return socket;
+}
+
+// ---- Cycles
+
+// The daemon goes on; this process hears only of what it asks for.
+void HBADisc_PauseDiscovery()
+{
+    DiscoveryClient::get().clearState(STATE_CALLBACKS);
+}
+
+void HBADisc_KillDiscoveryCycle() {}
+
+int HBADisc_InDiscoveryCycle()
+{
+    return 0;
+}
+
+int HBADisc_StartDiscoveryCycle()
+{
+    const Descriptor socket = connected("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND));
+    if (!socket)
+        return 0;
+    // Before the answer is read: the cycle may end sooner.
+    DiscoveryClient& client = DiscoveryClient::get();
+    client.setState(STATE_FORCED_CYCLE);
+    LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
+    int32_t status;
+    const int count = readn(socket.get(), &status, sizeof status);
+    if (count != sizeof status) {
+        client.clearState(STATE_FORCED_CYCLE);
+        LogErr(count < 0 ? errno : 0, "StartDiscoveryCycle: readn failed: trying to read startstat.");
+        return 0;
+    }
+    client.setState(STATE_CALLBACKS);
+    LogMsg("StartDiscoveryCycle: readn on socket %d trying to read startstat completed", socket.get());
+    LogMsg("StartDiscoveryCycle: startstat = %d", status);
+    return status;
+}
+
+static void changeInterval(DaemonRequest request, const char* caller, uint32_t seconds)
+{
+    if (const Descriptor socket = connected(caller, ConnectToServer(request)))
+        writeField(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
+}
+
+void HBADisc_ChangeDiscoveryInterval(uint32_t seconds)
+{
+    changeInterval(DISC_REQ_CHANGE_INTERVAL, "ChangeDiscoveryInterval", seconds);
+}
+
+void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
+{
+    changeInterval(DISC_REQ_CHANGE_OOB_INTERVAL, "ChangeOOBDiscoveryInterval", seconds);
+}
+
+int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
+{
+    constexpr char caller[] = "DirectedDiscoveryUpdate";
+    const Descriptor socket = connected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
+    if (!socket)
+        return 0;
+    DiscoveryClient::get().setState(STATE_CALLBACKS | STATE_PENDING);
+    char itemsText[16];
+    snprintf(itemsText, sizeof itemsText, " = %x", items);
+    return writeField(socket, caller, {"hbaName", ""}, &port, sizeof port) &&
+           writeField(socket, caller, {"updateItems", itemsText}, &items, sizeof items);
+}
+
+// ---- Hosts
+
+// Changes of the host lists connect one after the other, so that they do not each start a daemon.
+static Descriptor connectAlone(DaemonRequest request)
+{
+    static constinit std::mutex connecting;
+    std::lock_guard lock(connecting);
+    return ConnectToServer(request);
+}
+
+static std::optional<int32_t> readStatus(const Descriptor& socket, const char* caller, const char* name)
+{
+    int32_t status;
+    LogMsg("%s: calling readn for %s (%d bytes) on socket %d", caller, name, int(sizeof status), socket.get());
+    const int count = readn(socket.get(), &status, sizeof status);
+    if (count != sizeof status) {
+        LogErr(count < 0 ? errno : 0, "%s: readn failed: trying to read %s", caller, name);
+        return std::nullopt;
+    }
+    LogMsg("%s: readn complete (%d bytes) on socket %d, %s = %d", caller, count, socket.get(), name, status);
+    return status;
+}
+
+static bool writeHost(const Descriptor& socket, const char* caller, const char* host, int32_t length)
+{
+    return writeField(socket, caller, {"pHost", std::string(" = <") + host + ">"}, host, length);
+}
+
+static bool writeHostLength(const Descriptor& socket, const char* caller, int32_t length)
+{
+    const std::string text = std::to_string(length);
+    return writeField(socket, caller, {"nHostLen", " = <" + text + ">", " = " + text}, &length, sizeof length);
+}
+
+int HBADisc_AddOOBHostA(char* host)
+{
+    constexpr char caller[] = "AddOOBHost";
+    const Descriptor socket = connected(caller, connectAlone(DISC_REQ_ADD_OOB_HOST));
+    if (!socket)
+        return REQUEST_FAILED;
+    const int32_t length = int32_t(strlen(host) + 1);
+    if (!writeHostLength(socket, caller, length) || !writeHost(socket, caller, host, length))
+        return REQUEST_FAILED;
+    return readStatus(socket, caller, "add status").value_or(REQUEST_FAILED);
+}
+
+int HBADisc_RemoveOOBHostA(char* host)
+{
+    constexpr char caller[] = "RemoveOOBHost";
+    constexpr int NOT_REMOVED = 0;
+    const Descriptor socket = connected(caller, ConnectToServer(DISC_REQ_REMOVE_OOB_HOST));
+    if (!socket)
+        return NOT_REMOVED;
+    const int32_t length = int32_t(strlen(host) + 1);
+    if (!writeHostLength(socket, caller, length))
+        return REQUEST_FAILED;
+    if (!writeHost(socket, caller, host, length))
+        return NOT_REMOVED;
+    return readStatus(socket, caller, "remove status").value_or(NOT_REMOVED);
+}
+
+int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
+{
+    constexpr char caller[] = "AddRemoveCimHost";
+    LogMsg("Inside AddRemoveCimHost() with request = %d", request);
+    if (!credentials) {
+        LogErr(0, "%s: pCC == NULL", caller);
+        return REQUEST_FAILED;
+    }
+    const CIMCredentials record = *credentials;
+    const Descriptor socket = connected(caller, connectAlone(DaemonRequest(request)));
+    if (!socket)
+        return REQUEST_FAILED;
+    constexpr int width = sizeof record.address;  // the texts need not end
+    LogMsg("%s: socket %d, address = %.*s, port = %d, user = %.*s, name space = %.*s, host = %.*s", caller,
+           socket.get(), width, record.address, record.port, width, record.userName, width, record.nameSpace, width,
+           record.hostName);
+    const int written = writen(socket.get(), &record, sizeof record);
+    if (written != sizeof record) {
+        LogErr(errno, "%s: only wrote %d bytes out of %d bytes for CIM_CREDENTIALS", caller, written,
+               int(sizeof record));
+        return REQUEST_FAILED;
+    }
+    LogMsg("%s: writen %d bytes on socket %d Complete", caller, written, socket.get());
+    return readStatus(socket, caller, "add status").value_or(REQUEST_FAILED);
+}
+
+int HBADisc_AddCimHost(CIMCredentials* credentials)
+{
+    LogMsg("Inside HBADisc_AddCimHost()");
+    return AddRemoveCimHost(credentials, DISC_REQ_ADD_CIM_HOST);
+}
+
+int HBADisc_RemoveCimHost(CIMCredentials* credentials)
+{
+    LogMsg("Inside HBADisc_RemoveCimHost()");
+    return AddRemoveCimHost(credentials, DISC_REQ_REMOVE_CIM_HOST);
+}
