@@ -2,6 +2,7 @@
 
 #include <new>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include "daemon/DumpList.h"
@@ -101,16 +102,20 @@ static const char* nameOf(PushPiece piece)
     return "pVfAddrList";
 }
 
+// In one write: with one for each piece the client would wake up thousands of times.
 static bool sendPort(int connection, PushedPort& port)
 {
-    return transferPort(port, [connection](PushPiece piece, const void* data, size_t size) {
+    std::string bytes;
+    transferPort(port, [&](PushPiece piece, const void* data, size_t size) {
         LogMsg("SendListToClient: calling writen (%s) for %zu bytes on socket %d", nameOf(piece), size, connection);
-        const int written = writen(connection, data, size, PUSH_LIMIT_MS);
-        if (written == int(size))
-            return true;
-        LogMsg("ERROR: SendListToClient: only wrote %d bytes out of %zu bytes for %s", written, size, nameOf(piece));
-        return false;
+        bytes.append(static_cast<const char*>(data), size);
+        return true;
     });
+    const int written = writen(connection, bytes.data(), bytes.size(), PUSH_LIMIT_MS);
+    if (written == int(bytes.size()))
+        return true;
+    LogMsg("ERROR: SendListToClient: only wrote %d bytes out of %zu bytes for HbaInfo", written, bytes.size());
+    return false;
 }
 
 int SendListToClient(int connection, uint32_t reason)

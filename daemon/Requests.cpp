@@ -2,8 +2,8 @@
 
 #include <pwd.h>
 
-#include <cerrno>
 #include <cinttypes>
+#include <mutex>
 #include <new>
 #include <string>
 
@@ -119,35 +119,40 @@ static int ProcessDirectedDiscoveryRequest(int connection)
     return DONE;
 }
 
-static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, void (*change)(uint32_t))
+static int changeInterval(int connection, const char* caller, const IntervalSetting& setting, const char* name,
+                          void (*change)(uint32_t))
 {
     int32_t interval;
     if (!receive(connection, caller, "newInterval", &interval, sizeof interval))
         return FAILED;
+    static std::mutex changing;  // so that the interval that is stored is the one that counts
+    const std::lock_guard lock(changing);
     const int32_t current = readInterval(setting);
     LogMsg("%s: Current interval is = %d", caller, current);
     if (interval == current) {
         LogMsg("%s: new interval is the same as the current, so do nothing ", caller);
         return DONE;
     }
-    LogMsg("%s: Change the discovery interval with val = %d", caller, interval);
+    LogMsg("%s: Call %s with val = %d", caller, name, interval);
     change(interval);
     return setDiscConfigIntValue(interval, setting.key) ? FAILED : DONE;
 }
 
 static int ProcessChangeDiscInterval(int connection)
 {
-    return changeInterval(connection, __func__, IN_BAND_INTERVAL, HBADisc_ChangeDiscoveryInterval);
+    return changeInterval(connection, __func__, IN_BAND_INTERVAL, "HBADisc_ChangeDiscoveryInterval",
+                          HBADisc_ChangeDiscoveryInterval);
 }
 
 static int ProcessChangeOOBDiscInterval(int connection)
 {
-    return changeInterval(connection, __func__, OOB_INTERVAL, HBADisc_ChangeOOBDiscoveryInterval);
+    return changeInterval(connection, __func__, OOB_INTERVAL, "HBADisc_ChangeOOBDiscoveryInterval",
+                          HBADisc_ChangeOOBDiscoveryInterval);
 }
 
 // ---- Other hosts
 
-static int changeHosts(int connection, const char* caller, int (*change)(char* host))
+static int changeHosts(int connection, const char* caller, const char* name, int (*change)(char* host))
 {
     int32_t length;
     if (!receive(connection, caller, "nHostLen", &length, sizeof length) || length < 1 || length > LONGEST_HOST_TEXT)
@@ -156,18 +161,18 @@ static int changeHosts(int connection, const char* caller, int (*change)(char* h
     if (!receive(connection, caller, "pHost", host.data(), host.size()))
         return FAILED;
     host.back() = 0;
-    LogMsg("%s: Call HBADisc with val = <%s>", caller, host.c_str());
+    LogMsg("%s: Call %s with val = <%s>", caller, name, host.c_str());
     return answer(connection, caller, "status", change(host.data()));
 }
 
 static int ProcessAddOOBHost(int connection)
 {
-    return changeHosts(connection, __func__, HBADisc_AddOOBHostA);
+    return changeHosts(connection, __func__, "HBADisc_AddOOBHost", HBADisc_AddOOBHostA);
 }
 
 static int ProcessRemoveOOBHost(int connection)
 {
-    return changeHosts(connection, __func__, HBADisc_RemoveOOBHostA);
+    return changeHosts(connection, __func__, "HBADisc_RemoveOOBHost", HBADisc_RemoveOOBHostA);
 }
 
 static int ProcessAddRemoveCimHost(int connection, DaemonRequest request)

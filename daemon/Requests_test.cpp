@@ -1,4 +1,5 @@
 // run: simhost --speed 20
+// run: threads
 #include "daemon/Requests.h"
 
 #include <gmock/gmock.h>
@@ -162,7 +163,9 @@ TEST_F(Requests, IntervalsAreChangedAndStored)
 {
     std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0x3c\n";
     start();
-    Client(DISC_REQ_CHANGE_INTERVAL).send(int32_t(60));  // as it is
+    Client same(DISC_REQ_CHANGE_INTERVAL);
+    same.send(int32_t(60));
+    EXPECT_TRUE(same.atEnd());
     Client change(DISC_REQ_CHANGE_INTERVAL);
     change.send(int32_t(3));
     EXPECT_TRUE(change.atEnd());
@@ -234,32 +237,20 @@ TEST_F(Requests, CyclesAndDirectedDiscovery)
         EXPECT_TRUE(Client(unknown).atEnd()) << unknown;
 }
 
-// What a client of this user sees: 'a' for an answer, 'e' when the daemon closes.
-char askAs(const char* user)
-{
-    const uid_t id = getpwnam(user)->pw_uid;
-    return RunningDaemon([id] {
-               if (setuid(id))
-                   return 1;
-               return Client(DISC_REQ_GET_LIST).receivePush() ? int('a') : int('e');
-           })
-        .wait();
-}
-
 TEST_F(Requests, OnlyTheSuperuserAndManagementGroupsMayAsk)
 {
     addAccount("member", "-G vtmuser", "secret");
     addAccount("stranger", "", "secret");
     start("");
-    EXPECT_EQ(askAs("member"), 'e') << "without secure management only the superuser";
+    EXPECT_FALSE(isAnswered("member")) << "without secure management only the superuser";
     m_daemon.reset();
 
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
     directed::prepare();
     start("");
-    EXPECT_EQ(askAs("root"), 'a');
-    EXPECT_EQ(askAs("member"), 'a');
-    EXPECT_EQ(askAs("stranger"), 'e');
+    EXPECT_TRUE(isAnswered("root"));
+    EXPECT_TRUE(isAnswered("member"));
+    EXPECT_FALSE(isAnswered("stranger"));
 }
 
 TEST_F(Requests, LogTellsOfPortsAndNeverOfPasswords)

@@ -1,5 +1,6 @@
 #include "daemon/testing/DaemonTest.h"
 
+#include <pwd.h>
 #include <unistd.h>
 
 #include "daemon/Daemon.h"
@@ -34,6 +35,17 @@ std::optional<Client::Push> Client::receivePush()
             return std::nullopt;
     }
     return push;
+}
+
+bool isAnswered(const char* user)
+{
+    constexpr int ANSWERED = 1, CLOSED = 2;
+    const uid_t id = getpwnam(user)->pw_uid;
+    const int seen = RunningDaemon([id] {
+                         return setuid(id) ? 0 : Client(DISC_REQ_GET_LIST).receivePush() ? ANSWERED : CLOSED;
+                     }).wait();
+    EXPECT_TRUE(seen == ANSWERED || seen == CLOSED);
+    return seen == ANSWERED;
 }
 
 RunningDaemon::RunningDaemon(const std::function<int()>& run) : m_process(fork())

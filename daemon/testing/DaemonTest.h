@@ -67,6 +67,9 @@ struct RegisteredClient : Client {
     const RegistrationId id;
 };
 
+// Whether the daemon serves a client that this user runs.
+bool isAnswered(const char* user);
+
 // The daemon in a process of its own. Asked to end, at the latest when this goes, it has to end well.
 class RunningDaemon {
 public:
@@ -81,7 +84,7 @@ public:
     }
 
     pid_t process() const { return m_process; }
-    bool waitUntilServing();
+    static bool waitUntilServing();
     int wait();  // its exit status; 128 and the signal's number when one ended it
     int end()
     {

@@ -93,6 +93,16 @@ static void addGroups()
         fail("adding groups");
 }
 
+// A stand-in notes its run and does nothing else, but for the one that starts the discovery daemon: when that has been
+// built, it leaves it to process 1.
+static std::string scriptFor(const std::string& name, const std::string& daemon)
+{
+    const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS + "\n";
+    if (name != "start_tvxdiscovery.sh")
+        return script;
+    return script + "if [ -x '" + daemon + "' ]; then '" + daemon + "' </dev/null >/dev/null 2>&1 & fi\n";
+}
+
 void installSoftware(const fs::path& libraries)
 {
     for (const char* path : DIRECTORIES)
@@ -102,11 +112,9 @@ void installSoftware(const fs::path& libraries)
     writeFile("/etc/hba.conf", "simulated " + (libraries / "libsimhba.so").string() + "\n", 0644);
 
     writeFile(STARTED_SCRIPTS, "", 0666);
-    for (const char* script : SCRIPTS) {
-        std::string name = fs::path(script).filename();
-        writeFile(fs::path(INSTALL_DIR) / script,
-                  "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS + "\n", 0755);
-    }
+    const fs::path daemon = libraries.parent_path() / "bin/varezuderozuv";
+    for (const char* script : SCRIPTS)
+        writeFile(fs::path(INSTALL_DIR) / script, scriptFor(fs::path(script).filename(), daemon), 0755);
     addGroups();
 }
 
