@@ -18,7 +18,7 @@
 #endif
 
 /* A world-wide name of a Fibre Channel port or node, most significant byte first. The same type carries the
- * address of a host (see HostAddress below). */
+ * address of a host (RmHost.h). */
 typedef struct HBA_NAME {
     uint8_t wwn[8];
 } HBA_NAME;

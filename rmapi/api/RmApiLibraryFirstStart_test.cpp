@@ -1,6 +1,7 @@
 // run: simhost
 // First starts, each in a process of its own.
 #include <gtest/gtest.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -8,6 +9,7 @@
 
 #include "RmApi.h"
 #include "common/Files.h"
+#include "common/Log.h"
 #include "common/Settings.h"
 #include "platform/testing/Processes.h"
 #include "rmapi/adapters/BoardMap.h"
@@ -38,6 +40,30 @@ TEST(FirstStart, IsForRootUnlessManagementIsSecure)
     EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 0 && isUp() && isSecure(); }));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0u);
     EXPECT_EQ(RM_GetSecureMgmtConfig(nullptr), 4u);
+}
+
+// The mode of secure management is neither in the file nor can it be written.
+TEST(FirstStart, GoesOnWithoutTheModeOfSecureManagement)
+{
+    std::string settings;
+    ASSERT_TRUE(readWholeFile(MAIN_SETTINGS_FILE, settings));
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LastFWDir", "/tmp"), 0u);
+    ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", MAIN_SETTINGS_FILE}), 0);
+    ASSERT_EQ(mount(MAIN_SETTINGS_FILE, MAIN_SETTINGS_FILE, nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(mount(nullptr, MAIN_SETTINGS_FILE, nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
+    EXPECT_TRUE(inOtherProcess([] { return RM_InitLib() == 200 && isUp() && !isSecure() && RM_InitLib() == 0; }));
+    ASSERT_EQ(umount(MAIN_SETTINGS_FILE), 0);
+    ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, settings));
+}
+
+TEST(FirstStart, OpensTheLogWithItsOptions)
+{
+    ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=0x1\n"));
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/start.log"), 0u);
+    EXPECT_TRUE(inOtherProcess([] { return RM_InitLib() == 0 && tracing(TRACE_ENTRY); }));
+    std::string log;
+    ASSERT_TRUE(readWholeFile("/tmp/start.log", log));
+    EXPECT_TRUE(log.starts_with("\n\nVTM VERSION:  " PRODUCT_VERSION " (dudivarid)")) << log;
 }
 
 TEST(FirstStart, GoesOnWithoutTheHbaApi)
