@@ -392,6 +392,13 @@ enum RM_FunctionTypeValue {
     FUNCTION_TYPE_FC_ZEVUDE = 7
 };
 
+/* Values of PortState beyond those of the HBA API (HBA_PORTSTATE_*), for links that are set to stay down. */
+enum RM_PortStateValue {
+    FC_PORT_ONLINE_PERSIST_DOWN = 20, /* up until the next start */
+    FC_PORT_DOWN_PERSIST_DOWN = 21,
+    FC_PORT_HELD_DOWN = 22
+};
+
 /* Codes of a forced link speed. */
 enum RM_LinkSpeedCode {
     LINK_SPEED_1G = 1,

@@ -132,14 +132,8 @@ RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaS
 // As SC_CommonGetFECErrRegs (SliConfig.h), with the port's semaphore.
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
 
-// States of a port beyond those of the HBA API, for links that are set to stay down.
-enum FcPortState : uint32_t {
-    FC_PORT_ONLINE_PERSIST_DOWN = 20,
-    FC_PORT_DOWN_PERSIST_DOWN = 21,
-    FC_PORT_HELD_DOWN = 22,
-};
-// Turns a state of the HBA API into one of these where it applies. Whatever it returns, the state is good. Takes no
-// semaphore.
+// Turns a state of the HBA API into one of RM_PortStateValue where it applies. Whatever it returns, the state is good.
+// Takes no semaphore.
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
 // Forward error correction: 1 on, 0 off, -1 unknown.
 RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void* unused,

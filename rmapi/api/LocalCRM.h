@@ -41,6 +41,6 @@ wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
 // what brings the change about: 0 nothing has changed, else an RM_ParamActivation. 2: the port or its driver knows no
 // such setting, 221: the host boots from it, 12: the driver refused.
 RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
-// Of the HBA API, or an FcPortState (AttributeBlocks.h); 0: unknown.
+// Of the HBA API, or an RM_PortStateValue (RmAttributes.h); 0: unknown.
 RM_API RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
 RM_API RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);  // 2 for a converged function

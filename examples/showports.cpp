@@ -1,0 +1,198 @@
+// showports [HOST...]: prints the adapter ports of this host, and of others on which the management agent runs.
+//
+// An example of the management API. The same calls serve every host: a host address says which one is meant, and the
+// address that is all zero is this host.
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "HbaApi.h"
+#include "RmApi.h"
+
+static std::string textOf(RM_STATUS status)
+{
+    char text[256];
+    RM_StatusString(status, text, sizeof text);
+    return *text ? text : "status " + std::to_string(status);  // some codes have no text
+}
+
+// The attributes that one call reads. Each has a tag (RmAttributes.h); which there are depends on the adapter.
+class Attributes {
+public:
+    using Call = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+    Attributes(Call read, HBA_NAME host, HBA_NAME port)
+    {
+        uint32_t size = sizeof m_block;
+        m_status = read(host, port, reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
+    }
+
+    RM_STATUS status() const { return m_status; }
+
+    std::string text(uint32_t tag) const
+    {
+        uint16_t length;
+        const char* value = static_cast<const char*>(RM_GetAttributeValue(m_block, tag, &length, nullptr));
+        return value ? std::string(value, strnlen(value, length)) : "-";
+    }
+
+    // Number is uint32_t or uint64_t, as RmAttributes.h says.
+    template <typename Number>
+    Number number(uint32_t tag, Number missing) const
+    {
+        uint16_t length;
+        const void* value = RM_GetAttributeValue(m_block, tag, &length, nullptr);
+        if (value && length == sizeof missing)
+            memcpy(&missing, value, length);
+        return missing;
+    }
+
+private:
+    alignas(RM_AttributeBlock) uint8_t m_block[8192] = {};  // without an attribute until the call succeeds
+    RM_STATUS m_status;
+};
+
+// ---- Texts of what a port tells
+
+static std::string nameText(HBA_NAME name)
+{
+    std::string text;
+    char byte[4];
+    for (const uint8_t value : name.wwn) {
+        snprintf(byte, sizeof byte, text.empty() ? "%02x" : ":%02x", value);
+        text += byte;
+    }
+    return text;
+}
+
+static std::string stateText(uint32_t state)
+{
+    switch (state) {
+        case HBA_PORTSTATE_ONLINE:
+        case FC_PORT_ONLINE_PERSIST_DOWN:
+            return "up";
+        case HBA_PORTSTATE_LINKDOWN:
+        case FC_PORT_DOWN_PERSIST_DOWN:
+            return "down";
+        case FC_PORT_HELD_DOWN:
+            return "disabled";
+        case HBA_PORTSTATE_LOOPBACK:
+            return "loopback";
+        default:
+            return "-";
+    }
+}
+
+static std::string speedText(uint32_t speed)
+{
+    static constexpr struct {
+        uint32_t bit;
+        const char* text;
+    } SPEEDS[] = {{0x1, "1 Gbit/s"},   {0x2, "2 Gbit/s"},   {0x8, "4 Gbit/s"},
+                  {0x10, "8 Gbit/s"},  {0x4, "10 Gbit/s"},  {0x20, "16 Gbit/s"},
+                  {0x40, "32 Gbit/s"}, {0x80, "64 Gbit/s"}, {0x100, "128 Gbit/s"}};
+    for (const auto& known : SPEEDS)
+        if (speed == known.bit)
+            return known.text;
+    return "-";
+}
+
+static constexpr uint64_t UNKNOWN = UINT64_MAX;  // ports say this of what they do not count
+
+static std::string countText(uint64_t count)
+{
+    return count == UNKNOWN ? "-" : std::to_string(count);
+}
+
+static std::string sizeText(uint64_t kilobytes)
+{
+    if (kilobytes == UNKNOWN)
+        return "-";
+    double size = double(kilobytes);
+    const char* unit = "kMGTP";
+    for (; size >= 1000 && unit[1]; ++unit)
+        size /= 1024;
+    char text[32];
+    snprintf(text, sizeof text, "%.3g %cB", size, *unit);
+    return text;
+}
+
+// ---- Ports and hosts
+
+static constexpr char COLUMNS[] = "%-23s  %-8s  %-11s  %-8s  %-10s  %8s  %8s  %10s\n";
+
+static bool showPort(HBA_NAME host, HBA_NAME port)
+{
+    const Attributes adapter(RM_GetHBAAttributes, host, port);
+    const Attributes link(RM_GetPortAttributes, host, port);
+    const Attributes statistics(RM_GetPortStatistics, host, port);           // not every port has them
+    const bool isTooHot = adapter.status() == RM_STATUS_ERROR_HBA_OVERHEAT;  // it has stopped, but can be described
+    const RM_STATUS failed = isTooHot || !adapter.status() ? link.status() : adapter.status();
+    const std::string name = nameText(port);
+    if (failed) {
+        printf("%s  %s\n", name.c_str(), textOf(failed).c_str());
+        return false;
+    }
+    const std::string state = isTooHot ? "too hot" : stateText(link.number<uint32_t>(PortState, HBA_PORTSTATE_UNKNOWN));
+    printf(COLUMNS, name.c_str(), adapter.text(Model).c_str(), adapter.text(FirmwareVersion).c_str(), state.c_str(),
+           speedText(link.number<uint32_t>(PortSpeed, 0)).c_str(),
+           sizeText(statistics.number(TxKBCount, UNKNOWN)).c_str(),
+           sizeText(statistics.number(RxKBCount, UNKNOWN)).c_str(),
+           countText(statistics.number(InvalidCRCs, UNKNOWN)).c_str());
+    return true;
+}
+
+static RM_STATUS listPorts(HBA_NAME host, std::vector<HBA_NAME>& ports)
+{
+    constexpr uint32_t ROOM = 1024;
+    const auto memory = std::make_unique<uint64_t[]>(1 + ROOM);  // a head and the names, each of eight bytes
+    auto* list = reinterpret_cast<RM_NodeAddrList*>(memory.get());
+    list->count = ROOM;
+    const RM_STATUS status = RM_GetAllNodeAddr(host, list);
+    if (status == RM_STATUS_OK)
+        ports.assign(list->ports, list->ports + list->count);
+    return status;
+}
+
+static bool showHost(HBA_NAME host)
+{
+    std::vector<HBA_NAME> ports;
+    if (const RM_STATUS status = listPorts(host, ports)) {
+        fprintf(stderr, "showports: %s\n", textOf(status).c_str());
+        return false;
+    }
+    const Attributes server(RM_GetServerAttributes, host, {});
+    printf("\nHost %s, %zu ports\n", server.text(ServerHostName).c_str(), ports.size());
+    printf(COLUMNS, "Port", "Model", "Firmware", "Link", "Speed", "Sent", "Received", "CRC errors");
+    bool isComplete = true;
+    for (const HBA_NAME port : ports)
+        isComplete &= showPort(host, port);
+    return isComplete;
+}
+
+static bool showOtherHost(const char* name)
+{
+    HBA_NAME host;
+    if (RM_RemoteOOBHostAddr(name, DEFAULT_OOB_PORT, &host) == RM_STATUS_OK)
+        return showHost(host);
+    fprintf(stderr, "showports: there is no host %s\n", name);
+    return false;
+}
+
+int main(int count, char** arguments)
+{
+    const RM_STATUS status = RM_InitLib();
+    if (status != RM_STATUS_OK) {
+        fprintf(stderr, "showports: the management library does not start: %s\n", textOf(status).c_str());
+        RM_ExitLib();  // parts of it may be up
+        return 1;
+    }
+    constexpr HBA_NAME THIS_HOST = {};
+    bool isComplete = showHost(THIS_HOST);
+    for (int i = 1; i < count; ++i)
+        isComplete &= showOtherHost(arguments[i]);
+    RM_ExitLib();
+    return isComplete ? 0 : 1;
+}
