@@ -81,19 +81,24 @@ TEST_F(ClientThread, EndOfADaemonDoesNotEndTheRegistration)
 {
     std::optional<ScriptedDaemon> daemon;
     daemon.emplace(std::vector{portBytes(1)});
-    start(*daemon, 4);
+    start(*daemon, 6);
     daemon->push(5);
-    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {1}}}));
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{6, {1}}}));
     HBADisc_StartDiscoveryCycle();  // its end will never come
 
     daemon.emplace(std::vector{portBytes(2)});
     ASSERT_TRUE(daemon->waitForRegistrations(1));
-    daemon->push(1);  // not changed for the daemon, but for us
-    while (listedPorts() != std::vector{2})
-        std::this_thread::yield();
+    daemon->push(1);  // nothing new for the daemon, but for us
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{2, {2}}}));
+    daemon->push(3);  // the cycle of another client
     daemon->setPorts({portBytes(3)});
     daemon->push(5);
     EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {3}}}));
+
+    daemon.emplace(std::vector{portBytes(4)});
+    ASSERT_TRUE(daemon->waitForRegistrations(1));
+    daemon->push(1);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{2, {4}}}));
 
     HBADisc_Terminate();
     EXPECT_TRUE(daemon->waitForEnd()) << "unregistered with its new id";

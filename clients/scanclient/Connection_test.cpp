@@ -134,9 +134,10 @@ TEST_F(Connection, TellsNothingToAnotherUser)
     }
     socklen_t length;
     const sockaddr_un address = daemonAddress(length);
-    const Descriptor probe(socket(AF_UNIX, SOCK_STREAM, 0));
+    Descriptor probe(socket(AF_UNIX, SOCK_STREAM, 0));
     while (connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
         usleep(1000);
+    probe.reset();  // it serves one after the other
     writeScript("exit 1\n");
     CIMCredentials credentials{};
     EXPECT_EQ(HBADisc_AddCimHost(&credentials), 2);
