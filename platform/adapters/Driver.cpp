@@ -25,4 +25,9 @@ DriverRecord& driverOf(const Port& port)
     return port.record<DriverRecord>("driver");
 }
 
+uint8_t driverInstanceOf(const Port& port)
+{
+    return static_cast<uint8_t>(port.settingNumber("driver-instance", static_cast<uint64_t>(port->board)));
+}
+
 }  // namespace sim

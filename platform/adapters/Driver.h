@@ -11,4 +11,8 @@ struct DriverRecord {
 };
 DriverRecord& driverOf(const Port& port);
 
+// The number N by which the driver's configuration file names the port, frfcN: its board number, unless the scenario
+// says "driver-instance = N".
+uint8_t driverInstanceOf(const Port& port);
+
 }  // namespace sim

@@ -5,6 +5,7 @@
 #include <cstdio>
 
 #include "common/Bytes.h"
+#include "platform/adapters/Driver.h"
 #include "platform/kdl/Calls.h"
 
 namespace sim {
@@ -43,13 +44,14 @@ int InitDiagEnv(KdlAdapter* table)
         return 0;
     const int count = boardCount(__func__);
     for (int board = 0; board < count; ++board) {
-        const PortState& state = boardPort(board)->state();
+        const Port& port = *boardPort(board);
+        const PortState& state = port.state();
         KdlAdapter& entry = table[board];
         entry = {};
         entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
         entry.pciBus = state.pciBus;
         entry.pciSlot = (state.pciDevice & 0x1Fu) | static_cast<uint32_t>(state.pciFunction & 0x7) << 5;
-        entry.driverInstance = static_cast<uint8_t>(board);
+        entry.driverInstance = driverInstanceOf(port);
         entry.flags = KDL_HOST_X86 | state.familyFlags;
     }
     return count;

@@ -19,9 +19,10 @@ TEST_F(Boards, BothListsNameThePortsInOneOrder)
         const sim::Port& port = *store().byBoard(i);
         EXPECT_EQ(adapters[i].pciId, static_cast<uint32_t>(port->deviceId) << 16 | port->vendorId);
         EXPECT_EQ(adapters[i].pciBus, port->pciBus);
-        EXPECT_EQ(adapters[i].pciSlot >> 5, port->pciFunction);
+        EXPECT_EQ(adapters[i].pciSlot, port->pciDevice | port->pciFunction << 5u);
         EXPECT_EQ(adapters[i].flags & (KDL_HOST_X86 | KDL_HOST_BIG_ENDIAN), KDL_HOST_X86);
         EXPECT_EQ(boards[i].pciBus, port->pciBus);
+        EXPECT_EQ(boards[i].pciDevice, port->pciDevice);
         EXPECT_EQ(boards[i].pciFunction, port->pciFunction);
     }
 }

@@ -125,14 +125,17 @@ uint8_t portNames(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onPortNames(CONFIG_COMMON, 0x4D, portNames);
 
-// Kind of transceiver and of interface, then the speeds that can be negotiated and set.
+// Kind of transceiver and of interface, then speeds and options. All differ, so that none can be taken for another.
 uint8_t physicalPort(Port& port, ConfigCommand& command)
 {
     Bytes content(16);
     storeLe<uint16_t>(&content[0], 2);
     storeLe<uint16_t>(&content[2], port->protocol == Protocol::Fc ? 1 : 6);
-    storeLe<uint16_t>(&content[8], static_cast<uint16_t>(port->speed));
+    storeLe<uint32_t>(&content[4], 0x30004);
+    storeLe<uint16_t>(&content[8], 0x108);
     storeLe<uint16_t>(&content[10], static_cast<uint16_t>(port->speed));
+    storeLe<uint16_t>(&content[12], 0x10C);
+    storeLe<uint16_t>(&content[14], 0x10E);
     return answer(command, content);
 }
 const ConfigHandler onPhysicalPort(CONFIG_COMMON, 0x66, physicalPort);

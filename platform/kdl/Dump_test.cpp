@@ -84,7 +84,8 @@ TEST_F(Dump, RegionsOfNamesAreInTheOrderOfTheirAdapter)
         uint32_t length = sizeof bytes;
         ASSERT_EQ(KDL_IssueDumpMBox(fresh->board, KDL_DUMP_REGION, 0, region, 0, bytes, &length), 0);
         EXPECT_EQ(length, region == 0 ? 20u : 8u);
-        EXPECT_EQ(memcmp(bytes, fresh->factoryWwpn, 8), 0) << region;
+        EXPECT_EQ(bytes[0], region == 0 ? 0x10 : 0);
+        EXPECT_EQ(memcmp(bytes + 1, fresh->factoryWwpn + 1, 7), 0) << region;
     }
 }
 

@@ -105,11 +105,11 @@ std::vector<std::string> configurationLines(const Port& port)
     return lines;
 }
 
-uint32_t configured(const std::vector<std::string>& lines, const Parameter& parameter, int board)
+uint32_t configured(const std::vector<std::string>& lines, const Parameter& parameter, int instance)
 {
     const std::string name = underscored(parameter.name);
     uint32_t value = parameter.standard;
-    for (const std::string& key : {"frfc_" + name, "frfc" + std::to_string(board) + "_" + name}) {
+    for (const std::string& key : {"frfc_" + name, "frfc" + std::to_string(instance) + "_" + name}) {
         for (const std::string& line : lines) {
             uint32_t found;
             if (findValue(line, key, found) && found >= parameter.low && found <= parameter.high)
@@ -127,7 +127,7 @@ Values& valuesOf(const Port& port)
         return values;
     const std::vector<std::string> lines = configurationLines(port);
     for (size_t i = 0; i < std::size(PARAMETERS); ++i)
-        values.values[i] = configured(lines, PARAMETERS[i], port->board);
+        values.values[i] = configured(lines, PARAMETERS[i], driverInstanceOf(port));
     values.filled = 1;
     values.loads = loads;
     return values;

@@ -76,7 +76,8 @@ TEST_F(Parameters, ComeFromTheFilesWhenTheDriverIsLoaded)
     // An old driver has another file, in which boards may differ.
     for (uint16_t device : {0xE200, 0xF100})
         strcpy(this->port(device)->driverVersion, "7.4.14");
-    const std::string instance = std::to_string(port->board);
+    port.changeSetting("driver-instance", "77");
+    const std::string instance = "77";
     writeFile("/etc/frfc.conf", "int frfc_nodev_tmo = 20;\nint frfc" + instance + "_nodev_tmo = 25;\nint frfc" +
                                     instance + "_automap = -1;\nint frfc_log_verbose = 0x8;\n");
     sim::reloadDriver();

@@ -72,9 +72,13 @@ std::vector<uint8_t> factoryContent(const Port& port, uint32_t region)
         return {bytes, bytes + sizeof wakeUp};
     }
     if (region == (old ? REGION_ADDRESS : REGION_ADDRESS_SLI4)) {
-        std::vector<uint8_t> address(sizeof port->factoryWwpn);
-        turnName(port, port->factoryWwpn, address.data());
-        return address;
+        // Names made from the address have a first byte of their own: on some old families, and on all from SLI-4 on.
+        uint8_t address[sizeof port->factoryWwpn];
+        memcpy(address, port->factoryWwpn, sizeof address);
+        address[0] = old ? 0x10 : 0;
+        std::vector<uint8_t> stored(sizeof address);
+        turnName(port, address, stored.data());
+        return stored;
     }
     return {};
 }

@@ -15,16 +15,18 @@ constexpr uint8_t READ_REVISION = 0x11;
 constexpr uint32_t ASK_SLI3 = 1u << 27;  // word 1
 constexpr uint8_t DETAILED = 0x40;       // byte 7 of the answer
 constexpr uint8_t HAS_SLI3 = 0x04;
+// Some tell the chip in word 3: this device, which has something else in word 2, and any with "chip-word = 3" in the
+// scenario, which leaves word 2 empty.
 constexpr uint16_t CHIP_IN_WORD_3 = 0xF700;
-constexpr uint32_t NO_CHIP = 0xABC;  // what such a device has in word 2
+constexpr uint32_t NO_CHIP = 0xABC;
 
 uint16_t readRevision(const Port& port, Mailbox& mailbox)
 {
     const bool sli3 = mailbox.u32(4) & ASK_SLI3;
-    const bool inWord3 = port->deviceId == CHIP_IN_WORD_3;
-    mailbox.put32(8, (inWord3 ? NO_CHIP : port->chipId) << 12);
-    if (inWord3)
-        mailbox.put32(12, port->chipId << 12);
+    const bool other = port->deviceId == CHIP_IN_WORD_3;
+    const bool inWord3 = other || port.settingNumber("chip-word") == 3;
+    mailbox.put32(8, (other ? NO_CHIP : inWord3 ? 0 : port->chipId) << 12);
+    mailbox.put32(12, inWord3 ? port->chipId << 12 : 0);
     if (port.settingNumber("old-revision")) {
         const Version version = readVersion(port->firmwareVersion);
         mailbox.u8(7) = 0;

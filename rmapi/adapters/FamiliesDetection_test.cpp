@@ -100,6 +100,13 @@ TEST_F(FamiliesDetectionTest, ChipAndDeviceTellTheFamily)
     }
 }
 
+TEST_F(FamiliesDetectionTest, TheChipMayStandInTheNextWord)
+{
+    const sim::Port& board = port(0xF100);
+    board.changeSetting("chip-word", "3");
+    EXPECT_EQ(familyOf(board), 0xF100u);
+}
+
 TEST_F(FamiliesDetectionTest, SubsystemIdsTellBladesAndServerMakersBoards)
 {
     struct Case {

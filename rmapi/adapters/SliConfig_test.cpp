@@ -1,6 +1,8 @@
 // run: simhost
 #include "rmapi/adapters/SliConfig.h"
 
+#include <gmock/gmock.h>
+
 #include <string>
 
 #include "platform/adapters/Control.h"
@@ -176,9 +178,7 @@ TEST_F(SliConfig, AttributesOfAnAdapter)
 
     PhyConfig phy;
     ASSERT_EQ(SC_GetPhyConfig(board, &phy), 0u);
-    EXPECT_EQ(phy.values[0], 2u);
-    EXPECT_EQ(phy.values[1], 1u);
-    EXPECT_EQ(phy.values[3], port->speed);
+    EXPECT_THAT(phy.values, testing::ElementsAre(2, 1, 0x30004, port->speed, 0x108, 0x10E, 0x10C));
 }
 
 TEST_F(SliConfig, VpdNeedsRoomForAllOfIt)

@@ -74,8 +74,9 @@ TEST_F(FrfcConf, ChangesForAllAdaptersReplaceThoseOfSingleOnes)
 
 TEST_F(FrfcConf, ChangesForOnePortLeaveTheOthers)
 {
-    const int board = 1;
-    ASSERT_EQ(adapters[board].driverInstance, 1);
+    const int board = 3;  // the driver counts ports in another order
+    store().byBoard(board)->changeSetting("driver-instance", "1");
+    ASSERT_GT(InitDiagEnv(adapters), board);
     HBA_NAME port;
     ASSERT_EQ(RizGetWwpn(board, &port), 0);
     ASSERT_EQ(SetDriverParam(port, "nodev-tmo=45", SET_PARAM_PERMANENT), 0u);
