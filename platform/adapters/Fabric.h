@@ -16,6 +16,9 @@
 
 namespace sim {
 
+// Addresses of the fabric's own ports, which the driver lists among the remote ones: name server and login.
+inline constexpr uint32_t FABRIC_ADDRESSES[] = {0xFFFFFC, 0xFFFFFE};
+
 inline constexpr size_t CT_PREAMBLE = 16;
 inline constexpr uint16_t CT_REJECT = 0x8001;
 inline constexpr uint16_t CT_ACCEPT = 0x8002;

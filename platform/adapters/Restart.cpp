@@ -18,16 +18,16 @@ AdapterState& stateAfterRestart(const Port& port)
     return port.record<AdapterState>("state after restart");
 }
 
-uint64_t now()
+}  // namespace
+
+uint64_t steadyTime()
 {
     return static_cast<uint64_t>(std::chrono::steady_clock::now().time_since_epoch() / std::chrono::nanoseconds(1));
 }
 
-}  // namespace
-
 AdapterState stateOf(const Port& port)
 {
-    if (port->adapter == AdapterState::Restarting && now() >= port->restartDoneNs)
+    if (port->adapter == AdapterState::Restarting && steadyTime() >= port->restartDoneNs)
         port->adapter = stateAfterRestart(port);
     return port->adapter;
 }
@@ -55,7 +55,7 @@ void restart(Port& port, bool selfTest)
     stateAfterRestart(port) = environmentOf(port);
     const uint64_t ms = port.settingNumber("restart-ms", RESTART_MS) +
                         (selfTest ? port.settingNumber("self-test-ms", SELF_TEST_MS) : 0);
-    port->restartDoneNs = now() + ms * NS_PER_MS;
+    port->restartDoneNs = steadyTime() + ms * NS_PER_MS;
     port->adapter = AdapterState::Restarting;
     announce(port, Change::Reset);
     if (stateAfterRestart(port) == AdapterState::Online)
@@ -64,7 +64,7 @@ void restart(Port& port, bool selfTest)
 
 void waitForRestart(const Port& port, uint32_t ms)
 {
-    const uint64_t time = now();
+    const uint64_t time = steadyTime();
     if (port->restartDoneNs > time) {
         const uint64_t left = std::min(port->restartDoneNs - time, ms * NS_PER_MS);
         std::this_thread::sleep_for(std::chrono::nanoseconds(left));

@@ -7,6 +7,9 @@
 
 namespace sim {
 
+// CLOCK_MONOTONIC in nanoseconds, as all times of adapters count.
+uint64_t steadyTime();
+
 // The state now: a restart ends by itself. PortState knows only how it was when somebody asked last.
 AdapterState stateOf(const Port& port);
 

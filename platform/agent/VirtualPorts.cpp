@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "platform/adapters/Scsi.h"
 #include "platform/adapters/Targets.h"
 #include "platform/adapters/VirtualPorts.h"
 #include "platform/agent/Handlers.h"
@@ -65,7 +66,8 @@ static std::vector<SeenLun> lunsOf(sim::Port& port)
 static void putLun(Reply& reply, size_t entry, const SeenLun& seen)
 {
     const std::string device = std::string("/dev/") + seen.lun.device;
-    const uint8_t fcpLun[8] = {uint8_t(seen.lun.number >> 8), uint8_t(seen.lun.number)};
+    uint8_t fcpLun[8];
+    sim::storeLun(fcpLun, seen.lun.number);
     const uint8_t nothing[256] = {};
     reply.bytes(entry, nothing, sizeof nothing);
     reply.bytes(entry, device.data(), device.size());

@@ -4,13 +4,12 @@
 #include <algorithm>
 
 #include "common/Bytes.h"
+#include "platform/adapters/Fabric.h"
 #include "platform/kdl/Calls.h"
 
 using namespace sim;
 
 namespace {
-
-constexpr uint32_t FABRIC_ADDRESSES[] = {0xFFFFFC, 0xFFFFFE};  // name server, the fabric's own port
 
 // The scenario can give the flags of the target at this place: "target.3.flags = 0x24".
 uint32_t flagsOf(const Port& port, const Target& target, size_t place)

@@ -1,10 +1,9 @@
 #include "platform/kdl/ConfigSettings.h"
 
-#include <time.h>
-
 #include <mutex>
 
 #include "platform/adapters/Adapter.h"
+#include "platform/adapters/Restart.h"
 
 namespace sim {
 namespace {
@@ -23,17 +22,10 @@ constexpr Abilities NONE{};
 
 constexpr uint8_t TOPOLOGY_POINT_TO_POINT = 0x80 | 1 << 4;
 
-uint64_t now()
-{
-    timespec time;
-    clock_gettime(CLOCK_MONOTONIC, &time);
-    return static_cast<uint64_t>(time.tv_sec) * 1'000'000'000 + static_cast<uint64_t>(time.tv_nsec);
-}
-
 // The port whose beacon shines, as index + 1. Under the adapter's lock.
 int32_t beaconPort(SharedState& adapter)
 {
-    if (adapter.beaconEndNs && adapter.beaconEndNs <= now())
+    if (adapter.beaconEndNs && adapter.beaconEndNs <= steadyTime())
         adapter.beacon = 0;
     return adapter.beacon;
 }
@@ -89,7 +81,7 @@ bool setBeacon(const Port& port, bool on, uint32_t seconds)
     if (holder && holder != self)
         return !on;
     state.beacon = on ? self : 0;
-    state.beaconEndNs = on && seconds ? now() + seconds * uint64_t{1'000'000'000} : 0;
+    state.beaconEndNs = on && seconds ? steadyTime() + seconds * uint64_t{1'000'000'000} : 0;
     return true;
 }
 

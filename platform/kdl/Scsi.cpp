@@ -78,8 +78,10 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME*, const HBA_NAME* target, 
     const uint32_t room = dataLength ? *dataLength : 0;
     const int result =
         send(board, __func__, target, 0, reportLunsCommand(room), {data, dataLength, sense, senseLength});
-    const bool whole = room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;
-    return result == KDL_OK && !whole ? KDL_SCSI_TOO_SMALL : result;
+    if (result != KDL_OK)
+        return result;
+    const bool whole = data && room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;
+    return whole ? int{KDL_OK} : KDL_SCSI_TOO_SMALL;
 }
 
 int SendFcpCmd(int board, const HBA_NAME* name, const void* command, uint32_t commandLength, void* data,

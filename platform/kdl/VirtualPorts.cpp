@@ -4,6 +4,7 @@
 #include <algorithm>
 
 #include "common/Bytes.h"
+#include "platform/adapters/Fabric.h"
 #include "platform/adapters/Scsi.h"
 #include "platform/adapters/Targets.h"
 #include "platform/kdl/Calls.h"
@@ -122,7 +123,6 @@ int KDL_NPIVReadyTest(int board, uint32_t* readiness)
 int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
 {
     return onBoard(board, __func__, [&](Port& port) -> int {
-        constexpr uint32_t FABRIC_ADDRESSES[] = {0xFFFFFC, 0xFFFFFE};
         constexpr uint32_t NO_TARGET = 0x8;
         if (!wwpn || !list)
             return KDL_FAILED;
