@@ -59,10 +59,11 @@ inline uint8_t answer(ConfigCommand& command, const std::vector<uint8_t>& conten
     return CONFIG_DONE;
 }
 
-// A byte that names a physical port: its number in bits 0-5, the kind of link above.
-inline bool namesPort(const Port& port, uint8_t field)
+// A byte that names a physical port: its number in bits 0-5, the kind of link above. A few commands want no kind.
+enum LinkKind : uint8_t { NO_LINK_KIND = 0, FIBRE_CHANNEL_LINK = 1 };
+inline bool namesPort(const Port& port, uint8_t field, LinkKind kind = FIBRE_CHANNEL_LINK)
 {
-    return (field & 0x3F) == port->portNumber;
+    return field == (kind << 6 | port->portNumber);
 }
 
 }  // namespace sim

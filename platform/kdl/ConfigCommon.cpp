@@ -174,13 +174,14 @@ const ConfigHandler onReadBeacon(CONFIG_COMMON, 0x46, readBeacon);
 // Version 1 brings a duration in seconds.
 uint8_t writeBeacon(Port& port, ConfigCommand& command)
 {
+    const bool hasDuration = command.version == 1;
     ByteReader in = requestOf(command, BEACON_REQUEST);
-    const bool self = namesPort(port, in.u8());
+    const bool self = namesPort(port, in.u8(), hasDuration ? NO_LINK_KIND : FIBRE_CHANNEL_LINK);
     const bool on = in.u8() & 1;
     const uint16_t seconds = in.u16le();
     if (!self || !in.ok())
         return CONFIG_BAD_FIELD;
-    if (!setBeacon(port, on, command.version == 1 ? seconds : 0))
+    if (!setBeacon(port, on, hasDuration ? seconds : 0))
         return refuse(command, CONFIG_FAILED, ADDITIONAL_ALREADY_SET);
     return CONFIG_DONE;
 }

@@ -22,7 +22,7 @@ uint8_t fecRegisters(Port& port, ConfigCommand& command)
     if (!abilitiesOf(port).trunks)
         return unsupported(command);
     ByteReader in = requestOf(command, 88);
-    const bool self = namesPort(port, in.u8());
+    const bool self = namesPort(port, in.u8(), NO_LINK_KIND);
     const bool clear = in.u8() & 1;
     if (!self || !in.ok())
         return CONFIG_BAD_FIELD;

@@ -21,6 +21,12 @@ struct Profile {
     uint8_t descriptors[std::size(KINDS)][DESCRIPTOR_SIZE];
 };
 
+// As the bus counts functions, with the device's number above.
+uint16_t functionNumberOf(const Port& port)
+{
+    return static_cast<uint16_t>(port->pciDevice << 3 | port->pciFunction);
+}
+
 uint8_t* pciFunctionOf(Profile& profile)
 {
     return profile.descriptors[PCI_FUNCTION_PLACE];
@@ -36,7 +42,7 @@ Profile& profileOf(const Port& port)
         profile.descriptors[i][1] = DESCRIPTOR_SIZE;
     }
     uint8_t* function = pciFunctionOf(profile);
-    storeLe<uint16_t>(function + FUNCTION_NUMBER, port->pciFunction);
+    storeLe(function + FUNCTION_NUMBER, functionNumberOf(port));
     for (size_t offset : OPTIONAL)
         function[offset] = static_cast<uint8_t>(offset);
     function[ROM] = static_cast<uint8_t>(port.settingNumber("rom", ROM_ON | ROM_CHANGEABLE));
@@ -59,7 +65,7 @@ bool change(const Port& port, const uint8_t* descriptor)
     uint8_t* function = pciFunctionOf(profileOf(port));
     const uint8_t state = descriptor[ROM] & ROM_STATE;
     if (descriptor[0] != PCI_FUNCTION ||
-        (loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) & 0x3FF) != port->pciFunction ||
+        (loadLe<uint16_t>(descriptor + FUNCTION_NUMBER) & 0x3FF) != functionNumberOf(port) ||
         (state != ROM_ON && state != ROM_OFF) || !(function[ROM] & ROM_CHANGEABLE))
         return false;
     function[ROM] = static_cast<uint8_t>((function[ROM] & ~ROM_STATE) | state);

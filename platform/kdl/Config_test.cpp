@@ -138,6 +138,7 @@ TEST_F(Config, NvmeBootDeviceIsALargeFeature)
     const auto outcomeOn = [&](uint16_t device, uint32_t words) {
         Bytes mailbox(words * 4);
         mailbox[4] = 1;
+        mailbox[8] = 232;
         layOut(mailbox, 24, query);
         storeLe<uint32_t>(&mailbox[32], 284);
         return outcome(
@@ -313,6 +314,8 @@ TEST_F(Config, DPortTestRunsUntilItsResultsAreThere)
 {
     sim::Port& port = this->port(0xE300);
     const Request results{12, 0x28, 4, {0x40}};
+    EXPECT_EQ(outcome(send(port, {12, 0x22, 4, {5, 0, 0x41}})), BAD_FIELD) << "another port";
+    EXPECT_EQ(outcome(send(port, {12, 0x22, 4, {5, 0, 0x00}})), BAD_FIELD) << "no kind of link";
     EXPECT_EQ(outcome(send(port, {12, 0x22, 4, {5, 0, 0x40}})), DONE);
     EXPECT_EQ(outcome(send(port, {12, 0x27, 20, {2 << 1, 0, 0, 0, 0x40}})), DONE);
     EXPECT_EQ(outcome(send(port, results)), "2 0x1 126/0");

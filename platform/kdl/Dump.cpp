@@ -125,7 +125,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
         case KDL_REGION_WRITE: {
             const size_t length = mailbox.u16(UPDATE_LENGTH);
             const uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
-            if (length > (mailbox.extra ? mailbox.extraSize : mailbox.size - DATA))
+            if (length > (mailbox.extra ? mailbox.extraSize : mailbox.size - DATA) || length > mailbox.u32(LENGTH))
                 return MAILBOX_FAILED;
             result = writeRegion(port, region, data, length);
             break;

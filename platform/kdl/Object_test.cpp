@@ -4,6 +4,7 @@
 
 #include "common/Bytes.h"
 #include "platform/kdl/Kdl.h"
+#include "platform/kdl/TestMailbox.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
 
@@ -178,25 +179,18 @@ TEST_F(Object, NewFirmwareRunsAfterARestart)
 {
     const sim::Port& port = this->port(0xE200);
     const auto state = [&] {  // active and stored version, what it takes to run the stored one
-        Bytes mailbox(256);
-        mailbox[1] = 0x9B;
-        mailbox[4] = 1;
-        mailbox[24] = 0x23;
-        mailbox[25] = 1;
-        mailbox[32] = 64;
-        EXPECT_EQ(KDL_IssueMboxWithRetryV2(port->board, mailbox.data(), 64, 1, 100), 0);
-        std::string text = reinterpret_cast<const char*>(&mailbox[40]);
-        text += std::string(" ") + reinterpret_cast<const char*>(&mailbox[72]);
-        mailbox.assign(256, 0);
-        mailbox[1] = 0x9B;
-        mailbox[4] = 1;
-        mailbox[24] = 0x54;
-        mailbox[25] = 1;
-        mailbox[32] = 4;
-        mailbox[36] = 1;
-        EXPECT_EQ(KDL_IssueMboxWithRetryV2(port->board, mailbox.data(), 64, 1, 100), 0);
-        EXPECT_EQ(mailbox[43], 0x80);
-        return text + " " + std::to_string(mailbox[40]);
+        const auto ask = [&](uint8_t opcode, uint32_t length, uint8_t version) {
+            TestMailbox mailbox(0x9B);
+            mailbox.byte(4, 1).word(8, 232).byte(24, opcode).byte(25, 1).word(32, length).byte(36, version);
+            EXPECT_EQ(mailbox.issue(port), 0);
+            return mailbox;
+        };
+        const TestMailbox versions = ask(0x23, 64, 0);
+        std::string text = reinterpret_cast<const char*>(versions.bytes + 40);
+        text += std::string(" ") + reinterpret_cast<const char*>(versions.bytes + 72);
+        const TestMailbox needed = ask(0x54, 4, 1);
+        EXPECT_EQ(needed.bytes[43], 0x80);
+        return text + " " + std::to_string(needed.bytes[40]);
     };
     const std::string old = port->firmwareVersion;
     EXPECT_EQ(state(), old + " " + old + " 0");

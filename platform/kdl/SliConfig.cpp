@@ -11,6 +11,8 @@ namespace {
 
 constexpr size_t FORM = 4;  // bit 0: the request stands in the mailbox itself
 constexpr uint8_t EMBEDDED = 0x01;
+constexpr size_t PAYLOAD_LENGTH = 8;  // of header and request; embedded ones have no more than 232 bytes here
+constexpr uint32_t LARGEST_EMBEDDED = 232;
 constexpr size_t EMBEDDED_HEADER = 24;
 constexpr size_t DATA_AREA = 256;
 constexpr size_t HEADER_SIZE = 16;
@@ -47,6 +49,9 @@ uint16_t sliConfig(Port& port, Mailbox& mailbox)
     const size_t payload = header + HEADER_SIZE;
     if (port->sliMode < 4 || payload > mailbox.size)
         return MAILBOX_UNKNOWN_COMMAND;
+    const uint64_t needed = HEADER_SIZE + uint64_t{mailbox.u32(header + REQUEST_LENGTH)};
+    if (mailbox.u32(PAYLOAD_LENGTH) < std::min<uint64_t>(needed, LARGEST_EMBEDDED))
+        return MAILBOX_FAILED;
 
     const std::vector<uint8_t> request(mailbox.bytes + header, mailbox.bytes + mailbox.size);
     std::vector<uint8_t> answer(mailbox.size - payload);

@@ -116,7 +116,7 @@ TEST_F(SliConfig, EachCommandReportsARefusalAndLeavesTheOutput)
          }},
         {commandId(12, 0x42), [](int board) { return SC_Perform_FCSetTrunkMode(board, 1); }},
     };
-    const int board = port(0xF500)->board;
+    const int board = port(0xF400)->board;
     std::fill(bytes, std::end(bytes), 0x5A);
     number = 0x5A;
     for (const auto& row : rows) {

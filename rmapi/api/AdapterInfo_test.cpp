@@ -84,7 +84,7 @@ TEST_F(AdapterInfo, WholeRecordsOfAllKinds)
         {9, 0xE260, "KZ16102", "", "0", 0, 11, FUNCTION_CNA | FUNCTION_FCOE},
         {10, 0x0714, "KZ10102", "", "0", 0, 12, FUNCTION_CNA | FUNCTION_FCOE},
         {12, 0xF400, "KZ35002", "KZ10217010", "1", 1, 13, FUNCTION_FC_SLI4_G7},
-        {13, 0xF500, "KZ64000", "KZ10217011", "0", 0, 14, FUNCTION_FC_SLI4_G7},
+        {13, 0xF500, "KZ64000", "KZ10217011", "0", 3 << 3, 14, FUNCTION_FC_SLI4_G7},
         // A card with two chips.
         {14, 0xE200, "KZ16002", "KZ40217001", "0", 0, 15, FUNCTION_FC_SLI4 | FUNCTION_HAS_ADAPTER_ID, "0"},
     };
