@@ -1,4 +1,4 @@
-// run: simhost --scenario ../scenarios/bindings.scn
+// run: simhost --scenario bindings.scn
 #include "platform/adapters/Bindings.h"
 
 #include "platform/kdl/Kdl.h"

@@ -37,7 +37,15 @@ uint32_t readinessOf(const Port& port)
 
 void describe(const Port& port, const VirtualPort& virtualPort, KdlVport& record)
 {
-    record = {};
+    // Management software only hands the first ones on; all differ, so that none can be taken for another.
+    record = {.passed0 = {0x11, 0x12},
+              .passed1 = 0x13,
+              .value = 0x14151617,
+              .passed2 = 0x18,
+              .passed3 = 0x19,
+              .passed4 = 0x1A,
+              .passed5 = 0x1B1C1D1E1F202122,
+              .passed6 = 0x232425262728292A};
     record.version = RECORD_VERSION;
     memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
@@ -88,7 +96,7 @@ int KDL_VPGetList(int board, KdlVportList* list)
         const size_t room = list->count;
         list->count = static_cast<uint32_t>(all.size());
         for (size_t i = 0; i < std::min(room, all.size()); ++i) {
-            list->entries[i] = {};
+            list->entries[i] = {.value = 0x2B2C2D00 + static_cast<uint32_t>(i)};
             memcpy(&list->entries[i].wwpn, all[i].wwpn, sizeof list->entries[i].wwpn);
             memcpy(&list->entries[i].wwnn, all[i].wwnn, sizeof list->entries[i].wwnn);
         }
