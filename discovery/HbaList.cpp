@@ -111,6 +111,13 @@ bool CDiscoWWPNList::AddEntry(const CDiscoWWPNEntry& entry)
     return added;
 }
 
+bool CDiscoWWPNList::RemoveEntry(const HBA_NAME& port)
+{
+    const bool removed = EntryList::RemoveEntry(port);
+    m_changed |= removed;
+    return removed;
+}
+
 void CDiscoWWPNList::ResetCycleDiscoveredPorts()
 {
     for (auto& [name, port] : *this)

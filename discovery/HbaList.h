@@ -337,6 +337,7 @@ private:
 class CDiscoWWPNList : public EntryList<CDiscoWWPNEntry> {
 public:
     bool AddEntry(const CDiscoWWPNEntry& entry);  // sets the list-changed flag when the port is new
+    bool RemoveEntry(const HBA_NAME& port);       // sets it when the port was there
     void ResetCycleDiscoveredPorts();             // no port has been seen in this cycle
     void SetListChanged(bool changed) { m_changed = changed; }
     bool IsListChanged() const { return m_changed; }

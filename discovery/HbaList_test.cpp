@@ -292,6 +292,26 @@ TEST(HbaList, HostsHaveTheirPorts)
     EXPECT_EQ(hosts.GetNextEntry()->GetHbaCount(), 256u);
 }
 
+TEST(HbaList, StoragePortsTellWhatACycleSaw)
+{
+    CDiscoWWPNList ports;
+    const auto changed = [&] {
+        const bool flag = ports.IsListChanged();
+        ports.SetListChanged(false);
+        return flag;
+    };
+    EXPECT_TRUE(ports.AddEntry(CDiscoWWPNEntry(name(1))));
+    EXPECT_TRUE(changed());
+    ports.ResetCycleDiscoveredPorts();
+    EXPECT_FALSE(ports.AddEntry(CDiscoWWPNEntry(name(1))));
+    EXPECT_FALSE(ports.RemoveEntry(name(2)));
+    EXPECT_FALSE(changed());
+    EXPECT_TRUE(ports.FindEntry(name(1))->IsDiscovered());
+    EXPECT_FALSE(ports.FindEntry(name(1))->IsDiscoveredDuringCycle());
+    EXPECT_TRUE(ports.RemoveEntry(name(1)));
+    EXPECT_TRUE(changed());
+}
+
 // Workers fill the lists inside one entry while others read, copy, compare and merge it.
 TEST(HbaListThreads, AddAndReadOneEntry)
 {
