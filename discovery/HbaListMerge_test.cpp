@@ -102,6 +102,19 @@ TEST(HbaListMerge, AnEntryTakesWhatANewerCopyKnowsBetter)
          [](auto& port) { return port.GetTargetBindType() == BIND_TO_WWNN; }},
         {"virtual functions", [](auto& port) { port.AddVF(name(8)); }, [](auto& port) { port.AddVF(name(9)); }, true,
          [](auto& port) { return port.GetVFCount() == 1; }},
+        {"several things at once", none,
+         [](auto& port) {
+             port.SetLinkStatus(6);
+             port.GetHbaInfo().pciBus = 7;
+             port.ClearTargets();
+             port.AddTarget(fcTarget(name(9)));
+             port.AddVF(name(9));
+         },
+         true,
+         [](auto& port) {
+             return port.GetLinkStatus() == 6 && port.GetHbaInfo().pciBus == 7 && hasTarget(port, 9) &&
+                    port.GetVFCount() == 1;
+         }},
         {"what belongs to the entry itself", none,
          [](auto& port) {
              port.SetSpecialFeatures(FUNCTION_NIC);
@@ -135,9 +148,11 @@ static CHbaEntry local(uint8_t last, uint32_t linkStatus = 2)
     return port;
 }
 
-static CHbaEntry inBand(uint8_t last, const char* host = "")
+static CHbaEntry inBand(uint8_t last, const char* host = "", uint32_t linkStatus = 2)
 {
-    return CHbaEntry(portInfo(name(last), host), false);
+    CHbaEntry port(portInfo(name(last), host), false);
+    port.SetLinkStatus(linkStatus);
+    return port;
 }
 
 static CHbaEntry throughProxy(uint8_t last, bool only, const char* host = "there")
@@ -208,6 +223,15 @@ TEST(HbaListMerge, ListsTakeWhatAPassFound)
          "MergeLists: Adding adapter on system there\nMergeLists: Adding adapter on system \n"},
         {"the same ports", known, known, IN_BAND, FINAL, false, false, "1 2 3 4 5 6! 7! ", ""},
         {"a changed port", {local(1)}, {local(1, 6)}, IN_BAND, FINAL, true, false, "1 ", ""},
+        {"ports that are found in band too",
+         {throughProxy(5, true), throughProxy(6, true)},
+         {inBand(5, "there"), inBand(6, "there")},
+         IN_BAND,
+         FINAL,
+         true,
+         false,
+         "5 6 ",
+         ""},
         {"nothing yet", known, {}, IN_BAND, INTERMEDIATE, false, false, "1 2 3 4 5 6! 7! ", ""},
         {"nothing yet out of band", known, {}, OUT_OF_BAND, INTERMEDIATE, false, false, "1 2 3 4 5 6! 7! ", ""},
         {"nothing in band",
@@ -232,6 +256,15 @@ TEST(HbaListMerge, ListsTakeWhatAPassFound)
          "1 2 3 4 5 ",
          std::string("MergeLists: No longer discovered on system there (10.1.2.3)") + REMOVED +
              "MergeLists: No longer discovered" + REMOVED},
+        {"another host's hot adapter",
+         {inBand(3, "", LINK_STATUS_OVERHEATED)},
+         {},
+         IN_BAND,
+         FINAL,
+         true,
+         false,
+         "",
+         std::string("MergeLists: No longer discovered") + REMOVED},
         {"only ports that others lead to", {throughProxy(5, false)}, {}, IN_BAND, FINAL, false, false, "5! ", ""},
     };
     logged();
