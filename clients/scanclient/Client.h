@@ -20,10 +20,6 @@ enum ClientState : uint32_t {
     STATE_FORCED_CYCLE = 0x20,  // the push at the end of a forced cycle does
 };
 
-// Why the callback is called; 0: it is not. mask, pushed and the result are HbaDiscReason bits; pending: the push
-// answers a request of this process.
-uint32_t callbackReason(uint32_t mask, uint32_t pushed, bool pending);
-
 class DiscoveryClient {
 public:
     static DiscoveryClient& get();

@@ -137,7 +137,9 @@ bool DiscoveryClient::takePending(uint32_t reason, bool first)
     return m_state.fetch_and(~answered) & answered;
 }
 
-uint32_t callbackReason(uint32_t mask, uint32_t pushed, bool pending)
+// What the callback is told; 0: it is not called. All but pending, which tells that the push answers a request of this
+// process, are HbaDiscReason bits.
+static uint32_t callbackReason(uint32_t mask, uint32_t pushed, bool pending)
 {
     const uint32_t every = mask & DISC_REASON_EVERY, changed = pushed & DISC_REASON_CHANGED;
     if (pending && mask & (DISC_REASON_FORCED | DISC_REASON_EVERY))
