@@ -153,6 +153,31 @@ bool AttributeReader::find(uint16_t tag, Attribute& entry) const
     return false;
 }
 
+std::optional<uint32_t> AttributeValues::find(uint16_t tag) const
+{
+    Attribute entry;
+    if (!m_list.find(tag, entry) || entry.length < sizeof(uint32_t))
+        return std::nullopt;
+    return loadLe<uint32_t>(entry.value);
+}
+
+std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
+{
+    Attribute entry;
+    if (!m_list.find(tag, entry))
+        return std::nullopt;
+    const char* text = reinterpret_cast<const char*>(entry.value);
+    return std::string_view(text, strnlen(text, entry.length));
+}
+
+std::optional<HBA_NAME> AttributeValues::findName(uint16_t tag) const
+{
+    Attribute entry;
+    if (!m_list.find(tag, entry) || entry.length < sizeof(HBA_NAME))
+        return std::nullopt;
+    return loadLe<HBA_NAME>(entry.value);
+}
+
 uint32_t wholeAttributes(const void* list, size_t size)
 {
     AttributeReader walk(list, size);

@@ -6,6 +6,7 @@
 // Texts are padded with NULs to a multiple of 4 and always end in one. Entries are not aligned.
 #pragma once
 
+#include <optional>
 #include <string_view>
 
 #include "RmTypes.h"
@@ -72,6 +73,22 @@ private:
     size_t m_size;
     size_t m_position = 4;
     uint32_t m_left;
+};
+
+// Values of a list by their tags.
+class AttributeValues {
+public:
+    AttributeValues(const void* list, size_t size) : m_list(list, size) {}
+
+    std::optional<uint32_t> find(uint16_t tag) const;
+    uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return find(tag).value_or(fallback); }
+    std::optional<std::string_view> findText(uint16_t tag) const;  // ends at its NUL
+    std::string_view text(uint16_t tag) const { return findText(tag).value_or(""); }
+    std::optional<HBA_NAME> findName(uint16_t tag) const;
+    HBA_NAME name(uint16_t tag) const { return findName(tag).value_or(HBA_NAME{}); }
+
+private:
+    AttributeReader m_list;
 };
 
 // The number of whole entries that a list of this size holds, at most the count that it claims.

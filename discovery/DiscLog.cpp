@@ -69,11 +69,8 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
         return;
     char line[LONGEST_LINE + 1];
     size_t length = snprintf(line, sizeof line, "%s: ", disco_timestr().c_str());
-    if (port) {
-        const uint8_t* name = port->wwn;
-        length += snprintf(line + length, sizeof line - length, " HBA %02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x -  ",
-                           name[0], name[1], name[2], name[3], name[4], name[5], name[6], name[7]);
-    }
+    if (port)
+        length += snprintf(line + length, sizeof line - length, " HBA %s -  ", FormatName(*port).c_str());
     va_list arguments;
     va_start(arguments, format);
     const int message = vsnprintf(line + length, sizeof line - length, format, arguments);
@@ -82,6 +79,15 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
     if (line[length - 1] != '\n')
         line[length++] = '\n';
     writeLog(line, length);
+}
+
+std::string FormatName(const HBA_NAME& name)
+{
+    const uint8_t* byte = name.wwn;
+    char text[sizeof "10:00:00:00:00:00:00:00"];
+    snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", byte[0], byte[1], byte[2], byte[3], byte[4],
+             byte[5], byte[6], byte[7]);
+    return text;
 }
 
 static const char* typeText(uint32_t functionFlags)

@@ -4,7 +4,6 @@
 #include "discovery/HostFiles.h"
 #include "discovery/OobDiscover.h"
 #include "discovery/PortInfo.h"
-#include "discovery/PortWorker.h"
 #include "discovery/SlowDiscover.h"
 
 #define WEAK __attribute__((weak))
@@ -115,28 +114,6 @@ WEAK void CSlowHbaDiscover::Reset() {}
 WEAK std::shared_ptr<CHbaList> CSlowHbaDiscover::GetHbaList() const
 {
     return nullptr;
-}
-
-// PortWorker.h
-WEAK void PortDiscoveryThreadProc(CRizTpThread* worker, void*)
-{
-    worker->SetIdle();
-}
-WEAK RM_STATUS GetRemotePortAttr(CHbaEntry*, CRizTpThread*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-WEAK uint32_t AddTargetInfo(CHbaEntry*, CRizTpThread*, bool, bool)
-{
-    return 0;
-}
-WEAK uint32_t iSCSI_AddTargetInfo(CHbaEntry*, CRizTpThread*, bool)
-{
-    return 0;
-}
-WEAK RM_STATUS AddVPortInfo(CHbaEntry*, CRizTpThread*, bool)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 // OobDiscover.h

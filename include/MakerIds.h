@@ -33,6 +33,9 @@
 #define OEM_VARIANT_VENDOR OEM_VENDOR_5
 #define OEM_VARIANTS {0xFB05, 0xFB06}
 
+/* Families whose ports run Fibre Channel over Ethernet in a chip of their own (FUNCTION_FCOE_CHIP). */
+#define FCOE_CHIP_FAMILIES {0xFE05, 0xFED5}
+
 /* clang-format on */
 
 /* What the firmware expects before it touches its locally administered address, and before it writes its flash. */

@@ -252,6 +252,9 @@ enum RM_AttributeTag {
     RM_PORT_ATTRIBUTES(RM_ATTRIBUTE_TAG)
     RM_STATISTICS_ATTRIBUTES(RM_ATTRIBUTE_TAG)
 
+    /* In discovery blocks the number of FCUniversalBIOSVersion: 1 on a virtual machine. */
+    DiscoveryInVirtualMachine = 587,
+
     /* Attributes of a LUN */
     LunInquiryData = 1537,
     LunCapacityData = 1538,

@@ -93,6 +93,12 @@ typedef struct _RM_ISCSI_TARGET {
     uint8_t reserved[3];
 } _RM_ISCSI_TARGET;
 
+typedef struct _RM_ISCSI_TARGET_LIST {
+    uint32_t num_entries;
+    uint32_t value;
+    _RM_ISCSI_TARGET entries[];
+} _RM_ISCSI_TARGET_LIST;
+
 typedef struct _RM_ISCSI_TARGET_INFO {
     _RM_ISCSI_TARGET target;
     uint16_t ETO; /* extended time-out */
@@ -311,5 +317,18 @@ typedef struct _RM_ROUTE_TABLE_ENTRY {
 } _RM_ROUTE_TABLE_ENTRY;
 
 static_assert(sizeof(_RM_QOS_INFO) == 12 && sizeof(_RM_ROUTE_TABLE_ENTRY) == 52, "travels between hosts");
+
+/* ---- Calls. Ports of this host answer 2, and hosts that are not reached out of band 106. ---- */
+
+/* refresh 1: the function looks for its targets first. */
+RM_API RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
+RM_API RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port,
+                                                 _RM_ISCSI_INITIATOR_PROPERTIES* properties,
+                                                 _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
+
+/* The same for ports of this host. */
+RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
+RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITIATOR_PROPERTIES* properties,
+                                                  _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
 
 #endif

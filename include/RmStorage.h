@@ -17,6 +17,7 @@ enum RM_NodeType {
 };
 
 enum RM_NodeState {
+    NODE_STATE_READY = 0x02,     /* it has a SCSI address */
     NODE_STATE_PORT_NAME = 0x08, /* its device name is that of the local port */
     NODE_STATE_FCP = 0x20,
     NODE_STATE_NVME = 0x40,

@@ -3,9 +3,6 @@
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/cna/CnaMgmt.h"
 
-// In this kind of block the number of FCUniversalBIOSVersion tells that the host is a virtual machine.
-static constexpr uint16_t RUNS_IN_VM = 587;
-
 static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {
     appendAvailable(block, function, CONVERGED_MODEL, {Manufacturer, SerialNumber, Model});
@@ -71,6 +68,6 @@ RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t
     if (kind != PortKind::Fc)
         appendAvailable(block, *port, CONVERGED_MODEL, {AdapterIdString});
     if (RizIsRunningInVM())
-        block.number32(RUNS_IN_VM, 1);
+        block.number32(DiscoveryInVirtualMachine, 1);
     return block.end(fc.isOverheated ? RM_STATUS_ERROR_HBA_OVERHEAT : RM_STATUS_OK);
 }

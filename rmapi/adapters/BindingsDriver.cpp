@@ -145,10 +145,10 @@ void SetNodeState(uint32_t driverFlags, uint32_t* nodeState)
     static constexpr struct {
         uint32_t asked, set, state;
     } RULES[] = {
-        {0x40, 0x40, 0x02},
+        {0x40, 0x40, NODE_STATE_READY},
         {0x10, 0x10, 0x04},
         {0x08, 0x08, 0x01 | NODE_STATE_PORT_NAME},
-        {KDL_REMOTE_MAPPED, KDL_REMOTE_MAPPED, 0x01 | 0x02},
+        {KDL_REMOTE_MAPPED, KDL_REMOTE_MAPPED, 0x01 | NODE_STATE_READY},
         {KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED, KDL_REMOTE_MAPPED, 0x10},
         {KDL_REMOTE_NVME, KDL_REMOTE_NVME, NODE_STATE_NVME},
         {KDL_REMOTE_NVME, 0, NODE_STATE_FCP},

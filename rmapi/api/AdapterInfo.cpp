@@ -9,33 +9,6 @@
 #include "common/Bytes.h"
 #include "rmapi/adapters/Families.h"
 
-// ---- Values
-
-std::optional<uint32_t> AttributeValues::find(uint16_t tag) const
-{
-    Attribute entry;
-    if (!m_block.find(tag, entry) || entry.length < sizeof(uint32_t))
-        return std::nullopt;
-    return loadLe<uint32_t>(entry.value);
-}
-
-std::string_view AttributeValues::text(uint16_t tag) const
-{
-    Attribute entry;
-    if (!m_block.find(tag, entry))
-        return "";
-    const char* text = reinterpret_cast<const char*>(entry.value);
-    return {text, strnlen(text, entry.length)};
-}
-
-HBA_NAME AttributeValues::name(uint16_t tag) const
-{
-    Attribute entry;
-    if (!m_block.find(tag, entry) || entry.length < sizeof(HBA_NAME))
-        return {};
-    return loadLe<HBA_NAME>(entry.value);
-}
-
 // ---- Summaries
 
 void clearInfo(HBA_info_v4& info)
@@ -100,7 +73,7 @@ static ProtocolFlags protocolFlags(const AttributeValues& block)
 
 static uint32_t localFlags(const AttributeValues& block)
 {
-    static constexpr uint32_t FCOE_CHIPS[] = {0xFE05, 0xFED5}, OEM_BOARDS[] = OEM_VARIANTS;
+    static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES, OEM_BOARDS[] = OEM_VARIANTS;
     constexpr uint32_t EXTENDED = 2;
     uint32_t flags = protocolFlags(block).local;
     if (std::ranges::count(FCOE_CHIPS, block.number(FamilyCode) & ADAPTER_TYPE_CODE))

@@ -118,8 +118,6 @@ int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);  // gives it back to the c
 
 // Sets the control bits and returns the former ones; -1 only reads. Without KEEP_OPEN nothing is cached; FLUSH closes
 // the idle connections once.
-constexpr int OOB_CACHE_KEEP_OPEN = 0x1;
-constexpr int OOB_CACHE_FLUSH = 0x2;
 int OOB_RizOBTcpSockOpenCacheControl(int control);
 
 int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b);  // 1 for the same address and port

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "RmApi.h"
+#include "RmIscsi.h"
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_STATUS RRM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
@@ -49,6 +50,11 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list);
 RM_STATUS RRM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIST* list);
 RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
+
+// 106 for a host that is not reached out of band.
+RM_STATUS RRM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
+RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISCSI_INITIATOR_PROPERTIES* properties,
+                                           _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
 
 // Requests that are more than a question and an answer.
 struct RM_TestRecord {

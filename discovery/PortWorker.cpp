@@ -1,0 +1,123 @@
+// The workers of a pool: each takes port after port until none is left.
+#include "discovery/PortWorker.h"
+
+#include <unistd.h>
+
+#include "discovery/PortWorkerCalls.h"
+
+// ---- The port itself
+
+static bool isWorthRepeating(RM_STATUS status, int)
+{
+    return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE ||
+           int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
+}
+
+static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
+{
+    const RM_STATUS status = askAgain(
+        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, isWorthRepeating);
+    if (worker->IsEnabled() && status == RM_STATUS_OK)
+        disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got info for adapter on system '%s': %s",
+                     port.GetHostName().c_str(), DescribePort(port.GetHbaInfo()).c_str());
+    return status;
+}
+
+static void postpone(const PortJob& job, const CHbaEntry& port, const CRizTpThread* worker, RM_STATUS status)
+{
+    disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "RM_GetHBAAttributes() error %d, ", uint8_t(status));
+    if (!job.slow)
+        return;
+    std::lock_guard lock(*job.slow);
+    if (!worker->IsEnabled())
+        return;
+    job.slow->AddEntry(port);
+    disco_printf(DISC_LOG_PORT_ERRORS, &port.GetKey(), "put on slow discovery list");
+}
+
+// ---- What it sees
+
+// Also tells whether the number of targets changed.
+static bool readSurroundings(CHbaEntry& port, CRizTpThread* worker)
+{
+    if (port.GetHbaInfo().adapterType & ADAPTER_TYPE_TARGET_MODE)
+        return false;
+    const bool changed = AddTargetInfo(&port, worker, true, true) != port.GetOldTargetCount();
+    if (changed)
+        disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Got %d targets (oldcount=%d) for HBA (system: '%s')",
+                     port.GetTargetCount(), port.GetOldTargetCount(), port.GetHostName().c_str());
+    AddVPortInfo(&port, worker, true);
+    return changed;
+}
+
+static void refreshPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
+{
+    const bool changed = readSurroundings(copy, worker);
+    std::lock_guard lock(results);
+    CHbaEntry* const port = results.FindEntry(copy.GetKey());
+    if (!port || !worker->IsEnabled())
+        return;
+    port->TakeReadings(copy);
+    if (changed) {
+        port->ResetTargetMapRetries();
+        results.SetModified(true);
+    }
+}
+
+static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
+{
+    if (readSurroundings(port, worker))
+        port.ResetTargetMapRetries();
+    std::lock_guard lock(results);
+    if (!worker->IsEnabled())
+        return;
+    port.SetHbaInfoValid(true);
+    results.AddEntry(port);
+    disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "Added to discovery list (system: '%s')",
+                 port.GetHostName().c_str());
+}
+
+// ---- All ports
+
+static void readPort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
+{
+    const RM_STATUS status = port.IsHbaInfoValid() ? RM_STATUS(RM_STATUS_OK) : readAttributes(port, worker);
+    if (!worker->IsEnabled())
+        return;
+    if (status != RM_STATUS_OK)
+        return postpone(job, port, worker, status);
+    if (auto known = job.results->CopyEntry(port.GetKey()))
+        refreshPort(*job.results, std::move(*known), worker);
+    else
+        addPort(*job.results, port, worker);
+}
+
+static void readPorts(const PortJob& job, CRizTpThread* worker)
+{
+    if (!job.ports || !job.results)
+        return;
+    while (worker->IsEnabled()) {
+        CHbaEntry* const port = job.ports->InterlockedGetNextEntry();
+        if (!port)
+            return;
+        readPort(job, *port, worker);
+    }
+}
+
+void PortDiscoveryThreadProc(CRizTpThread* worker, void* jobHolder)
+{
+    const auto* jobs = static_cast<const PortJobHolder*>(jobHolder);
+    const int id = gettid();
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "Port Discovery Thread %x started", id);
+    while (jobs && !worker->Terminated()) {
+        worker->WaitForSignal(-1);
+        if (worker->Terminated())
+            break;
+        disco_printf(DISC_LOG_IN_BAND, nullptr, "Port Discovery Thread %x active", id);
+        readPorts(jobs->Get(), worker);
+        disco_printf(DISC_LOG_IN_BAND, nullptr, "Port Discovery Thread %x idle", id);
+        worker->SetIdle();
+    }
+    worker->SetIdle();
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "PortDiscovery Thread %x exitting", id);
+}

@@ -1,0 +1,273 @@
+// What a port's attributes tell.
+#include <algorithm>
+#include <iterator>
+
+#include "MakerIds.h"
+#include "discovery/PortWorker.h"
+#include "discovery/PortWorkerCalls.h"
+
+constexpr uint32_t FAILURE = DISC_LOG_PORT_ERRORS | DISC_LOG_OOB_ERRORS;
+constexpr uint32_t NOTE = DISC_LOG_IN_BAND | DISC_LOG_OOB;
+constexpr uint32_t DETAIL = DISC_LOG_PORT_DETAILS;
+
+enum MissingAttribute : RM_STATUS {
+    NO_HOST_NAME = PORT_ATTRIBUTES_INCOMPLETE + 1,
+    NO_MANUFACTURER,
+    MODEL_ID_ZERO,
+    NO_MODEL_ID,
+    NO_SERIAL_NUMBER,
+    NO_ISCSI_NAMES,
+};
+
+// ---- The attribute block
+
+namespace {
+
+struct AttributeBlock {
+    alignas(RM_AttributeBlock) uint8_t bytes[4096] = {};
+    bool isForDiscovery = true;  // else it is the adapter's block, in which some numbers mean something else
+
+    RM_AttributeBlock* get() { return reinterpret_cast<RM_AttributeBlock*>(bytes); }
+};
+
+}  // namespace
+
+// Hosts that do not know the attributes for discovery are asked for those of the adapter.
+static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, AttributeBlock& block)
+{
+    uint32_t size = sizeof block.bytes;
+    const RM_STATUS status = RM_GetDiscoveryAttributes(port.GetProxyAddress(), port.GetKey(), block.get(), &size);
+    if (status != RM_STATUS_ERROR_NOT_SUPPORTED || !worker->IsEnabled())
+        return status;
+    block.isForDiscovery = false;
+    size = sizeof block.bytes;
+    return RM_GetHBAAttributes(port.GetProxyAddress(), port.GetKey(), block.get(), &size);
+}
+
+// ---- What every port has
+
+template <size_t N>
+static bool takeText(char (&field)[N], std::string_view text)
+{
+    if (text.empty())
+        return false;
+    copyText(field, text);
+    return true;
+}
+
+static RM_STATUS missing(const CHbaEntry& port, MissingAttribute what, const char* message)
+{
+    disco_printf(FAILURE, &port.GetKey(), "GetRemotePortAttr: %s", message);
+    return what;
+}
+
+static RM_STATUS readModelId(const AttributeValues& block, CHbaEntry& port)
+{
+    static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES;
+    constexpr uint32_t UNKNOWN_MODEL = 0xFF00;
+    HBA_info_v4& info = port.GetHbaInfo();
+    const std::optional<uint32_t> id = block.find(FamilyCode);
+    if (!id)
+        return missing(port, NO_MODEL_ID, "Could not get Model ID");
+    if (*id == 0 && port.GetProxyAddress().wwn[0] == HOST_CIM) {
+        info.adapterType |= UNKNOWN_MODEL;
+        disco_printf(NOTE, &port.GetKey(), "Model Id not obtained from CimServer = %x", info.adapterType);
+        return RM_STATUS_OK;
+    }
+    info.adapterType = *id;
+    if (*id == 0)
+        return missing(port, MODEL_ID_ZERO, "Model ID = 0");
+    if (std::ranges::count(FCOE_CHIPS, *id)) {
+        info.functionFlags |= FUNCTION_FCOE_CHIP;
+        disco_printf(NOTE, &port.GetKey(), "Discovered Tamrel port: Model ID = %x", *id);
+    }
+    return RM_STATUS_OK;
+}
+
+static void markOemVariant(const AttributeValues& block, CHbaEntry& port)
+{
+    static constexpr uint32_t VARIANTS[] = OEM_VARIANTS;
+    const uint32_t vendor = block.number(SubsystemVendorId), device = block.number(SubsystemDeviceId);
+    if (vendor != OEM_VARIANT_VENDOR || !std::ranges::count(VARIANTS, device))
+        return;
+    port.GetHbaInfo().functionFlags |= FUNCTION_OEM_VARIANT;
+    disco_printf(NOTE, &port.GetKey(), "GetRemotePortAttr: Got Quostin port subvenid=0x%x subdevid=0x%x", vendor,
+                 device);
+}
+
+// The first thing that is missing ends it.
+static RM_STATUS readIdentity(const AttributeValues& block, CHbaEntry& port)
+{
+    HBA_info_v4& info = port.GetHbaInfo();
+    if (!takeText(info.hostName, block.text(HostName)))
+        return missing(port, NO_HOST_NAME, "NO HOST NAME for HBA!");
+    if (!takeText(info.manufacturer, block.text(Manufacturer)))
+        return missing(port, NO_MANUFACTURER, "Could not get board mfg. attribute value");
+    if (const RM_STATUS failed = readModelId(block, port))
+        return failed;
+    markOemVariant(block, port);
+    const std::optional<std::string_view> serialNumber = block.findText(SerialNumber);
+    if (!serialNumber)
+        return missing(port, NO_SERIAL_NUMBER, "Could not get HBA serial number");
+    serialNumber->copy(info.serialNumber, sizeof info.serialNumber);
+    return RM_STATUS_OK;
+}
+
+// ---- Where the port is, and of which kind
+
+static void readFunctionType(const AttributeValues& block, CHbaEntry& port)
+{
+    static constexpr struct {
+        uint32_t type, flags;
+        const char* name;
+    } TYPES[] = {
+        {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, "CNA iSCSI"},
+        {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, "CNA FCoE"},
+        {FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, "CNA NIC"},
+        {FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, "Direzov FC"},
+        {FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, "CNA NIC+RoCE"},
+        {FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, "Zevude FC"},
+    };
+    const uint32_t type = block.number(FunctionType);
+    const auto* found = std::ranges::find_if(TYPES, [type](const auto& row) { return row.type == type; });
+    if (found == std::end(TYPES))
+        return;
+    port.GetHbaInfo().functionFlags |= found->flags;
+    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: %s port", found->name);
+}
+
+static void readPlace(const AttributeValues& block, CHbaEntry& port)
+{
+    constexpr uint32_t EXTENDED = 2;
+    HBA_info_v4& info = port.GetHbaInfo();
+    if (const auto number = block.find(PciFunctionNumber)) {
+        info.pciFunction = uint16_t(*number);
+        disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Function Number=%d", info.pciFunction);
+    }
+    if (const auto number = block.find(PciBusNumber)) {
+        info.pciBus = uint16_t(*number);
+        disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Bus Number=%d", info.pciBus);
+    }
+    if (const auto id = block.findText(AdapterIdString)) {
+        copyText(info.adapterId, *id);
+        info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
+        disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: subadapterid=%s", info.adapterId);
+    }
+    readFunctionType(block, port);
+    if (block.number(ExtendedAttrSupport) == EXTENDED)
+        info.functionFlags |= FUNCTION_EXTENDED_ATTRIBUTES;
+}
+
+static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
+{
+    const auto number = block.find(CnaHbaAttr559);
+    if (!number)
+        return false;
+    port.GetHbaInfo().subAdapterId = uint16_t(*number);
+    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
+    return true;
+}
+
+// ---- Fibre Channel
+
+static void readFcNames(const AttributeValues& block, CHbaEntry& port)
+{
+    HBA_info_v4& info = port.GetHbaInfo();
+    const auto complain = [&](const char* what) {
+        disco_printf(FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get %s attribute value", what);
+    };
+    if (const auto name = block.findName(FabricName))
+        info.fabricName = *name;
+    else
+        complain("fabric name");
+    if (const auto name = block.findName(NodeWWN))
+        info.wwnn = *name;
+    else
+        complain("node WWN");
+    if ((info.functionFlags & FUNCTION_FCOE) && !readPhysicalPort(block, port))
+        complain("Physical Port Number");
+    if (const auto number = block.findText(VpdPortNumber))
+        copyText(info.vpdPortNumber, *number);
+    else
+        complain("HBA port number");
+}
+
+static void readFcPort(const AttributeValues& block, CHbaEntry& port)
+{
+    HBA_info_v4& info = port.GetHbaInfo();
+    readFcNames(block, port);
+    if (block.number(TargetMode)) {
+        disco_printf(NOTE, &port.GetKey(), "Discovered target mode port");
+        info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
+    }
+    if (!takeText(info.modelDescription, block.text(VpdModelName)) &&
+        !takeText(info.modelDescription, block.text(Model)))
+        RM_GetAdapterType(info.adapterType, info.modelDescription);
+}
+
+// ---- Network functions
+
+static RM_STATUS readInitiator(CHbaEntry& port, const CRizTpThread* worker)
+{
+    if (!(port.GetHbaInfo().functionFlags & FUNCTION_ISCSI) || !worker->IsEnabled())
+        return RM_STATUS_OK;
+    _RM_ISCSI_INITIATOR_PROPERTIES initiator{};
+    _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
+    if (const RM_STATUS failed =
+            RM_iSCSI_GetInitiatorProperties(port.GetProxyAddress(), port.GetKey(), &initiator, &options)) {
+        disco_printf(FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get iSCSI names (error %d)", failed);
+        return NO_ISCSI_NAMES;
+    }
+    port.GetISCSINames().SetNames(initiator.InitiatoriScsiName, initiator.DefaultiScsiName, initiator.InitiatorAlias);
+    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: iSCSI initiator name='%s'\n",
+                 port.GetISCSINames().GetInitiatorName());
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS readNetworkFunction(const AttributeValues& block, CHbaEntry& port, const CRizTpThread* worker)
+{
+    HBA_info_v4& info = port.GetHbaInfo();
+    disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
+    info.wwnn = block.name(MacAddress);
+    copyText(info.modelDescription, block.text(Model));
+    readPhysicalPort(block, port);
+    return readInitiator(port, worker);
+}
+
+// ---- All of it
+
+// What an earlier reading told goes, but for the port's name and its type word.
+static void clearInfo(HBA_info_v4& info)
+{
+    constexpr uint16_t UNKNOWN = 0xFFFF;
+    info = {.wwpn = info.wwpn, .adapterType = info.adapterType, .pciFunction = UNKNOWN, .pciBus = UNKNOWN};
+}
+
+RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
+{
+    HBA_info_v4& info = port->GetHbaInfo();
+    clearInfo(info);
+    AttributeBlock block;
+    const RM_STATUS read = readBlock(*port, worker, block);
+    const bool isOverheated = read == RM_STATUS_ERROR_HBA_OVERHEAT;
+    if (!worker->IsEnabled() || (read != RM_STATUS_OK && !isOverheated))
+        return read;
+
+    const AttributeValues values(block.bytes, sizeof block.bytes);
+    RM_STATUS status = readIdentity(values, *port);
+    readPlace(values, *port);
+    if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {
+        const RM_STATUS failed = readNetworkFunction(values, *port, worker);
+        status = status ? status : failed;
+    } else {
+        readFcPort(values, *port);
+    }
+    if (isOverheated)
+        port->SetLinkStatus(LINK_STATUS_OVERHEATED);
+    else
+        port->SetLinkStatus(block.isForDiscovery ? linkStatusOf(values, info.functionFlags) : 0);
+    if (block.isForDiscovery && values.number(DiscoveryInVirtualMachine))
+        info.functionFlags |= FUNCTION_IN_VIRTUAL_MACHINE;
+    port->SetSpecialFeatures(info.functionFlags);
+    return isOverheated ? read : status;
+}

@@ -1,0 +1,225 @@
+// The targets that a port sees.
+#include <atomic>
+
+#include "discovery/PortWorker.h"
+#include "discovery/PortWorkerCalls.h"
+
+static std::mutex gs_LocalTargetDiscoveryLock;
+static std::mutex gs_LocaliSCSITargetDiscoveryLock;
+
+// What the last port had and one more, so that the first call for the next one is likely to be enough.
+static std::atomic<uint32_t> gs_LastTargetCount = 16;
+
+static bool isBusy(RM_STATUS status)
+{
+    return status == RM_STATUS_ERROR_HBA_BUSY || status == RM_STATUS_ERROR_LINK_UNAVAILABLE;
+}
+
+static bool isBusyOrSilent(RM_STATUS status, int = 0)
+{
+    return isBusy(status) || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
+}
+
+// ---- Fibre Channel
+
+namespace {
+
+using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
+
+// One reading of one port.
+class FcTargets {
+public:
+    FcTargets(CHbaEntry& port, const CRizTpThread* worker, bool inBand) : m_port(port), m_worker(worker), m_log(inBand)
+    {
+    }
+    uint32_t Read();
+
+private:
+    template <typename Call>
+    RM_STATUS Ask(const Call& call, std::chrono::milliseconds pause = CALL_PAUSE) const
+    {
+        return askAgain(m_worker, CALL_TRIES, pause, call, isBusyOrSilent);
+    }
+    bool AcceptsUnready() const;
+    void ReadBindType();
+    bool MakeRoom(NodeList& nodes, uint32_t room) const;
+    RM_STATUS ReadNodes(NodeList& nodes) const;
+    uint32_t Take(const NodeList& nodes, bool acceptsUnready);
+    void LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isTaken) const;
+
+    CHbaEntry& m_port;
+    const CRizTpThread* const m_worker;
+    const PortLogBits m_log;
+};
+
+}  // namespace
+
+// These drivers report targets before they give them a SCSI address.
+bool FcTargets::AcceptsUnready() const
+{
+    static constexpr uint32_t DRIVERS[] = {3, 4, 5, 6, 7, 8, 13};
+    uint32_t type = 0;
+    const RM_STATUS status =
+        Ask([&] { return RM_GetDriverType(m_port.GetProxyAddress(), m_port.GetKey(), &type); }, 5 * CALL_PAUSE);
+    return status == RM_STATUS_OK && std::ranges::count(DRIVERS, type);
+}
+
+void FcTargets::ReadBindType()
+{
+    constexpr int PRESENT = 1;
+    int32_t support = 0;
+    if (Ask([&] { return RM_GetBindingSupport(m_port.GetProxyAddress(), m_port.GetKey(), PRESENT, &support); }) ==
+        RM_STATUS_OK)
+        m_port.SetTargetBindType(uint32_t(support));
+}
+
+bool FcTargets::MakeRoom(NodeList& nodes, uint32_t room) const
+{
+    if (nodes.MakeRoom(room))
+        return true;
+    disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, unable to allocate memory for %d targets %d", room,
+                 m_port.GetTargetCount());
+    return false;
+}
+
+RM_STATUS FcTargets::ReadNodes(NodeList& nodes) const
+{
+    const auto ask = [&] {
+        return Ask([&] { return RM_GetAllNodeInfo(m_port.GetProxyAddress(), m_port.GetKey(), nodes.Get()); });
+    };
+    if (!MakeRoom(nodes, gs_LastTargetCount))
+        return RM_STATUS_ERROR;
+    const RM_STATUS status = ask();
+    const bool tellsCount =
+        status == RM_STATUS_OK || status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    const uint32_t count = nodes.GetCount();
+    if (!m_worker->IsEnabled() || !tellsCount || count <= nodes.GetRoom())
+        return status;
+    if (!MakeRoom(nodes, count))
+        return RM_STATUS_ERROR;
+    disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, increased target count to %d", count);
+    return ask();
+}
+
+void FcTargets::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isTaken) const
+{
+    disco_printf(m_log.notes, &m_port.GetKey(),
+                 "Target %d%s WWPN=%s, WWNN=%s,\n           BindType=0x%x, NodeState=%x, Bus=%d, Target=%d, LUN=%d",
+                 int(index), isTaken ? ":" : " (NOT READY - not added to list!):", FormatName(target.wwpn).c_str(),
+                 FormatName(target.wwnn).c_str(), target.Type, target.nodeState, target.pathID, target.targetID,
+                 target.lun);
+}
+
+uint32_t FcTargets::Take(const NodeList& nodes, bool acceptsUnready)
+{
+    m_port.ClearTargets();
+    const std::span<const RM_NodeInfoEntry> entries = nodes.GetEntries();
+    if (entries.empty()) {
+        disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, no targets");
+        return 0;
+    }
+    disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo: got %d targets", int(entries.size()));
+    for (size_t i = 0; i < entries.size() && m_worker->IsEnabled(); ++i) {
+        RM_NodeInfoEntry target = entries[i];
+        if (!(target.nodeState & NODE_STATE_FCP))
+            continue;
+        const bool isTaken = acceptsUnready || target.nodeState & NODE_STATE_READY;
+        if (isTaken) {
+            target.nodeState |= NODE_STATE_READY;
+            m_port.AddTarget(target);
+        }
+        LogTarget(i, target, isTaken);
+    }
+    gs_LastTargetCount = std::min(uint32_t(entries.size()) + 1, NodeList::LIMIT);
+    return m_port.GetTargetCount();
+}
+
+uint32_t FcTargets::Read()
+{
+    const uint32_t former = m_port.GetTargetCount();
+    disco_printf(m_log.notes, &m_port.GetKey(), "AddTargetInfo, last target count=%d", gs_LastTargetCount.load());
+    const auto lock = lockIfLocal(m_port, gs_LocalTargetDiscoveryLock);
+    const bool acceptsUnready = AcceptsUnready();
+    ReadBindType();
+    if (!m_worker->IsEnabled())
+        return former;
+    NodeList nodes(0);
+    const RM_STATUS status = ReadNodes(nodes);
+    if (!m_worker->IsEnabled() || isBusy(status))
+        return former;
+    if (status == RM_STATUS_OK)
+        return Take(nodes, acceptsUnready);
+    m_port.ClearTargets();
+    disco_printf(m_log.errors, &m_port.GetKey(), "AddTargetInfo, error getting targets %d", status);
+    return 0;
+}
+
+uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool inBand)
+{
+    const uint32_t function = port->GetHbaInfo().functionFlags;
+    if (function & FUNCTION_NIC) {
+        port->SetTargetBindType(0);
+        return 0;
+    }
+    if (function & FUNCTION_ISCSI)
+        return iSCSI_AddTargetInfo(port, worker, refresh);
+    return FcTargets(*port, worker, inBand).Read();
+}
+
+// ---- iSCSI
+
+using IscsiTargetList = CallList<_RM_ISCSI_TARGET_LIST, _RM_ISCSI_TARGET>;
+
+static bool isEnabled(const CRizTpThread* worker)
+{
+    return !worker || worker->IsEnabled();
+}
+
+static RM_STATUS readIscsiTargets(const CHbaEntry& port, const CRizTpThread* worker, bool refresh,
+                                  IscsiTargetList& targets)
+{
+    const auto ask = [&] { return RM_iSCSI_GetTargets(port.GetProxyAddress(), port.GetKey(), refresh, targets.Get()); };
+    const auto lock = lockIfLocal(port, gs_LocaliSCSITargetDiscoveryLock);
+    RM_STATUS status = ask();
+    if (isEnabled(worker) && status == RM_STATUS_ERROR)
+        status = ask();
+    if (isEnabled(worker) && targets.Grow(status))
+        status = ask();
+    return status;
+}
+
+static void logState(const CHbaEntry& port, uint32_t notes, const _RM_ISCSI_TARGET& target)
+{
+    const int length = int(strnlen(target.name, sizeof target.name));
+    if (target.flags & ISCSI_TARGET_SESSIONS)
+        disco_printf(notes, &port.GetKey(), "iSCSI AddTarget %.*s - has sessions", length, target.name);
+    if (target.flags & ISCSI_TARGET_CONNECTED)
+        disco_printf(notes, &port.GetKey(), "iSCSI AddTarget %.*s - connected", length, target.name);
+}
+
+uint32_t iSCSI_AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh)
+{
+    constexpr uint32_t ROOM = 128;
+    const uint32_t notes = PortLogBits(port->IsLocalPort()).notes;
+    port->SetTargetBindType(0);
+    port->ClearTargets();
+    disco_printf(notes, &port->GetKey(), "iSCSI AddTargetInfo (refresh targets=%s)", refresh ? "true" : "false");
+    IscsiTargetList targets(ROOM);
+    if (!targets) {
+        disco_printf(DISC_LOG_PORT_ERRORS, &port->GetKey(), "iSCSI AddTargetInfo: failed to allocate target list");
+        return 0;
+    }
+    const RM_STATUS status = readIscsiTargets(*port, worker, refresh, targets);
+    if (!isEnabled(worker))
+        return 0;
+    if (status != RM_STATUS_OK) {
+        disco_printf(DISC_LOG_PORT_ERRORS, &port->GetKey(), "iSCSI AddTargetInfo: get targets error %d", status);
+        return 0;
+    }
+    disco_printf(notes, &port->GetKey(), "iSCSI AddTargetInfo: got %d targets", int(targets.GetEntries().size()));
+    for (const _RM_ISCSI_TARGET& target : targets.GetEntries()) {
+        port->AddTarget(target);
+        logState(*port, notes, target);
+    }
+    return port->GetTargetCount();
+}

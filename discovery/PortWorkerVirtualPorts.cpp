@@ -1,0 +1,115 @@
+// The virtual ports of a port, and the virtual functions of a NIC function.
+#include "discovery/PortWorker.h"
+#include "discovery/PortWorkerCalls.h"
+
+static std::mutex gs_LocalVPortDiscoveryLock;
+
+// ---- Virtual ports
+
+using VPortList = CallList<RM_VPORT_LIST, RM_VPORT_ENTRY>;
+using VPortTargetList = CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry>;
+
+static RM_NodeInfoEntry nodeOf(const RM_FcpScsiEntry& target)
+{
+    RM_NodeInfoEntry node{};
+    memcpy(node.OSDeviceName, target.OSDeviceName, sizeof node.OSDeviceName);
+    node.pathID = target.ScsiBusNumber;
+    node.targetID = target.ScsiTargetNumber;
+    node.lun = target.ScsiOSLun;
+    node.d_id = target.FcId;
+    node.wwnn = target.NodeWWN;
+    node.wwpn = target.PortWWN;
+    node.FcpLun = target.FcpLun;
+    node.nodeState = NODE_STATE_READY;
+    return node;
+}
+
+static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
+                             const std::string& title, CVPortEntry& vport)
+{
+    VPortTargetList targets(1);
+    const auto ask = [&] {
+        return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), targets.Get());
+    };
+    RM_STATUS status = ask();
+    if (worker->IsEnabled() && targets.Grow(status))
+        status = ask();
+    if (!targets) {
+        disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(), targets.GetRoom());
+        return RM_STATUS_ERROR_MEMORY;
+    }
+    if (status != RM_STATUS_OK) {
+        disco_printf(log.errors, &port.GetKey(), "%s, Get targets failed %d", title.c_str(), status);
+        return status;
+    }
+    for (const RM_FcpScsiEntry& target : targets.GetEntries())
+        vport.AddTarget(nodeOf(target));
+    disco_printf(log.notes, &port.GetKey(), "%s, add %d targets", title.c_str(), int(targets.GetEntries().size()));
+    return status;
+}
+
+static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log)
+{
+    VPortList vports(1);
+    const auto ask = [&] { return RM_VPList(port.GetProxyAddress(), port.GetKey(), vports.Get()); };
+    RM_STATUS status = ask();
+    if (worker->IsEnabled() && vports.Grow(status))
+        status = ask();
+    if (!vports)
+        return RM_STATUS_ERROR_MEMORY;
+    if (status != RM_STATUS_OK || !worker->IsEnabled())
+        return status;
+
+    port.ClearVPorts();
+    int number = 0;
+    for (const RM_VPORT_ENTRY& entry : vports.GetEntries()) {
+        if (!worker->IsEnabled())
+            break;
+        const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + FormatName(entry.wwpn);
+        disco_printf(log.notes, &port.GetKey(), "%s", title.c_str());
+        CVPortEntry vport(entry.wwpn, entry.wwnn);
+        status = readTargets(port, worker, log, title, vport);
+        port.AddVPort(vport);  // it is there, whatever can be said of its targets
+    }
+    return status;
+}
+
+// ---- Virtual functions
+
+// Those that are known already stay.
+static void AddSriovVFInfo(CHbaEntry& port)
+{
+    constexpr uint32_t ROOM = 64, NOTES = DISC_LOG_IN_BAND;
+    CallList<RM_VF_LIST, HBA_NAME> functions(ROOM);
+    const auto ask = [&] {
+        const RM_STATUS status = RM_GetVirtualFunctionList(port.GetProxyAddress(), port.GetKey(), functions.Get());
+        disco_printf(NOTES, &port.GetKey(), "RM_GetVirtualFunctionList status = %d", status);
+        return status;
+    };
+    RM_STATUS status = ask();
+    if (functions.Grow(status))
+        status = ask();
+    if (!functions)
+        return;
+    if (status == RM_STATUS_OK && !functions.GetEntries().empty()) {
+        disco_printf(NOTES, &port.GetKey(), "Virtual Functions:");
+        for (const HBA_NAME& address : functions.GetEntries()) {
+            disco_printf(NOTES, &address, "VFAddr");
+            port.AddVF(address);
+        }
+    }
+    disco_printf(NOTES, &port.GetKey(), "VFs count:%d", port.GetVFCount());
+}
+
+RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand)
+{
+    const uint32_t function = port->GetHbaInfo().functionFlags;
+    if (function & FUNCTION_NIC) {
+        AddSriovVFInfo(*port);
+        return RM_STATUS_OK;
+    }
+    if (function & FUNCTION_ISCSI)
+        return RM_STATUS_OK;
+    const auto lock = lockIfLocal(*port, gs_LocalVPortDiscoveryLock);
+    return worker->IsEnabled() ? readVPorts(*port, worker, PortLogBits(inBand)) : RM_STATUS(RM_STATUS_OK);
+}
