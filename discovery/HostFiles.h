@@ -1,11 +1,20 @@
-// Lines of the files that name other hosts: hbahosts.lst and the list of CIM hosts. Their readers differ on purpose.
+// The files in the install directory that name other hosts: those that are asked through their agents, and those that
+// are managed through a CIM server. One host a line; "#" begins a comment.
+//
+//     10.1.2.3:23334                                  # its name
+//     [fe80::2]:23334                                 # its name
+//     10.1.2.5, 5988, user, name space, its name, password
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "RmCim.h"
+
+// ---- Lines. Their readers differ on purpose.
 
 struct HostEntry {
     std::string address;
@@ -22,3 +31,17 @@ struct ListedHost {
 std::optional<ListedHost> ParseListedHost(std::string_view line);
 
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line);
+
+// ---- Files. They are replaced as a whole, so that readers need no lock.
+
+struct HostsFileKind {
+    const char *name, *lock;
+};
+extern const HostsFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
+
+// The lines with their ends; nothing when there is no such file.
+std::optional<std::vector<std::string>> ReadHostsFile(const HostsFileKind& kind);
+
+// Has the lines changed by edit, which returns whether there is something to write. Whoever changes a file holds its
+// lock, which all processes share. False when nothing was written; the file is then as it was.
+bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(std::vector<std::string>& lines)>& edit);

@@ -1,7 +1,13 @@
 // The ports of other hosts, which are asked through their agents, and the files that name these hosts.
 #pragma once
 
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+
+#include "common/Threads.h"
 #include "discovery/DiscoveryOwner.h"
+#include "discovery/OobAddressList.h"
 
 enum OobDiscoveryState : uint32_t {
     OOB_THREAD_RUNNING = 0x1,
@@ -19,6 +25,9 @@ enum OobHostResult : int {
     OOB_HOST_LISTED = -3,
     OOB_HOST_LOCAL = -4,
 };
+
+// AddOOBHost with this text begins a batch: connections to hosts are not kept until the next forced cycle.
+#define OOB_HOST_BATCH "01010101"
 
 class COOBHbaDiscover {
 public:
@@ -45,4 +54,46 @@ public:
     int RemoveOOBHost(const char* host);                   // 1: removed, 0: not listed
     int AddCimHost(const CIMCredentials* credentials);     // OOB_HOST_INVALID: not supported
     int RemoveCimHost(const CIMCredentials* credentials);  // as RemoveOOBHost; only the address counts
+
+private:
+    // Shared with the workers, so that whoever stops a cycle need not wait for them.
+    struct Cycle {
+        COobIpAddressList hosts;
+        CHbaList found;
+    };
+
+    // The thread
+    void DiscoveryProc();
+    bool BeginCycle();
+    void EndCycle();
+    bool IsStopRequested() const;
+
+    // One cycle
+    void DoOOBDiscovery(Cycle& cycle);
+    void ProcessHostsFile(COobIpAddressList& hosts) const;
+    uint32_t ProbeHosts(Cycle& cycle);
+    void WaitForWorkers(Cycle& cycle);
+    void MergeFound(Cycle& cycle, bool final);
+    void RemoveUnDiscOOBEntries(Cycle& cycle);
+
+    // The workers
+    void HbaDiscoveryProc(CRizTpThread* worker);
+    void ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker);
+    RM_STATUS ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker) const;
+
+    DiscoveryOwner* const m_owner;
+    std::atomic<uint16_t> m_port;  // of agents, unless the host list names another one
+    std::atomic<bool> m_listChanged = false;
+    COobIpAddressList m_unreachable;  // gave no answer when they were asked last
+
+    mutable std::mutex m_lock;          // over what follows
+    std::condition_variable m_changed;  // the state, or a worker that became idle
+    uint32_t m_state = 0;
+    uint32_t m_interval = 90;  // seconds; 0: only on request
+    uint32_t m_cyclesDone = 0;
+    bool m_ending = false;
+    std::shared_ptr<Cycle> m_cycle;
+
+    CRizThread m_thread;
+    CRizThreadPool m_pool;  // goes first: its workers use the others until they have ended
 };

@@ -1,8 +1,6 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
 #include "discovery/Discover.h"
-#include "discovery/HostFiles.h"
-#include "discovery/OobDiscover.h"
 #include "discovery/PortInfo.h"
 #include "discovery/SlowDiscover.h"
 
@@ -114,63 +112,4 @@ WEAK void CSlowHbaDiscover::Reset() {}
 WEAK std::shared_ptr<CHbaList> CSlowHbaDiscover::GetHbaList() const
 {
     return nullptr;
-}
-
-// OobDiscover.h
-WEAK COOBHbaDiscover::COOBHbaDiscover(DiscoveryOwner*) {}
-WEAK COOBHbaDiscover::~COOBHbaDiscover() {}
-WEAK void COOBHbaDiscover::Startup(uint32_t) {}
-WEAK void COOBHbaDiscover::Terminate() {}
-WEAK bool COOBHbaDiscover::StartDiscoveryCycle()
-{
-    return false;
-}
-WEAK void COOBHbaDiscover::KillDiscoveryCycle(bool) {}
-WEAK void COOBHbaDiscover::PauseDiscovery() {}
-WEAK void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t) {}
-WEAK uint32_t COOBHbaDiscover::GetDiscoveryState() const
-{
-    return 0;
-}
-WEAK bool COOBHbaDiscover::DiscoveryListChanged() const
-{
-    return false;
-}
-WEAK bool COOBHbaDiscover::ClearListChanged()
-{
-    return false;
-}
-WEAK uint16_t COOBHbaDiscover::GetIpPortNumber() const
-{
-    return DEFAULT_OOB_PORT;
-}
-WEAK int COOBHbaDiscover::AddOOBHost(const char*)
-{
-    return OOB_HOST_INVALID;
-}
-WEAK int COOBHbaDiscover::RemoveOOBHost(const char*)
-{
-    return 0;
-}
-WEAK int COOBHbaDiscover::AddCimHost(const CIMCredentials*)
-{
-    return OOB_HOST_INVALID;
-}
-WEAK int COOBHbaDiscover::RemoveCimHost(const CIMCredentials*)
-{
-    return 0;
-}
-
-// HostFiles.h
-WEAK std::optional<HostEntry> ParseHostEntry(std::string_view, uint16_t)
-{
-    return {};
-}
-WEAK std::optional<ListedHost> ParseListedHost(std::string_view)
-{
-    return {};
-}
-WEAK std::optional<CIMCredentials> ParseCimHostEntry(std::string_view)
-{
-    return {};
 }

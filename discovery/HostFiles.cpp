@@ -1,0 +1,207 @@
+#include "discovery/HostFiles.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+#include "RmApi.h"
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "common/PasswordMask.h"
+#include "common/Semaphores.h"
+
+constexpr char BLANKS[] = " \t";
+
+static std::string_view withoutLineEnd(std::string_view line)
+{
+    if (line.ends_with('\n'))
+        line.remove_suffix(1);
+    return line;
+}
+
+static std::string_view withoutLeadingBlanks(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
+    return text;
+}
+
+// ---- Hosts with an agent, as discovery reads them
+
+// The number behind ":", if it can be a port.
+static uint16_t portIn(std::string_view text, uint16_t defaultPort)
+{
+    constexpr long LOWEST = 1024, HIGHEST = 65535;
+    text = withoutLeadingBlanks(text);
+    if (!text.starts_with(':'))
+        return defaultPort;
+    const long port = strtol(std::string(text.substr(1)).c_str(), nullptr, 0);
+    return port >= LOWEST && port <= HIGHEST ? uint16_t(port) : defaultPort;
+}
+
+std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)
+{
+    constexpr size_t SHORTEST = 6;
+    if (line.size() < SHORTEST)
+        return std::nullopt;
+    std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
+    text = text.substr(0, text.find('#'));
+    if (text.starts_with('[')) {
+        const size_t end = text.find(']');
+        if (end == std::string_view::npos || end == 1)
+            return std::nullopt;
+        return HostEntry{std::string(text.substr(1, end - 1)), portIn(text.substr(end + 1), defaultPort)};
+    }
+    const size_t colon = std::min(text.find(':'), text.size());
+    const size_t secondColon = text.find(':', colon + 1);
+    if (secondColon != std::string_view::npos)
+        return HostEntry{std::string(text.substr(0, text.find_first_of(BLANKS, secondColon))), defaultPort};
+    if (text.empty() || !isdigit(uint8_t(text[0])))
+        return std::nullopt;
+    return HostEntry{std::string(text.substr(0, text.find_first_of(": \t"))), portIn(text.substr(colon), defaultPort)};
+}
+
+// ---- The same, as they are listed
+
+std::optional<ListedHost> ParseListedHost(std::string_view line)
+{
+    constexpr size_t SHORTEST = 7;
+    const std::string_view text = withoutLeadingBlanks(withoutLineEnd(line));
+    const size_t end = std::min(text.find_first_of(" \t#"), text.size());
+    if (withoutLineEnd(line).size() < SHORTEST || end == 0 ||
+        text.find_first_not_of("0123456789.:[]abcdefABCDEF") < end)
+        return std::nullopt;
+    ListedHost host{std::string(text.substr(0, end)), "*UNKNOWN HOST NAME*"};
+    const size_t comment = text.find('#', end + 1);
+    if (comment == std::string_view::npos)
+        return host;
+    const std::string_view name = withoutLeadingBlanks(text.substr(comment + 1));
+    if (const size_t length = std::min(name.find_first_of(BLANKS), name.size()))
+        host.hostName = name.substr(0, length);
+    return host;
+}
+
+// ---- Hosts with a CIM server
+
+// Only the fourth field, the name space, may be empty. Of a password the first parts count, too.
+static bool ValidateCredentialsString(std::string_view text)
+{
+    constexpr int CHECKED = 7, BEFORE_NAME_SPACE = 3;
+    for (int piece = 1; piece <= CHECKED; ++piece) {
+        const size_t end = text.find(',');
+        if (end == 0)
+            return false;
+        if (end == std::string_view::npos)
+            return true;
+        text.remove_prefix(end + 1);
+        if (piece == BEFORE_NAME_SPACE && text.starts_with(','))
+            text.remove_prefix(1);
+    }
+    return true;
+}
+
+// Takes the text before the next comma, or all that is left.
+static std::string_view takeField(std::string_view& text)
+{
+    const std::string_view field = text.substr(0, text.find(','));
+    text.remove_prefix(std::min(field.size() + 1, text.size()));
+    return field;
+}
+
+std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
+{
+    constexpr size_t SHORTEST = 7;
+    if (line.size() < SHORTEST)
+        return std::nullopt;
+    std::string entry(withoutLineEnd(line).substr(0, line.find('#')));
+    std::erase_if(entry, [](char character) { return character == ' ' || character == '\t'; });
+    if (entry.empty() || !ValidateCredentialsString(entry))
+        return std::nullopt;
+
+    std::string_view text = entry;
+    CIMCredentials host{};
+    copyText(host.address, takeField(text));
+    const std::string port(takeField(text));
+    host.port = port.empty() ? DEFAULT_CIM_PORT : int32_t(strtol(port.c_str(), nullptr, 0));
+    copyText(host.userName, takeField(text));
+    copyText(host.nameSpace, takeField(text));
+    copyText(host.hostName, takeField(text));
+    copyText(host.password, text);
+    EncryptPwd(host.password, host.password);
+    return host;
+}
+
+// ---- Files
+
+const HostsFileKind OOB_HOSTS_FILE = {"hbahosts.lst", HOST_LIST_LOCK};
+const HostsFileKind CIM_HOSTS_FILE = {"tvxhbacimhosts.so", CIM_HOSTS_LOCK};
+
+static std::string pathOf(const HostsFileKind& kind)
+{
+    char directory[256] = "";
+    RM_GetAppInstallDirA(directory, sizeof directory);
+    return std::string(directory) + kind.name;
+}
+
+std::optional<std::vector<std::string>> ReadHostsFile(const HostsFileKind& kind)
+{
+    const std::string path = pathOf(kind);
+    std::string content;
+    // Before RM_InitLib nobody knows where it lies.
+    if (!path.starts_with('/') || !readWholeFile(path.c_str(), content))
+        return std::nullopt;
+    std::vector<std::string> lines;
+    for (size_t begin = 0, end; begin < content.size(); begin = end) {
+        end = std::min(content.find('\n', begin), content.size() - 1) + 1;
+        lines.push_back(content.substr(begin, end - begin));
+    }
+    return lines;
+}
+
+namespace {
+
+// A lock of the management library. It has a handle of its own, and so keeps the threads of a process apart, too.
+class GlobalLock {
+public:
+    explicit GlobalLock(const char* name)
+    {
+        if (RM_OpenGlobalLock(name, &m_handle) != RM_STATUS_OK)
+            m_handle = -1;
+        m_held = m_handle >= 0 && RM_GetGlobalLock(m_handle) == RM_STATUS_OK;
+    }
+    ~GlobalLock()
+    {
+        if (m_held)
+            RM_ReleaseGlobalLock(m_handle);
+        if (m_handle >= 0)
+            RM_CloseGlobalLock(m_handle);
+    }
+    GlobalLock(const GlobalLock&) = delete;
+    GlobalLock& operator=(const GlobalLock&) = delete;
+
+    explicit operator bool() const { return m_held; }
+
+private:
+    int32_t m_handle = -1;
+    bool m_held;
+};
+
+}  // namespace
+
+bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(std::vector<std::string>& lines)>& edit)
+{
+    constexpr unsigned MODE = 0644;  // of a new one
+    const GlobalLock lock(kind.lock);
+    if (!lock)
+        return false;
+    auto lines = ReadHostsFile(kind);
+    if (!lines && errno != ENOENT)
+        return false;
+    if (!lines)
+        lines.emplace();
+    if (!edit(*lines))
+        return false;
+    std::string content;
+    for (const std::string& line : *lines)
+        content += line;
+    return replaceFile(pathOf(kind).c_str(), content, MODE);
+}

@@ -1,0 +1,85 @@
+// The host files as other processes ask for them. Works without discovery.
+#include <algorithm>
+
+#include "RmApi.h"
+#include "common/Bytes.h"
+#include "discovery/HostFiles.h"
+#include "hbadisc.h"
+
+constexpr int FAILED = 1;
+
+// ---- Hosts with an agent
+
+int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
+{
+    const uint32_t room = list->count;
+    list->count = 0;
+    for (const std::string& line : ReadHostsFile(OOB_HOSTS_FILE).value_or(std::vector<std::string>())) {
+        const auto host = ParseListedHost(line);
+        if (!host)
+            continue;
+        if (list->count < room) {
+            hbadiscovery_oob_host& entry = list->hosts[list->count];
+            copyText(entry.address, host->address);
+            copyText(entry.hostName, host->hostName);
+        }
+        ++list->count;
+    }
+    return list->count > room ? 1 : 0;
+}
+
+// ---- Hosts with a CIM server
+
+static std::vector<CIMCredentials> readCimHosts()
+{
+    std::vector<CIMCredentials> hosts;
+    for (const std::string& line : ReadHostsFile(CIM_HOSTS_FILE).value_or(std::vector<std::string>()))
+        if (const auto host = ParseCimHostEntry(line))
+            hosts.push_back(*host);
+    return hosts;
+}
+
+int HBADisc_GetCimCount(uint32_t* count)
+{
+    if (!count)
+        return FAILED;
+    *count = uint32_t(readCimHosts().size());
+    return 0;
+}
+
+int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials)
+{
+    if (count == 0 || !credentials)
+        return FAILED;
+    for (const CIMCredentials& host : readCimHosts()) {
+        if (count-- == 0)
+            break;
+        if (!*credentials)
+            return FAILED;
+        **credentials++ = host;
+    }
+    return 0;
+}
+
+// A later line with the same address replaces an earlier one.
+static bool enterCimHost(const CIMCredentials& host)
+{
+    CIMCredentials known;
+    if (RM_GetCimHostEntry(host.address, &known) != RM_STATUS_OK)
+        return RM_HandleCimHostEntry(&host, CIM_HOST_ADD) == RM_STATUS_OK;
+    if (memcmp(&known, &host, sizeof host) == 0)
+        return true;
+    return RM_HandleCimHostEntry(&host, CIM_HOST_REPLACE) == RM_STATUS_OK;
+}
+
+int HBADisc_UpdateCimEntries()
+{
+    constexpr size_t MAX_HOSTS = 1000;
+    std::vector<CIMCredentials> hosts = readCimHosts();
+    if (hosts.empty())
+        return 0;
+    hosts.resize(std::min(hosts.size(), MAX_HOSTS));
+    RM_ClearCimLookupTable();
+    const auto failures = std::ranges::count_if(hosts, [](const CIMCredentials& host) { return !enterCimHost(host); });
+    return failures ? FAILED : 0;
+}

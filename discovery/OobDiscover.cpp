@@ -1,0 +1,341 @@
+#include "discovery/OobDiscover.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "RmApi.h"
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "discovery/DiscLog.h"
+#include "discovery/HostFiles.h"
+
+using namespace std::chrono_literals;
+
+constexpr unsigned MAX_WORKERS = 14;
+constexpr uint16_t LOWEST_PORT = 1024;
+constexpr uint32_t DEFAULT_INTERVAL = 90, SHORTEST_INTERVAL = 5;  // seconds
+
+// ---- Settings
+
+// The last line with the key counts. 0, with which nothing starts, for a value that is no port.
+static uint16_t GetOobSocketNumber()
+{
+    std::string file;
+    readWholeFile(DISC_SETTINGS_FILE, file);
+    uint16_t port = DEFAULT_OOB_PORT;
+    for (size_t key = 0; (key = file.find("TcpSocketPortNumber", key)) != std::string::npos; ++key) {
+        const std::string line = file.substr(key, file.find('\n', key) - key);
+        const size_t value = line.find_first_not_of(":", line.find(':'));
+        if (value == std::string::npos)
+            continue;
+        const long number = strtol(line.c_str() + value, nullptr, 0);
+        port = number >= 0 && number <= UINT16_MAX ? uint16_t(number) : 0;
+    }
+    return port;
+}
+
+// ---- Start, end and requests
+
+COOBHbaDiscover::COOBHbaDiscover(DiscoveryOwner* owner) : m_owner(owner), m_port(GetOobSocketNumber()) {}
+
+COOBHbaDiscover::~COOBHbaDiscover()
+{
+    Terminate();
+}
+
+void COOBHbaDiscover::Startup(uint32_t interval)
+{
+    constexpr uint32_t REQUEST_TIMEOUT = 10;
+    m_port = GetOobSocketNumber();
+    RM_SetOOBTimeout(REQUEST_TIMEOUT);
+    if (m_port < LOWEST_PORT) {
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery not started (illegal port number %d", m_port.load());
+        return;
+    }
+    std::lock_guard lock(m_lock);
+    if (m_state || interval == DISC_NO_OUT_OF_BAND)
+        return;
+    m_interval = interval == 0 || interval >= SHORTEST_INTERVAL ? interval : DEFAULT_INTERVAL;
+    disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery startup (interval = %d seconds)", m_interval);
+    const auto run = [](void* self) -> void* {
+        static_cast<COOBHbaDiscover*>(self)->DiscoveryProc();
+        return nullptr;
+    };
+    m_ending = false;
+    if (m_thread.Create(run, this))
+        m_state = OOB_THREAD_RUNNING | OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE;
+}
+
+void COOBHbaDiscover::Terminate()
+{
+    {
+        std::lock_guard lock(m_lock);
+        m_state &= ~OOB_PERIODIC;
+        m_ending = true;
+    }
+    m_changed.notify_all();
+    m_pool.TerminateThreadsImmediate();
+    m_thread.Terminate();
+}
+
+bool COOBHbaDiscover::StartDiscoveryCycle()
+{
+    int32_t keepOpen = OOB_CACHE_KEEP_OPEN;
+    RM_OOBHandleCacheControl(&keepOpen);
+    std::lock_guard lock(m_lock);
+    if (!(m_state & OOB_THREAD_RUNNING))
+        return false;
+    const bool starts = !(m_state & OOB_IN_CYCLE);
+    m_state |= starts ? OOB_PERIODIC | OOB_FORCED | OOB_IN_CYCLE : OOB_FORCED;
+    m_changed.notify_all();
+    return starts;
+}
+
+void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
+{
+    std::unique_lock lock(m_lock);
+    if (!(m_state & OOB_IN_CYCLE))
+        return;
+    m_state |= OOB_STOP_REQUESTED;
+    m_changed.notify_all();
+    const auto hasEnded = [this, before = m_cyclesDone] { return m_cyclesDone != before; };
+    if (!giveUp)
+        m_changed.wait(lock, hasEnded);
+    else if (!m_changed.wait_for(lock, 5s, hasEnded))
+        disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr,
+                     "OOB Discovery terminating - giving up wait for current discovery cycle to end");
+}
+
+void COOBHbaDiscover::PauseDiscovery()
+{
+    {
+        std::lock_guard lock(m_lock);
+        m_state &= ~OOB_PERIODIC;
+    }
+    KillDiscoveryCycle(false);
+}
+
+void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
+{
+    std::unique_lock lock(m_lock);
+    if (!(m_state & OOB_THREAD_RUNNING))
+        return;
+    if (seconds == 0 || seconds >= SHORTEST_INTERVAL)
+        m_interval = seconds;
+    if (seconds == 0) {
+        disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
+        lock.unlock();
+        return PauseDiscovery();
+    }
+    disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
+    if (m_interval != 0 && m_state & OOB_PERIODIC)
+        m_state |= OOB_IN_CYCLE;  // the new wait begins after a cycle
+    m_changed.notify_all();
+}
+
+uint32_t COOBHbaDiscover::GetDiscoveryState() const
+{
+    std::lock_guard lock(m_lock);
+    return m_state;
+}
+
+bool COOBHbaDiscover::DiscoveryListChanged() const
+{
+    return m_listChanged;
+}
+
+bool COOBHbaDiscover::ClearListChanged()
+{
+    return m_listChanged.exchange(false);
+}
+
+uint16_t COOBHbaDiscover::GetIpPortNumber() const
+{
+    return m_port;
+}
+
+// ---- The thread
+
+static void closeIdleConnections()
+{
+    int32_t control = -1;
+    RM_OOBHandleCacheControl(&control);
+    control |= OOB_CACHE_FLUSH;
+    RM_OOBHandleCacheControl(&control);
+}
+
+void COOBHbaDiscover::DiscoveryProc()
+{
+    disco_printf(DISC_LOG_OOB, nullptr, "Main OOB discovery thread running");
+    while (BeginCycle()) {
+        DoOOBDiscovery(*m_cycle);
+        closeIdleConnections();
+        EndCycle();
+    }
+    disco_printf(DISC_LOG_OOB, nullptr, "OOB main discovery thread terminated");
+    std::lock_guard lock(m_lock);
+    m_state = 0;
+}
+
+// Waits until a cycle is requested or due. False when the thread is to end.
+bool COOBHbaDiscover::BeginCycle()
+{
+    std::unique_lock lock(m_lock);
+    const auto waitBegin = std::chrono::steady_clock::now();
+    while (!m_ending && !(m_state & OOB_IN_CYCLE)) {
+        const auto waitEnd = waitBegin + std::chrono::seconds(m_interval);
+        if (!(m_state & OOB_PERIODIC) || m_interval == 0)
+            m_changed.wait(lock);
+        else if (std::chrono::steady_clock::now() < waitEnd)
+            m_changed.wait_until(lock, waitEnd);
+        else
+            m_state |= OOB_IN_CYCLE;
+    }
+    if (m_ending)
+        return false;
+    m_cycle = std::make_shared<Cycle>();
+    return true;
+}
+
+void COOBHbaDiscover::EndCycle()
+{
+    std::lock_guard lock(m_lock);
+    m_cycle = nullptr;
+    m_state &= ~(OOB_IN_CYCLE | OOB_FORCED | OOB_STOP_REQUESTED);
+    ++m_cyclesDone;
+    m_changed.notify_all();
+}
+
+bool COOBHbaDiscover::IsStopRequested() const
+{
+    std::lock_guard lock(m_lock);
+    return m_ending || m_state & OOB_STOP_REQUESTED;
+}
+
+// ---- One cycle
+
+static uint32_t countOf(CHbaList& list)
+{
+    std::lock_guard lock(list);
+    return list.GetCount();
+}
+
+void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
+{
+    constexpr uint32_t MILESTONE = DISC_LOG_CYCLES | DISC_LOG_OOB;
+    disco_printf(MILESTONE, nullptr, "OOB DISCOVERY CYCLE - Starting discovery cycle");
+    m_listChanged = false;
+    ProcessHostsFile(cycle.hosts);
+    if (IsStopRequested()) {
+        disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "Forced stop of OOB discovery cycle");
+        return;
+    }
+    const uint32_t discovered = cycle.hosts.GetCount() ? ProbeHosts(cycle) : 0;
+    if (!IsStopRequested()) {
+        RemoveUnDiscOOBEntries(cycle);
+        if (m_listChanged && !(GetDiscoveryState() & OOB_FORCED)) {
+            disco_printf(DISC_LOG_OOB, nullptr, "OOB DISCOVERY callback\n");
+            m_owner->DoCallBack(true, false, false);
+        }
+    }
+    disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
+}
+
+void COOBHbaDiscover::ProcessHostsFile(COobIpAddressList& hosts) const
+{
+    disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing host list");
+    const auto lines = ReadHostsFile(OOB_HOSTS_FILE);
+    if (!lines) {
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery - host file not found");
+        return;
+    }
+    for (const std::string& line : *lines) {
+        if (IsStopRequested())
+            return;
+        const auto entry = ParseHostEntry(line, m_port);
+        RM_IP_INFO address;
+        if (!entry || RM_RemoteOOBHostAddrV2(entry->address.c_str(), entry->port, &address) != RM_STATUS_OK)
+            continue;
+        const bool isNew = hosts.AddEntry(address);
+        disco_printf(DISC_LOG_OOB, nullptr,
+                     isNew ? "OOB: Adding host %s to host list" : "OOB: Duplicate host %s in host file",
+                     FmtIpAddress(address).c_str());
+    }
+}
+
+// Returns the number of ports that were found.
+uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
+{
+    constexpr uint32_t SUMMARY = DISC_LOG_OOB_SUMMARY | DISC_LOG_OOB;
+    const auto run = [](CRizTpThread* worker, void* self) {
+        static_cast<COOBHbaDiscover*>(self)->HbaDiscoveryProc(worker);
+    };
+    m_pool.AdjustThreadCount(std::min(cycle.hosts.GetCount(), MAX_WORKERS), run, this);
+    disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
+    m_pool.EnableThreads();
+    WaitForWorkers(cycle);
+    if (IsStopRequested()) {
+        disco_printf(DISC_LOG_OOB, nullptr, "Forced stop of OOB discovery cycle");
+        m_pool.TerminateThreadsImmediate();
+        return 0;
+    }
+    const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
+    const uint32_t discovered = countOf(cycle.found);
+    if (!mainList)
+        return discovered;
+    disco_printf(SUMMARY, nullptr,
+                 "All OOB port discovery threads idle, discovered %d HBAs, merging with list of %d HBAs", discovered,
+                 countOf(*mainList));
+    MergeFound(cycle, true);
+    disco_printf(SUMMARY, nullptr, "After merging with lists - list now has %d HBAs", countOf(*mainList));
+    return discovered;
+}
+
+// In a forced cycle somebody waits for what is found: it gets into the main list from time to time.
+void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
+{
+    constexpr auto LEAD = 2s;  // before the engine reports it
+    const auto interval = std::chrono::seconds(m_owner->GetIntermediateCBInterval()) - LEAD;
+    const auto isOver = [this] { return m_ending || m_state & OOB_STOP_REQUESTED || m_pool.AllThreadsIdle(); };
+    std::unique_lock lock(m_lock);
+    if (interval <= LEAD)
+        return m_changed.wait(lock, isOver);
+    while (!m_changed.wait_for(lock, interval, isOver)) {
+        if (!(m_state & OOB_FORCED))
+            continue;
+        lock.unlock();
+        disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "OOB discovery: doing intermediate list update\n");
+        MergeFound(cycle, false);
+        lock.lock();
+    }
+}
+
+void COOBHbaDiscover::MergeFound(Cycle& cycle, bool final)
+{
+    const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
+    if (mainList && mainList->MergeLists(cycle.found, false, final))
+        m_listChanged = true;
+}
+
+// Ports that no host reported can no longer be managed through one.
+void COOBHbaDiscover::RemoveUnDiscOOBEntries(Cycle& cycle)
+{
+    const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
+    if (!mainList)
+        return;
+    std::lock_guard lock(*mainList);
+    std::lock_guard foundLock(cycle.found);
+    for (CHbaEntry* port = mainList->GetFirstEntry(); port; port = mainList->GetNextEntry()) {
+        if (cycle.found.FindEntry(port->GetKey()))
+            continue;
+        if (port->ProxyOnly()) {
+            disco_printf(DISC_LOG_OOB, &port->GetKey(), "OOB: Removing board for host %s", port->GetHostName().c_str());
+            mainList->RemoveCurrentEntry();
+        } else if (port->GetProxyAddress() != HBA_NAME{}) {
+            port->SetProxyAddress({});
+        } else {
+            continue;
+        }
+        m_listChanged = true;
+    }
+}

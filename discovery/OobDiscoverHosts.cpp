@@ -1,0 +1,153 @@
+// The workers of out-of-band discovery: each asks host after host for its ports, and what these are.
+#include <unistd.h>
+
+#include "discovery/OobDiscover.h"
+#include "discovery/PortWorker.h"
+#include "discovery/PortWorkerCalls.h"
+
+constexpr int TRIES_WHEN_UNREACHABLE = 2;
+
+void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
+{
+    const int id = gettid();
+    for (worker->WaitForSignal(-1); !worker->Terminated(); worker->WaitForSignal(-1)) {
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB Port Discovery Thread %x active", id);
+        {
+            std::unique_lock lock(m_lock);
+            const std::shared_ptr<Cycle> cycle = m_cycle;
+            lock.unlock();
+            while (cycle && worker->IsEnabled()) {
+                const std::optional<RM_IP_INFO> host = cycle->hosts.InterlockedGetNextEntry();
+                if (!host)
+                    break;
+                ProbeHost(*host, *cycle, worker);
+            }
+        }
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB Port Discovery Thread %x idle", id);
+        worker->SetIdle();
+        std::lock_guard lock(m_lock);
+        m_changed.notify_all();
+    }
+    worker->SetIdle();
+    disco_printf(DISC_LOG_OOB, nullptr, "OOB PortDiscovery Thread %x exiting", id);
+}
+
+// ---- One host
+
+void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker)
+{
+    const std::string host = FmtIpAddress(address);
+    HBA_NAME proxy;
+    RM_AddOOBAddressToLookupTable(&proxy, address);
+    PortNames ports(USUAL_PORTS);
+    const auto repeat = [&](RM_STATUS status, int triesLeft) {
+        if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING)
+            return false;
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB: RM_GetAllNodeAddr (host %s), retrying(%d)", host.c_str(), triesLeft);
+        return true;
+    };
+    const RM_STATUS status = askAgain(
+        worker, m_unreachable.HasEntry(address) ? TRIES_WHEN_UNREACHABLE : CALL_TRIES, CALL_PAUSE,
+        [&] { return listPorts(proxy, ports); }, repeat);
+    if (!worker->IsEnabled())
+        return;
+    if (!ports) {
+        disco_printf(DISC_LOG_OOB_ERRORS, nullptr, "OOB: Cannot allocate memory for HBA addresses (%d)!",
+                     ports.GetRoom());
+        return;
+    }
+    if (status != RM_STATUS_OK) {
+        disco_printf(DISC_LOG_OOB_ERRORS, nullptr, "OOB: RM_GetAllNodeAddr returned error %d for %s", status,
+                     host.c_str());
+        m_unreachable.AddEntry(address);
+        return;
+    }
+    m_unreachable.RemoveEntry(address);
+    const std::span<const HBA_NAME> names = ports.GetEntries();
+    if (!names.empty() && isLocalPort(names[0])) {
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped", host.c_str());
+        return;
+    }
+    for (const HBA_NAME& name : names) {
+        HBA_info_v4 info{};
+        info.wwpn = name;
+        const RM_STATUS failed = ProbePort(CHbaEntry(info, proxy, address), cycle, worker);
+        if (!worker->IsEnabled() || failed == RM_STATUS_ERROR_OOB_TIMEOUT)
+            return;
+    }
+}
+
+// ---- One port
+
+static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
+{
+    const auto repeat = [&](RM_STATUS status, int triesLeft) {
+        if (!worker->IsEnabled())
+            return false;
+        disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
+        if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING && status != RM_STATUS_ERROR_OOB_TIMEOUT &&
+            status != RM_STATUS_ERROR && int32_t(status) < int32_t(PORT_ATTRIBUTES_INCOMPLETE))
+            return false;
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB: GetRemotePortAttr (host %s), retrying(%d)",
+                     FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
+        return true;
+    };
+    return askAgain(
+        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, repeat);
+}
+
+// Of ports whose attributes for discovery did not tell it.
+static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* worker)
+{
+    alignas(RM_AttributeBlock) uint8_t block[3000] = {};
+    const auto ask = [&] {
+        uint32_t size = sizeof block;
+        return RM_GetPortAttributes(port.GetProxyAddress(), port.GetKey(), reinterpret_cast<RM_AttributeBlock*>(block),
+                                    &size);
+    };
+    const RM_STATUS status = askAgain(worker, CALL_TRIES, CALL_PAUSE, ask, [](RM_STATUS status, int) {
+        return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_HBA_BUSY ||
+               status == RM_STATUS_ERROR;
+    });
+    if (status == RM_STATUS_ERROR_HBA_OVERHEAT)
+        return LINK_STATUS_OVERHEATED;
+    return status == RM_STATUS_OK ? linkStatusOf({block, sizeof block}, port.GetSpecialFeatures()) : 0;
+}
+
+static void logPort(const CHbaEntry& port)
+{
+    disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "OOB: Got info for adapter on system '%s - %s': %s",
+                 port.GetHostName().c_str(), FmtIpAddress(*port.GetProxyIpInfo()).c_str(),
+                 DescribePort(port.GetHbaInfo()).c_str());
+    disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: Link Status:  Physical=%d, Function=%d",
+                 uint8_t(port.GetLinkStatus() >> 8), uint8_t(port.GetLinkStatus()));
+}
+
+RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker) const
+{
+    const RM_STATUS status = readAttributes(port, worker);
+    const bool isOverheated = status == RM_STATUS_ERROR_HBA_OVERHEAT;
+    if (!worker->IsEnabled())
+        return status;
+    if (status != RM_STATUS_OK && !isOverheated) {
+        disco_printf(DISC_LOG_OOB_ERRORS, &port.GetKey(), "OOB: Did not get port attributes (host %s), error=%d",
+                     FmtIpAddress(*port.GetProxyIpInfo()).c_str(), status);
+        return status;
+    }
+    if (port.GetLinkStatus() == 0)
+        port.SetLinkStatus(GetPortLinkStatus(port, worker));
+    if (!isOverheated)
+        logPort(port);
+    if (!isOverheated && !(port.GetHbaInfo().adapterType & ADAPTER_TYPE_TARGET_MODE)) {
+        AddTargetInfo(&port, worker, GetDiscoveryState() & OOB_FORCED, false);
+        AddVPortInfo(&port, worker, false);
+    }
+    std::lock_guard lock(cycle.found);
+    if (!worker->IsEnabled())
+        return status;
+    if (CHbaEntry* known = cycle.found.FindEntry(port.GetKey()))
+        known->MergeHbaEntry(port);
+    else
+        cycle.found.AddEntry(port);
+    return status;
+}

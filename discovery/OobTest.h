@@ -1,0 +1,42 @@
+// The engine as tests of out-of-band discovery need it.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "discovery/OobDiscover.h"
+
+struct TestOwner : DiscoveryOwner {
+    std::shared_ptr<CHbaList> GetMainList() const override { return ports; }
+    void DoCallBack(bool changed, bool forced, bool intermediate) override
+    {
+        EXPECT_TRUE(changed && !forced && !intermediate);
+        ++callbacks;
+    }
+    uint32_t GetIntermediateCBInterval() const override { return intermediateInterval; }
+    bool IsFullDiscovery() const override { return false; }
+    bool IsFirstCyclePending() const override { return false; }
+
+    std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
+    std::atomic<int> callbacks = 0;
+    uint32_t intermediateInterval = 0;
+};
+
+inline void waitForCycle(const COOBHbaDiscover& discoverer)
+{
+    while (discoverer.GetDiscoveryState() & OOB_IN_CYCLE)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+}
+
+// Runs one that is forced.
+inline void runCycle(COOBHbaDiscover& discoverer)
+{
+    if (discoverer.GetDiscoveryState())
+        EXPECT_TRUE(discoverer.StartDiscoveryCycle());
+    else
+        discoverer.Startup(0);
+    waitForCycle(discoverer);
+}
