@@ -9,8 +9,9 @@
 static constexpr struct {
     const char* beginning;
     const char* name;
+    const char* record = name;
 } PIECES[] = {
-    {"", "discinfo"},
+    {"", "discinfo", "HBA_DISCOVERY_INFO"},
     {"", "DISCOVERY_ISCSI_NAMES"},
     {"ERROR: ", "targetinfo"},
     {"ERROR: ", "vportinfo"},
@@ -22,14 +23,14 @@ static constexpr struct {
 static bool readPiece(const Descriptor& socket, PushPiece piece, void* data, size_t size)
 {
     const auto& text = PIECES[int(piece)];
-    LogMsg("ReadDiscoveryData: Calling readn(%s) for %d bytes on socket %d", text.name, int(size), socket.get());
+    LogMsg("ReadDiscoveryData: Calling readn(%s) for %d bytes on socket %d", text.record, int(size), socket.get());
     const int count = readn(socket.get(), data, size);
     if (count != int(size)) {
         LogErr(count < 0 ? errno : 0, "%sReadDiscoveryData: readn failed: trying to read %s. %d bytes read",
                text.beginning, text.name, count);
         return false;
     }
-    LogMsg("ReadDiscoveryData: readn(%s) for %d bytes on socket %d completed", text.name, count, socket.get());
+    LogMsg("ReadDiscoveryData: readn(%s) for %d bytes on socket %d completed", text.record, count, socket.get());
     return true;
 }
 
