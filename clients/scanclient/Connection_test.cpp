@@ -13,6 +13,7 @@
 #include "clients/scanclient/ClientTest.h"
 #include "common/SecureMgmt.h"
 #include "common/Settings.h"
+#include "rmapi/remote/OobTransport.h"
 
 using Call = Callbacks::Call;
 
@@ -99,14 +100,50 @@ TEST_F(Connection, FailsWhenNoDaemonComes)
     EXPECT_EQ(starts(), 0u);
 }
 
-// The user may not start it then: the agent is asked, of which there is none here.
+// The agent of this host. It runs until the destructor.
+class LocalAgent {
+public:
+    LocalAgent()
+    {
+        int ready[2];
+        if (pipe(ready))
+            abort();
+        const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
+        m_process = fork();
+        if (m_process == 0) {
+            execl(program.c_str(), program.c_str(), std::to_string(ready[1]).c_str(), nullptr);
+            _exit(1);
+        }
+        close(ready[1]);
+        char byte;
+        EXPECT_EQ(read(ready[0], &byte, 1), 1) << "the agent did not start";
+        close(ready[0]);
+    }
+    ~LocalAgent()
+    {
+        kill(m_process, SIGTERM);
+        waitpid(m_process, nullptr, 0);
+    }
+
+private:
+    pid_t m_process;
+};
+
+// The user may not start it then.
 TEST_F(Connection, SecureManagementLeavesTheStartToTheAgent)
 {
     writeScript(daemonWithPort(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();
-    EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST));
+    OOB_RizOBTcpSockInit();
+    EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST)) << "there is no agent";
     EXPECT_EQ(starts(), 0u);
+    {
+        const LocalAgent agent;
+        EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
+        EXPECT_EQ(starts(), 1u);
+    }
+    OOB_RizOBTcpSockUninit();
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0);
     SM_Init();
 }
