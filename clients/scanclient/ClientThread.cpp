@@ -119,6 +119,8 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& self)
 
 void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
 {
+    if (!isCurrent(generation))  // what is pending by now belongs to the next start
+        return;
     const bool changed = push.reason & DISC_REASON_CHANGED;
     const bool pending = takePending(push.reason, first);
     if (!changed && !pending)
