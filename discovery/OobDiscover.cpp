@@ -175,6 +175,8 @@ void COOBHbaDiscover::DiscoveryProc()
     disco_printf(DISC_LOG_OOB, nullptr, "OOB main discovery thread terminated");
     std::lock_guard lock(m_lock);
     m_state = 0;
+    ++m_cyclesDone;  // a cycle that was requested does not come any more
+    m_changed.notify_all();
 }
 
 // Waits until a cycle is requested or due. False when the thread is to end.

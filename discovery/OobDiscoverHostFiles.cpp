@@ -46,8 +46,10 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
     EnteredHost host{std::string(takeAddress(text)), std::nullopt};
     if (host.address.empty())
         return std::nullopt;
-    if (!text.starts_with(':'))
+    if (text.empty())
         return host;
+    if (!text.starts_with(':'))
+        return std::nullopt;
     const std::string number(text.substr(1));
     char* end;
     const long port = strtol(number.c_str(), &end, 0);

@@ -172,10 +172,19 @@ TEST_F(Hosts, AreAddedToTheHostList)
         const char* host;
         int result;
     } rows[] = {
-        {"10.1.2.3", OOB_HOST_LISTED},        {"10.1.2.4:5000", OOB_HOST_LISTED},   {"0.0.0.0", OOB_HOST_ADDED},
-        {"255.255.255.255", OOB_HOST_ADDED},  {"10.1.2.9:80", OOB_HOST_INVALID},    {"10.1.2.9:1023", OOB_HOST_INVALID},
-        {"10.1.2.9:65536", OOB_HOST_INVALID}, {"10.1.2.9:5000x", OOB_HOST_INVALID}, {"10.1.2.9:", OOB_HOST_INVALID},
-        {"[fe80::9", OOB_HOST_INVALID},       {"[]:5000", OOB_HOST_INVALID},        {"  ", OOB_HOST_INVALID},
+        {"10.1.2.3", OOB_HOST_LISTED},
+        {"10.1.2.4:5000", OOB_HOST_LISTED},
+        {"0.0.0.0", OOB_HOST_ADDED},
+        {"255.255.255.255", OOB_HOST_ADDED},
+        {"10.1.2.9:80", OOB_HOST_INVALID},
+        {"10.1.2.9:1023", OOB_HOST_INVALID},
+        {"10.1.2.9:65536", OOB_HOST_INVALID},
+        {"10.1.2.9:5000x", OOB_HOST_INVALID},
+        {"10.1.2.9:", OOB_HOST_INVALID},
+        {"[fe80::9", OOB_HOST_INVALID},
+        {"[]:5000", OOB_HOST_INVALID},
+        {"  ", OOB_HOST_INVALID},
+        {"10.1.2.9 10.1.2.8", OOB_HOST_INVALID},
         {nullptr, OOB_HOST_INVALID},
     };
     for (const auto& row : rows)
@@ -262,4 +271,16 @@ TEST_F(Hosts, AreAskedAgainAfterTheInterval)
     EXPECT_GE(cyclesWithin(20), 1);
     discoverer.PauseDiscovery();
     EXPECT_EQ(cyclesWithin(20), 0);
+}
+
+// A cycle that was asked for does not come any more when discovery ends first: nobody waits for it then.
+TEST_F(Hosts, AreNotAskedAfterTheEnd)
+{
+    for (int i = 0; i < 200; ++i) {
+        discoverer.Startup(0);
+        std::thread stopper([&] { discoverer.KillDiscoveryCycle(false); });
+        discoverer.Terminate();
+        stopper.join();
+        EXPECT_EQ(discoverer.GetDiscoveryState(), 0u);
+    }
 }
