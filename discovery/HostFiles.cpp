@@ -96,7 +96,7 @@ static bool ValidateCredentialsString(std::string_view text)
         if (piece == BEFORE_NAME_SPACE && text.starts_with(','))
             text.remove_prefix(1);
     }
-    return true;
+    return !text.starts_with(',');
 }
 
 // Takes the text before the next comma, or all that is left.

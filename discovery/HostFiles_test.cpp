@@ -96,6 +96,7 @@ TEST(HostLines, OfHostsWithACimServer)
         {"10.1.2.5,,user", {}},
         {"10.1.2.5,5989,user,ns,,secret", {}},
         {"10.1.2.5,5989,user,,,secret", {}},
+        {"10.1.2.5,5989,user,ns,hostA,se,cret,,", {}},
         {",5989,user,ns,hostA,secret", {}},
         {"1.2.3\n", {}},
         {"# 10.1.2.5\n", {}},
