@@ -142,18 +142,13 @@ static std::string pathOf(const HostsFileKind& kind)
     return std::string(directory) + kind.name;
 }
 
-std::optional<std::vector<std::string>> ReadHostsFile(const HostsFileKind& kind)
+std::optional<Lines> ReadHostsFile(const HostsFileKind& kind)
 {
     const std::string path = pathOf(kind);
-    std::string content;
+    Lines lines;
     // Before RM_InitLib nobody knows where it lies.
-    if (!path.starts_with('/') || !readWholeFile(path.c_str(), content))
+    if (!path.starts_with('/') || !readLines(path.c_str(), lines))
         return std::nullopt;
-    std::vector<std::string> lines;
-    for (size_t begin = 0, end; begin < content.size(); begin = end) {
-        end = std::min(content.find('\n', begin), content.size() - 1) + 1;
-        lines.push_back(content.substr(begin, end - begin));
-    }
     return lines;
 }
 
@@ -187,7 +182,7 @@ private:
 
 }  // namespace
 
-bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(std::vector<std::string>& lines)>& edit)
+bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit)
 {
     constexpr unsigned MODE = 0644;  // of a new one
     const GlobalLock lock(kind.lock);
@@ -198,10 +193,5 @@ bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(std::vect
         return false;
     if (!lines)
         lines.emplace();
-    if (!edit(*lines))
-        return false;
-    std::string content;
-    for (const std::string& line : *lines)
-        content += line;
-    return replaceFile(pathOf(kind).c_str(), content, MODE);
+    return edit(*lines) && replaceFile(pathOf(kind).c_str(), joinLines(*lines), MODE);
 }

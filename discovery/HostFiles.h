@@ -10,9 +10,9 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "RmCim.h"
+#include "common/Lines.h"
 
 // ---- Lines. Their readers differ on purpose.
 
@@ -39,9 +39,9 @@ struct HostsFileKind {
 };
 extern const HostsFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
 
-// The lines with their ends; nothing when there is no such file.
-std::optional<std::vector<std::string>> ReadHostsFile(const HostsFileKind& kind);
+// Nothing when there is no such file.
+std::optional<Lines> ReadHostsFile(const HostsFileKind& kind);
 
 // Has the lines changed by edit, which returns whether there is something to write. Whoever changes a file holds its
 // lock, which all processes share. False when nothing was written; the file is then as it was.
-bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(std::vector<std::string>& lines)>& edit);
+bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit);

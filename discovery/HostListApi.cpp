@@ -14,7 +14,7 @@ int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
 {
     const uint32_t room = list->count;
     list->count = 0;
-    for (const std::string& line : ReadHostsFile(OOB_HOSTS_FILE).value_or(std::vector<std::string>())) {
+    for (const std::string& line : ReadHostsFile(OOB_HOSTS_FILE).value_or(Lines())) {
         const auto host = ParseListedHost(line);
         if (!host)
             continue;
@@ -33,7 +33,7 @@ int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
 static std::vector<CIMCredentials> readCimHosts()
 {
     std::vector<CIMCredentials> hosts;
-    for (const std::string& line : ReadHostsFile(CIM_HOSTS_FILE).value_or(std::vector<std::string>()))
+    for (const std::string& line : ReadHostsFile(CIM_HOSTS_FILE).value_or(Lines()))
         if (const auto host = ParseCimHostEntry(line))
             hosts.push_back(*host);
     return hosts;

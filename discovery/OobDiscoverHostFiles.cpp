@@ -116,7 +116,7 @@ static bool hasAddress(const std::string& line, std::string_view address)
 static OobHostResult addToFile(const RM_IP_INFO& address, const std::string& newLine)
 {
     bool isListed = false;
-    const bool written = EditHostsFile(OOB_HOSTS_FILE, [&](std::vector<std::string>& lines) {
+    const bool written = EditHostsFile(OOB_HOSTS_FILE, [&](Lines& lines) {
         const std::string text = FmtIpAddress(address);
         isListed = std::ranges::any_of(lines, [&](const std::string& line) { return hasAddress(line, text); });
         if (!lines.empty() && !lines.back().ends_with('\n'))
@@ -169,7 +169,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
 
 static int removeFromFile(const HostsFileKind& file, const std::function<bool(const std::string& line)>& isWanted)
 {
-    return EditHostsFile(file, [&](std::vector<std::string>& lines) { return std::erase_if(lines, isWanted) > 0; });
+    return EditHostsFile(file, [&](Lines& lines) { return std::erase_if(lines, isWanted) > 0; });
 }
 
 int COOBHbaDiscover::RemoveOOBHost(const char* host)

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "common/Files.h"
+#include "common/Lines.h"
 #include "common/Semaphores.h"
 #include "common/Settings.h"
 #include "rmapi/api/LocalCRM.h"
@@ -128,12 +129,7 @@ public:
         char directory[256];
         GetAppInstallDirA(directory, sizeof directory);
         m_path = std::string(directory) + "hbahosts.lst";
-        std::string content;
-        m_good = m_lock && (readWholeFile(m_path.c_str(), content) || errno == ENOENT);
-        for (size_t begin = 0, end; begin < content.size(); begin = end) {
-            end = std::min(content.find('\n', begin), content.size() - 1) + 1;
-            m_lines.push_back(content.substr(begin, end - begin));
-        }
+        m_good = m_lock && (readLines(m_path.c_str(), m_lines) || errno == ENOENT);
     }
 
     explicit operator bool() const { return m_good; }
@@ -159,16 +155,13 @@ public:
     }
     RM_STATUS write() const
     {
-        std::string content;
-        for (const std::string& line : m_lines)
-            content += line;
-        return replaceFile(m_path.c_str(), content, 0644) ? RM_STATUS_OK : RM_STATUS_ERROR;
+        return replaceFile(m_path.c_str(), joinLines(m_lines), 0644) ? RM_STATUS_OK : RM_STATUS_ERROR;
     }
 
 private:
     const FileLock m_lock{HOST_LIST_LOCK};
     std::string m_path;
-    std::vector<std::string> m_lines;
+    Lines m_lines;
     bool m_good;
 };
 

@@ -1,16 +1,11 @@
-// Driver configuration files as lines. A line keeps its line end.
+// Driver configuration files as lines.
 #pragma once
 
 #include <string>
 #include <string_view>
-#include <vector>
 
+#include "common/Lines.h"
 #include "rmapi/config/DriverParams.h"
-
-using Lines = std::vector<std::string>;
-
-bool readLines(const char* path, Lines& lines);
-std::string joinLines(const Lines& lines);
 
 // The lines as the public readers return them, one every width bytes; spare bytes stay free behind the longest.
 char* toBlock(const Lines& lines, size_t spare, uint32_t* count, uint32_t* width, RM_STATUS* status);
