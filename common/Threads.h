@@ -7,6 +7,7 @@
 #include <pthread.h>
 
 #include <atomic>
+#include <chrono>
 #include <condition_variable>
 #include <cstdint>
 #include <memory>
@@ -57,9 +58,11 @@ public:
     void Suspend();
     void CleanUp();  // ends a thread that is still there
 
-private:
+protected:
     std::mutex m_mutex;                // over the id, and over signals so that none is missed
-    std::condition_variable m_change;  // a signal came, or the thread has been joined
+    std::condition_variable m_change;  // a signal came, a worker became idle, or the thread has been joined
+
+private:
     pthread_t m_id = 0;                // until the thread has been joined
     bool m_joining = false;
     std::atomic<bool> m_terminate{false};
@@ -78,6 +81,7 @@ public:
     bool IsEnabled() const;
     void SetIdle();
     bool IsIdle() const;
+    bool WaitUntilIdle(std::chrono::steady_clock::time_point end);  // false: it is still busy then
 
 private:
     std::atomic<bool> m_enabled{false};
@@ -120,6 +124,7 @@ public:
     void EnableThreads();
     void DisableThreads();
     bool AllThreadsIdle();
+    bool WaitUntilIdle(int milliseconds);  // false: some are still busy. The pool's other operations wait as long
     void TerminateThreads();           // joins them
     void TerminateThreadsImmediate();  // leaves the joining to the terminator
     void WaitUntilTerminated();        // until the threads of all earlier TerminateThreadsImmediate calls are gone

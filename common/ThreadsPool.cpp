@@ -27,12 +27,20 @@ bool CRizTpThread::IsEnabled() const
 
 void CRizTpThread::SetIdle()
 {
+    std::lock_guard lock(m_mutex);
     m_busy = false;
+    m_change.notify_all();
 }
 
 bool CRizTpThread::IsIdle() const
 {
     return !m_busy;
+}
+
+bool CRizTpThread::WaitUntilIdle(std::chrono::steady_clock::time_point end)
+{
+    std::unique_lock lock(m_mutex);
+    return m_change.wait_until(lock, end, [this] { return IsIdle(); });
 }
 
 CThreadTerminator::CThreadTerminator()
@@ -159,6 +167,13 @@ bool CRizThreadPool::AllThreadsIdle()
 {
     std::lock_guard lock(m_lock);
     return std::all_of(m_workers.begin(), m_workers.end(), [](auto& worker) { return worker->IsIdle(); });
+}
+
+bool CRizThreadPool::WaitUntilIdle(int milliseconds)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+    std::lock_guard lock(m_lock);
+    return std::all_of(m_workers.begin(), m_workers.end(), [end](auto& worker) { return worker->WaitUntilIdle(end); });
 }
 
 void CRizThreadPool::TerminateThreads()

@@ -200,6 +200,22 @@ TEST(ThreadPool, BusyFromEnablingUntilAllWorkersAreIdle)
     }
 }
 
+TEST(ThreadPool, WaitingEndsWithTheLastWorker)
+{
+    Work work;
+    work.unit = 50ms;
+    CRizThreadPool pool;
+    EXPECT_TRUE(pool.WaitUntilIdle(0));
+    pool.AdjustThreadCount(3, Work::run, &work);
+    work.left = 4;
+    const auto start = Clock::now();
+    pool.EnableThreads();
+    EXPECT_FALSE(pool.WaitUntilIdle(1));
+    EXPECT_TRUE(pool.WaitUntilIdle(60000));
+    EXPECT_GE(Clock::now() - start, 100ms);  // one of them had two units
+    EXPECT_LT(Clock::now() - start, 30s);
+}
+
 TEST(ThreadPool, ImmediateTerminationLeavesTheWaitingToOthers)
 {
     Work work;
