@@ -1,7 +1,7 @@
 /* The management API: reads and changes adapter ports of this host and of others.
  *
- * RM_InitLib comes first, RM_ExitLib last; both from one thread. A call that takes a host address (RmHost.h) and a port
- * runs here when the port is one of this host's, else it asks the host's agent; it blocks until the answer is there.
+ * RM_InitLib comes first, RM_ExitLib last. A call that takes a host address (RmHost.h) and a port runs here when the
+ * port is one of this host's, else it asks the host's agent; it blocks until the answer is there.
  * Every call returns a status (RmStatus.h). The caller owns all buffers; sizes and counts are the room on the way in
  * and what was used, or is needed, on the way out. */
 #ifndef RM_API_H

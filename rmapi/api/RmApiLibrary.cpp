@@ -1,6 +1,7 @@
 // The start and the end of the library.
 #include <cstdio>
 #include <cstring>
+#include <mutex>
 #include <string>
 
 #include "RmApi.h"
@@ -14,8 +15,9 @@
 #include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/OobTransport.h"
 
-// Users of the library in this process. They start and end it from one thread at a time.
+// Users of the library in this process. One thread at a time starts or ends it.
 static int32_t globalUseCount;
+static std::mutex useLock;
 
 // ---- What every start does
 
@@ -86,6 +88,7 @@ static RM_STATUS stopLibrary()
 
 RM_STATUS RM_InitLib()
 {
+    std::lock_guard lock(useLock);
     if (!readDirectories())
         return RM_STATUS_ERROR;
     RM_STATUS status = SM_Init();
@@ -114,6 +117,7 @@ RM_STATUS RM_InitLib()
 
 RM_STATUS RM_ExitLib()
 {
+    std::lock_guard lock(useLock);
     if (globalUseCount == 0 || --globalUseCount > 0)
         return RM_STATUS_OK;
     return stopLibrary();
