@@ -2,21 +2,31 @@
 // one listener about each cycle and each change.
 #pragma once
 
-#include "discovery/DiscoveryOwner.h"
+#include <memory>
+#include <mutex>
 
-class CHbaDiscover : public DiscoveryOwner {
+#include "discovery/HbaList.h"
+
+class DiscoveryRun;
+struct DiscoveryCommon;
+class RunCounter;
+
+class CHbaDiscover {
 public:
-    CHbaDiscover();  // reads the settings and opens the log; nothing runs yet
-    ~CHbaDiscover();
+    CHbaDiscover();   // reads the settings and opens the log; nothing runs yet
+    ~CHbaDiscover();  // as Terminate
     CHbaDiscover(const CHbaDiscover&) = delete;
     CHbaDiscover& operator=(const CHbaDiscover&) = delete;
 
+    // May be called from a callback; from another thread it waits while a callback runs.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
     // Intervals in seconds, DISC_NO_OUT_OF_BAND for none. False when it runs already.
     bool Startup(uint32_t interval, uint32_t oobInterval, bool localOnly);
+    // No callback comes afterwards. Threads that sit in a call to another host end later, and give the management
+    // library back then.
     void Terminate();
     void PauseDiscovery();
-    bool StartDiscoveryCycle();            // false: one that was requested runs already
+    bool StartDiscoveryCycle();            // false: one that was requested runs already, or discovery has not started
     void KillDiscoveryCycle(bool giveUp);  // waits until it has ended; with giveUp 10 s at most
     bool InDiscoveryCycle() const;
     void ChangeDiscoveryInterval(uint32_t seconds);
@@ -34,11 +44,15 @@ public:
     int AddCimHost(const CIMCredentials* credentials);
     int RemoveCimHost(const CIMCredentials* credentials);
 
-    std::shared_ptr<CHbaList> GetMainList() const override;
-    void DoCallBack(bool changed, bool forced, bool intermediate) override;
-    uint32_t GetIntermediateCBInterval() const override;
-    bool IsFullDiscovery() const override;
-    bool IsFirstCyclePending() const override;
+private:
+    std::shared_ptr<DiscoveryRun> GetRun() const;  // null when discovery does not run
+    std::shared_ptr<DiscoveryRun> ReplaceRun(std::shared_ptr<DiscoveryRun> run);
+
+    const std::shared_ptr<DiscoveryCommon> m_common;
+    const std::shared_ptr<RunCounter> m_runs;
+    std::mutex m_startLock;  // one start or end at a time
+    mutable std::mutex m_runLock;
+    std::shared_ptr<DiscoveryRun> m_run;
 };
 
 // The engine of this process. Built at the first call, and never destroyed: its threads may outlast main().

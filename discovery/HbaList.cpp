@@ -21,6 +21,21 @@ std::optional<CHbaEntry> CHbaList::CopyEntry(const HBA_NAME& port)
     return found ? std::optional(*found) : std::nullopt;
 }
 
+std::shared_ptr<CHbaList> CHbaList::CopyList()
+{
+    auto copy = std::make_shared<CHbaList>();
+    std::lock_guard lock(*this);
+    for (const auto& [name, port] : *this)
+        copy->AddEntry(port);
+    return copy;
+}
+
+uint32_t CHbaList::InterlockedGetCount()
+{
+    std::lock_guard lock(*this);
+    return GetCount();
+}
+
 // ---- Merge
 
 static std::string hostAddressText(const HBA_NAME& host)

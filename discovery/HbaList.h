@@ -15,6 +15,7 @@
 
 #include <atomic>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <set>
@@ -282,6 +283,8 @@ public:
     // Take the lock:
     CHbaEntry* InterlockedGetNextEntry();  // for workers that share a list from which nothing is removed
     std::optional<CHbaEntry> CopyEntry(const HBA_NAME& port);
+    std::shared_ptr<CHbaList> CopyList();
+    uint32_t InterlockedGetCount();
     // Folds the ports that a pass found into this list; both are locked. True when this list changed. The final merge
     // of a cycle also settles the ports that were not found: it removes those that no other way leads to.
     bool MergeLists(CHbaList& results, bool inBand, bool final);

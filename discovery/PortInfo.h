@@ -1,8 +1,6 @@
 // The adapter ports of this host: each cycle begins with them.
 #pragma once
 
-#include <memory>
-
 #include "discovery/HbaList.h"
 
 enum DiscoPortsResult {
@@ -16,8 +14,7 @@ enum DiscoPortsResult {
 // Belongs to one cycle.
 class CPortInfo {
 public:
-    CPortInfo();
-    ~CPortInfo();
+    CPortInfo() = default;
     CPortInfo(const CPortInfo&) = delete;
     CPortInfo& operator=(const CPortInfo&) = delete;
 
@@ -26,6 +23,25 @@ public:
     DiscoPortsResult BuildDiscoPortsList(const std::shared_ptr<CHbaList>& mainList,
                                          const std::shared_ptr<CHbaList>& newList,
                                          const std::shared_ptr<CHbaList>& slowList, bool lite, uint32_t mark);
-    uint32_t GetNumberOfDiscoPorts() const;
-    std::shared_ptr<CHbaList> GetDiscoPortsList() const;  // null when there is none
+    uint32_t GetNumberOfDiscoPorts() const { return m_ports ? m_ports->GetCount() : 0; }
+    std::shared_ptr<CHbaList> GetDiscoPortsList() const { return m_ports; }  // null when there is none
+
+private:
+    struct LocalPort;
+
+    DiscoPortsResult GetLocalPorts(const std::vector<uint32_t>& boards);
+    DiscoPortsResult UpdateKnownPort(CHbaEntry& known, const LocalPort& port);
+    void UpdateISCSIPort(CHbaEntry& known, const LocalPort& port);
+    void AddPort(const LocalPort& port);
+    void KeepKnownPort(const HBA_NAME& name);
+    std::optional<CHbaEntry> MarkKnownPort(const HBA_NAME& name);
+    void ReadTargetsAgain(const HBA_NAME& name);
+    void ProcessLiteDiscovery(CHbaList* slowList);
+    bool NeedsReading(CHbaEntry& port, CHbaList* slowList);
+
+    std::shared_ptr<CHbaList> m_ports;  // for the workers
+    std::shared_ptr<CHbaList> m_mainList;
+    std::shared_ptr<CHbaList> m_newList;
+    bool m_lite = false;
+    uint32_t m_mark = 0;
 };

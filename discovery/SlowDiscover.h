@@ -1,14 +1,13 @@
 // Ports that could not be read in a cycle are tried again here, on a slower schedule.
 #pragma once
 
-#include <memory>
-
 #include "discovery/DiscoveryOwner.h"
+#include "discovery/PortReaders.h"
 
 class CSlowHbaDiscover {
 public:
-    CSlowHbaDiscover();  // reads its interval
-    ~CSlowHbaDiscover();
+    CSlowHbaDiscover();   // reads its interval
+    ~CSlowHbaDiscover();  // waits for its threads
     CSlowHbaDiscover(const CSlowHbaDiscover&) = delete;
     CSlowHbaDiscover& operator=(const CSlowHbaDiscover&) = delete;
 
@@ -17,4 +16,29 @@ public:
     void Pause(bool pause);
     void Reset();                                  // empties the list
     std::shared_ptr<CHbaList> GetHbaList() const;  // null before Startup
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    void DiscoveryProc();
+    bool WaitForCycle();
+    void EndCycle(Clock::time_point start);
+    void ProcessHbaList(CHbaList& slowList);
+    void MergeResults(CHbaList& results, CHbaList& slowList);
+    bool IsStopped() const;
+
+    const std::chrono::seconds m_interval;
+    DiscoveryOwner* m_owner = nullptr;
+
+    mutable std::mutex m_lock;  // over all that follows
+    std::condition_variable m_change;
+    std::shared_ptr<CHbaList> m_list;  // null when the thread does not run
+    Clock::time_point m_next;
+    bool m_paused = false;
+    bool m_inCycle = false;
+    bool m_stopCycle = false;
+    bool m_ended = false;
+
+    PortReaders m_readers;
+    CRizThread m_thread;
 };

@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <atomic>
+#include <ranges>
+#include <utility>
 
 #include "common/AttributeList.h"
 #include "common/Bytes.h"
@@ -181,4 +183,25 @@ RM_STATUS RM_ReleaseGlobalLock(int32_t)
 RM_STATUS RM_CloseGlobalLock(int32_t)
 {
     return RM_STATUS_OK;
+}
+RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
+{
+    const uint32_t room = std::exchange(*count, uint32_t(api.localPorts.size()) + api.emptyBoards);
+    if (room < *count)
+        return RM_STATUS_ERROR_MORE_DATA;
+    std::ranges::copy(std::views::keys(api.localPorts), boards);
+    return answer("GetAllLocalHBAInstances");
+}
+RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
+{
+    const Api::LocalPort& port = api.localPorts.at(request->adapterIndex);
+    *info = port.info;
+    request->portState = uint8_t(port.link);
+    request->physicalState = uint8_t(port.link >> 8);
+    request->overheated = port.overheated;
+    return answer("GetLocalHBAInfoV4");
+}
+RM_STATUS RM_IsDovovePort(const uint8_t port[8])
+{
+    return port[0] == 0x10 ? RM_STATUS_OK : RM_STATUS_ERROR;
 }

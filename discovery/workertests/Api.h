@@ -36,6 +36,15 @@ struct Api {
     std::map<uint16_t, Value> portAttributes;
     std::map<uint16_t, Value> serverAttributes;
 
+    // Ports of this host, by their board numbers.
+    struct LocalPort {
+        HBA_info_v4 info;
+        uint16_t link = 2;
+        uint8_t overheated = 0;
+    };
+    std::map<uint32_t, LocalPort> localPorts;
+    uint32_t emptyBoards = 0;  // are counted, too
+
     int countOf(const std::string& call) const { return int(std::count(calls.begin(), calls.end(), call)); }
 };
 extern Api api;

@@ -1,0 +1,80 @@
+// Reads one known port again, on request.
+#include "RmAdapterInfo.h"
+#include "discovery/DiscLog.h"
+#include "discovery/DiscoveryRun.h"
+
+static constexpr uint32_t LOG_DIRECTED = DISC_LOG_IN_BAND | DISC_LOG_OOB;
+
+bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
+{
+    constexpr uint32_t ALL_ITEMS = DISC_UPDATE_ATTRIBUTES | DISC_UPDATE_TARGETS | DISC_UPDATE_VPORTS;
+    disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Call --");
+    std::lock_guard lock(m_requestLock);
+    if (!m_directedThread.IsIdle())
+        return false;
+    if (!m_mainList->CopyEntry(port)) {
+        disco_printf(LOG_DIRECTED, &port, "Directed Discovery error - did not find existing HBA entry");
+        disco_printf(LOG_DIRECTED, &port, "Directed Discovery not done");
+        return false;
+    }
+    m_requestedPort = port;
+    m_requestedItems = items ? items : ALL_ITEMS;
+    m_directedThread.Enable();
+    return true;
+}
+
+void DiscoveryRun::DirectedDiscoveryThreadProc()
+{
+    while (m_directedThread.WaitForSignal(-1), !m_directedThread.Terminated()) {
+        // Requests are taken only while the thread is idle: this one stays as it is.
+        const HBA_NAME port = m_requestedPort;
+        disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
+        std::lock_guard lock(m_discoveryLock);
+        if (!m_cycles.WaitUntilIdle())
+            break;
+        const bool changed = UpdatePort(port, m_requestedItems);
+        m_common->listener.Tell(NEWS_OF_PORT, changed, m_cycles.Finished(), &port);
+        disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");
+        m_directedThread.SetIdle();
+    }
+}
+
+// True when the main list changed, also by others who removed the port meanwhile.
+bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items)
+{
+    std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
+    if (!port)
+        return true;
+    disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
+    ReadAgain(*port, items);
+    if (!m_directedThread.IsEnabled())
+        return false;
+    std::lock_guard lock(*m_mainList);
+    CHbaEntry* stored = m_mainList->FindEntry(name);
+    return stored && stored->MergeHbaEntry(*port);
+}
+
+// A reading that fails leaves gaps: the port keeps what was known then.
+static void readAttributes(CHbaEntry& port, CRizTpThread* worker)
+{
+    CHbaEntry newer = port;
+    const RM_STATUS status = GetRemotePortAttr(&newer, worker);
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
+        return;
+    if (port.IsLocalPort()) {  // what only the summary of a local port tells
+        newer.GetHbaInfo().adapterType |= ADAPTER_TYPE_LOCAL;
+        newer.GetHbaInfo().functionFlags |= port.GetHbaInfo().functionFlags & FUNCTION_NVME;
+    }
+    port = newer;
+}
+
+void DiscoveryRun::ReadAgain(CHbaEntry& port, uint32_t items)
+{
+    CRizTpThread* worker = &m_directedThread;
+    if (items & DISC_UPDATE_ATTRIBUTES)
+        readAttributes(port, worker);
+    if (items & DISC_UPDATE_TARGETS && worker->IsEnabled())
+        AddTargetInfo(&port, worker, true, true);
+    if (items & DISC_UPDATE_VPORTS && worker->IsEnabled())
+        AddVPortInfo(&port, worker, true);
+}

@@ -1,0 +1,264 @@
+#include "discovery/Discover.h"
+
+#include <condition_variable>
+#include <system_error>
+#include <thread>
+
+#include "RmApi.h"
+#include "common/Bytes.h"
+#include "common/DiscSettings.h"
+#include "discovery/DiscLog.h"
+#include "discovery/DiscoveryRun.h"
+
+CHbaDiscover& gHbaDiscover()
+{
+    static CHbaDiscover& engine = *new CHbaDiscover;
+    return engine;
+}
+
+// ---- Start and end
+
+// Runs of which there are threads left.
+class RunCounter {
+public:
+    void Add(int runs)
+    {
+        std::lock_guard lock(m_lock);
+        m_runs += runs;
+        m_change.notify_all();
+    }
+    void WaitUntilNone(std::chrono::seconds limit)
+    {
+        std::unique_lock lock(m_lock);
+        m_change.wait_for(lock, limit, [this] { return m_runs == 0; });
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_change;
+    int m_runs = 0;
+};
+
+// Nobody should wait with it for threads that sit in a call to another host.
+static void endInBackground(DiscoveryRun* run, const std::shared_ptr<RunCounter>& runs)
+{
+    const auto end = [run, runs] {
+        delete run;
+        RM_ExitLib();
+        runs->Add(-1);
+    };
+    try {
+        std::thread(end).detach();
+    } catch (const std::system_error&) {  // no thread is left
+        end();
+    }
+}
+
+CHbaDiscover::CHbaDiscover() : m_common(std::make_shared<DiscoveryCommon>()), m_runs(std::make_shared<RunCounter>())
+{
+    OpenDiscoLog();
+    int32_t full = 0, workers = 0;
+    getDiscConfigIntValue(&full, "DISCO_FULL_DISCOVERY");
+    getDiscConfigIntValue(&workers, "DISCO_MAX_THREADS");
+    m_common->fullDiscovery = full != 0;
+    if (workers >= 1 && workers <= int32_t(CRizThreadPool::MAX_THREADS))
+        m_common->maxWorkers = unsigned(workers);
+}
+
+CHbaDiscover::~CHbaDiscover()
+{
+    Terminate();
+}
+
+std::shared_ptr<DiscoveryRun> CHbaDiscover::GetRun() const
+{
+    std::lock_guard lock(m_runLock);
+    return m_run;
+}
+
+std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<DiscoveryRun> run)
+{
+    std::lock_guard lock(m_runLock);
+    return std::exchange(m_run, std::move(run));
+}
+
+void CHbaDiscover::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
+{
+    m_common->listener.Register(callback, mask, userArgument);
+}
+
+static uint32_t usableInterval(uint32_t seconds)
+{
+    constexpr uint32_t SHORTEST = 5, USUAL = 90;
+    return seconds == 0 || seconds >= SHORTEST ? seconds : USUAL;
+}
+
+bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOnly)
+{
+    std::lock_guard lock(m_startLock);
+    if (GetRun())
+        return false;
+    RM_InitLib();  // what it cannot provide is told by each call
+    interval = usableInterval(interval);
+    disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);
+    m_runs->Add(1);
+    const std::shared_ptr<DiscoveryRun> run(new DiscoveryRun(m_common, {interval, oobInterval, localOnly}),
+                                            [runs = m_runs](DiscoveryRun* ended) { endInBackground(ended, runs); });
+    ReplaceRun(run);  // before its callbacks ask for the list
+    if (run->Start())
+        return true;
+    ReplaceRun(nullptr);
+    return false;
+}
+
+void CHbaDiscover::Terminate()
+{
+    constexpr std::chrono::seconds PATIENCE(1);
+    std::lock_guard lock(m_startLock);
+    std::shared_ptr<DiscoveryRun> run = ReplaceRun(nullptr);
+    if (!run)
+        return;
+    disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
+    run->Stop();
+    run.reset();
+    m_runs->WaitUntilNone(PATIENCE);
+    disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery terminated");
+}
+
+// ---- Control
+
+void CHbaDiscover::PauseDiscovery()
+{
+    if (const auto run = GetRun())
+        run->PauseDiscovery();
+}
+
+bool CHbaDiscover::StartDiscoveryCycle()
+{
+    const auto run = GetRun();
+    return run && run->StartDiscoveryCycle();
+}
+
+void CHbaDiscover::KillDiscoveryCycle(bool giveUp)
+{
+    if (const auto run = GetRun())
+        run->KillDiscoveryCycle(giveUp);
+}
+
+bool CHbaDiscover::InDiscoveryCycle() const
+{
+    const auto run = GetRun();
+    return run && run->InDiscoveryCycle();
+}
+
+void CHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
+{
+    if (const auto run = GetRun())
+        run->ChangeDiscoveryInterval(seconds);
+}
+
+void CHbaDiscover::ChangeOOBDiscoveryInterval(uint32_t seconds)
+{
+    if (const auto run = GetRun())
+        run->ChangeOOBDiscoveryInterval(seconds);
+}
+
+bool CHbaDiscover::DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
+{
+    const auto run = GetRun();
+    return run && run->DirectedDiscoveryUpdate(port, items);
+}
+
+// ---- What is known
+
+// Under secure management clients reach the Fibre Channel ports of this host through its agent, which checks them.
+static bool isReachedThroughAgent(const CHbaEntry& port)
+{
+    return port.IsLocalPort() && !(port.GetSpecialFeatures() & (FUNCTION_NIC | FUNCTION_ISCSI));
+}
+
+static void showThroughAgent(CHbaList& ports, uint16_t agentPort)
+{
+    const RM_IP_INFO thisHost{.address = {127, 0, 0, 1}, .port = agentPort};
+    for (auto& [name, port] : ports) {
+        if (!isReachedThroughAgent(port))
+            continue;
+        port.SetProxyIpInfo(thisHost);
+        port.SetProxyOnlyAccess(true);
+    }
+}
+
+std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
+{
+    const auto run = GetRun();
+    if (!run)
+        return nullptr;
+    const std::shared_ptr<CHbaList> copies = run->GetMainList()->CopyList();
+    uint32_t secure = 0;
+    RM_GetSecureMgmtConfig(&secure);
+    const COOBHbaDiscover* oobDiscover = run->GetOOBDiscover();
+    if (secure)
+        showThroughAgent(*copies, oobDiscover ? oobDiscover->GetIpPortNumber() : DEFAULT_OOB_PORT);
+    return copies;
+}
+
+CSystemList CHbaDiscover::GetCurrentSystemList()
+{
+    const auto run = GetRun();
+    if (!run)
+        return {};
+    const auto mainList = run->GetMainList();
+    std::lock_guard lock(*mainList);
+    return CreateSystemListFromHbaList(*mainList);
+}
+
+bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
+{
+    if (!names)
+        return false;
+    *names = {};
+    const auto run = GetRun();
+    const auto port = run ? run->GetMainList()->CopyEntry(name) : std::nullopt;
+    if (!port || !(port->GetSpecialFeatures() & FUNCTION_ISCSI))
+        return false;
+    const auto copyName = [](auto& field, const char* text) { copyText(field, text ? text : ""); };
+    copyName(names->initiatorName, port->GetISCSINames().GetInitiatorName());
+    copyName(names->defaultName, port->GetISCSINames().GetDefaultName());
+    copyName(names->alias, port->GetISCSINames().GetAlias());
+    return true;
+}
+
+// ---- Other hosts
+
+int CHbaDiscover::AddOOBHost(const char* host)
+{
+    const auto run = GetRun();
+    return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddOOBHost(host) : 1;
+}
+
+int CHbaDiscover::AddCimHost(const CIMCredentials* credentials)
+{
+    const auto run = GetRun();
+    return run && run->GetOOBDiscover() ? run->GetOOBDiscover()->AddCimHost(credentials) : 1;
+}
+
+// Hosts can be removed from their files while other hosts are not looked at.
+template <typename Change>
+static int changeHostFiles(const std::shared_ptr<DiscoveryRun>& run, const Change& change)
+{
+    if (run && run->GetOOBDiscover())
+        return change(*run->GetOOBDiscover());
+    COOBHbaDiscover temporary(nullptr);
+    return change(temporary);
+}
+
+int CHbaDiscover::RemoveOOBHost(const char* host)
+{
+    return changeHostFiles(GetRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveOOBHost(host); });
+}
+
+int CHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
+{
+    return changeHostFiles(GetRun(), [&](COOBHbaDiscover& hosts) { return hosts.RemoveCimHost(credentials); });
+}

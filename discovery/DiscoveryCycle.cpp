@@ -1,0 +1,189 @@
+// The thread that runs the cycles.
+#include <algorithm>
+
+#include "discovery/DiscLog.h"
+#include "discovery/DiscoveryRun.h"
+
+using namespace std::chrono_literals;
+using std::chrono::steady_clock;
+
+static constexpr uint32_t LOG_CYCLE = DISC_LOG_CYCLES | DISC_LOG_IN_BAND;
+static constexpr uint32_t LOG_BOTH = DISC_LOG_IN_BAND | DISC_LOG_OOB;
+static constexpr int PATIENCE = 250;  // ms between looks at what else has happened
+
+// True once in each interval.
+class DiscoveryRun::ProgressTimer {
+public:
+    explicit ProgressTimer(uint32_t seconds) : m_interval(seconds) {}
+
+    bool IsDue()
+    {
+        if (steady_clock::now() - m_last < m_interval)
+            return false;
+        m_last = steady_clock::now();
+        return true;
+    }
+
+private:
+    const std::chrono::seconds m_interval;
+    steady_clock::time_point m_last = steady_clock::now();
+};
+
+void DiscoveryRun::DiscoveryProc()
+{
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "Main in-band discovery thread running");
+    for (bool first = true; m_cycles.WaitForCycle(); first = false)
+        if (BeginCycle())
+            DoDiscoveryCycle(first);
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "Main in-band discovery thread terminating");
+}
+
+bool DiscoveryRun::BeginCycle()
+{
+    std::lock_guard lock(m_discoveryLock);
+    return m_cycles.Begin();
+}
+
+void DiscoveryRun::DoDiscoveryCycle(bool first)
+{
+    const bool forced = m_cycles.InRequestedCycle();
+    CPortInfo ports;
+    // A lite cycle works on the main list, a full one beside it.
+    const std::shared_ptr<CHbaList> results = CollectPorts(ports, !first && !forced && !m_common->fullDiscovery);
+    const bool lite = results == m_mainList;
+    ReadPorts({ports.GetDiscoPortsList(), results, m_slow->GetHbaList()}, forced && !lite);
+
+    if (m_cycles.Stopped()) {
+        disco_printf(LOG_CYCLE, nullptr, "Forced stop of discovery cycle");
+        m_readers.Stop();
+        m_changed |= m_mainList->IsModified();
+    } else {
+        m_changed |= lite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
+        if (forced)
+            WaitForOutOfBand();
+    }
+    if (m_cycles.End()) {
+        disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
+        DoCallBack(std::exchange(m_changed, false), forced, false);
+    }
+    m_common->firstCyclePending = false;
+    disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE Adapter Ports=%u **\n\n",
+                 m_mainList->InterlockedGetCount());
+}
+
+// ---- The ports of this host
+
+std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite)
+{
+    static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
+        nullptr, "Target info change", "Local HBA port state change", "Local HBA port VFCount change"};
+    disco_printf(LOG_CYCLE, nullptr, "In-Band Discovery: Doing %s discovery cycle", lite ? "Lite" : "full");
+    if (lite) {
+        const int result = ports.BuildDiscoPortsList(m_mainList, nullptr, m_slow->GetHbaList(), true, ++m_mark);
+        disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d",
+                     result);
+        if (result == DISCO_PORTS_READY)
+            return m_mainList;
+        disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
+    }
+    auto newList = std::make_shared<CHbaList>();
+    ports.BuildDiscoPortsList(m_mainList, newList, m_slow->GetHbaList(), false, 0);
+    return newList;
+}
+
+void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
+{
+    const uint32_t count = job.ports ? job.ports->GetCount() : 0;
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Number of disco ports: %u", count);
+    if (!count || m_cycles.Stopped())
+        return;
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Enabling port discovery threads");
+    m_readers.Start(job, std::min(count, m_common->maxWorkers));
+    ProgressTimer progress(GetIntermediateCBInterval());
+    while (!m_readers.WaitUntilDone(PATIENCE) && !m_cycles.Stopped())
+        if (showProgress && progress.IsDue())
+            ShowProgress(*job.results);
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: All port discovery threads idle");
+}
+
+void DiscoveryRun::ShowProgress(CHbaList& newList)
+{
+    disco_printf(LOG_BOTH, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
+    const bool changed = m_mainList->MergeLists(newList, true, false);
+    if (changed || (m_oob && m_oob->DiscoveryListChanged()))
+        DoCallBack(false, false, true);
+}
+
+// ---- What the main list still holds and the cycle did not find
+
+bool DiscoveryRun::UpdateDiscoveryLists(CHbaList& newList)
+{
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Full discovery - updating discovery lists");
+    return m_mainList->MergeLists(newList, true, true);
+}
+
+static void logRemoval(const CHbaEntry& port)
+{
+    const std::string host = port.GetHostName();
+    disco_printf(DISC_LOG_IN_BAND, &port.GetKey(), "In-Band Discovery: No longer discovered%s%s, removed from list",
+                 host.empty() ? "" : " on system ", host.c_str());
+}
+
+// Local ports stay until the next full cycle. The caller holds the list's lock.
+static bool removeUnMarkedEntries(CHbaList& list, uint32_t mark)
+{
+    bool removed = false;
+    for (CHbaEntry* port = list.GetFirstEntry(); port; port = list.GetNextEntry()) {
+        if (port->IsLocalPort() && port->GetLinkStatus() == LINK_STATUS_OVERHEATED)
+            disco_printf(DISC_LOG_IN_BAND, &port->GetKey(),
+                         "In-Band Discovery: Keeping local adapter with above operating temperature");
+        if (port->IsLocalPort() || port->ProxyOnly() || port->GetDiscoveryMark() == mark)
+            continue;
+        if (port->GetProxyAddress().wwn[0] != HOST_LOCAL) {
+            port->SetProxyOnlyAccess(true);
+            continue;
+        }
+        logRemoval(*port);
+        list.RemoveCurrentEntry();
+        removed = true;
+    }
+    return removed;
+}
+
+bool DiscoveryRun::RemoveUndiscoveredPorts()
+{
+    std::lock_guard lock(*m_mainList);
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Checking for undiscovered HBAs on main discovery list");
+    const bool removed = removeUnMarkedEntries(*m_mainList, m_mark);
+    if (const auto slowList = m_slow->GetHbaList(); slowList && !m_cycles.Stopped()) {
+        disco_printf(DISC_LOG_IN_BAND, nullptr,
+                     "In-Band Discovery: Checking for undiscovered HBAs on slow discovery list");
+        std::lock_guard slowLock(*slowList);
+        removeUnMarkedEntries(*slowList, m_mark);
+    }
+    return removed || m_mainList->IsModified();
+}
+
+// ---- Other hosts
+
+// A cycle on request is over when the one of the other hosts is over, too.
+void DiscoveryRun::WaitForOutOfBand()
+{
+    if (!m_oob || !(m_oob->GetDiscoveryState() & OOB_THREAD_RUNNING))
+        return;
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
+    bool untold = m_changed;
+    ProgressTimer progress(GetIntermediateCBInterval());
+    while (m_oob->GetDiscoveryState() & (OOB_IN_CYCLE | OOB_FORCED)) {
+        if (m_cycles.WaitForStop(std::chrono::milliseconds(PATIENCE)))
+            return;
+        if (!progress.IsDue())
+            continue;
+        disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery waiting for OOB: checking to do int. callback\n");
+        if (m_oob->ClearListChanged() || untold)
+            DoCallBack(false, false, true);
+        untold = false;
+    }
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
+    m_changed |= m_oob->DiscoveryListChanged();
+}

@@ -1,0 +1,26 @@
+#include "discovery/DiscoveryListener.h"
+
+#include "discovery/DiscLog.h"
+
+void DiscoveryListener::Register(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
+{
+    std::lock_guard lock(m_lock);
+    m_callback = callback;
+    m_mask = mask;
+    m_userArgument = userArgument;
+}
+
+void DiscoveryListener::Tell(const DiscoveryNews& news, bool changed, const std::atomic<bool>& ended,
+                             const HBA_NAME* port)
+{
+    std::lock_guard lock(m_lock);
+    if (ended || !m_callback || !(m_mask & (news.wantedBy | DISC_REASON_EVERY)))
+        return;
+    uint32_t reason = news.reason;
+    if (changed)
+        reason |= DISC_REASON_CHANGED;
+    if (!(reason & DISC_REASON_INTERMEDIATE))
+        reason |= m_mask & DISC_REASON_EVERY;
+    disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, port, "%s", news.logLine);
+    m_callback(reason, m_userArgument);
+}

@@ -1,0 +1,96 @@
+#include "discovery/DiscoveryRecords.h"
+
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "common/Bytes.h"
+
+// ---- How a port is told from the others of its adapter
+
+static bool isConvergedFunction(const CHbaEntry& port)
+{
+    return port.GetSpecialFeatures() & (FUNCTION_ISCSI | FUNCTION_NIC | FUNCTION_FCOE);
+}
+
+static uint16_t numberOf(const std::string& adapterId)
+{
+    constexpr uint16_t NONE = 0xFFFF;
+    if (adapterId.empty())
+        return NONE;
+    const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
+    const int base = std::ranges::any_of(adapterId, isLetter) ? 16 : 10;
+    return uint16_t(strtoul(adapterId.c_str(), nullptr, base));
+}
+
+// Numbers for functions of converged adapters and for adapters with an id of their own. Any other port is known by the
+// text of its vital product data, which needs no end.
+static discovery_port_id portId(const CHbaEntry& port)
+{
+    const HBA_info_v4& info = port.GetHbaInfo();
+    const bool converged = isConvergedFunction(port);
+    const std::string adapterId(info.adapterId, strnlen(info.adapterId, sizeof info.adapterId));
+    discovery_port_id id{};
+    if (!converged && adapterId.empty()) {
+        memcpy(id.text, info.vpdPortNumber, sizeof id.text);
+        return id;
+    }
+    const char digit = *info.vpdPortNumber;
+    const uint16_t vpdNumber = digit >= '0' && digit <= '9' ? digit - '0' : 0;
+    id.numbers = {converged ? info.subAdapterId : vpdNumber, info.pciFunction, info.pciBus, numberOf(adapterId)};
+    return id;
+}
+
+// ---- Records. Each version begins with the one before.
+
+template <typename Record>
+static void fillFirstVersion(Record& record, const CHbaEntry& port)
+{
+    record = {};
+    record.localPort = port.IsLocalPort();
+    memcpy(&record.info, &port.GetHbaInfo(), sizeof record.info);
+    record.targetCount = port.GetTargetCount();
+    record.targetBindType = port.GetTargetBindType();
+    record.proxyHost = port.GetProxyAddress();
+    record.proxyOnly = port.ProxyOnly();
+    record.linkStatus = port.GetLinkStatus();
+}
+
+template <typename Record>
+static void fillSecondVersion(Record& record, const CHbaEntry& port)
+{
+    fillFirstVersion(record, port);
+    memcpy(record.serialNumber, port.GetHbaInfo().serialNumber, sizeof record.serialNumber);
+    record.portId = portId(port);
+    record.vportCount = port.GetVPortCount();
+    record.specialFeatures = port.GetSpecialFeatures();
+}
+
+void FillInHbaDiscoveryInfo(hba_discovery_info* record, const CHbaEntry& port)
+{
+    fillFirstVersion(*record, port);
+}
+
+void FillInHbaDiscoveryInfoV2(hba_discovery_info_V2* record, const CHbaEntry& port)
+{
+    fillSecondVersion(*record, port);
+}
+
+void FillInHbaDiscoveryInfoV3(hba_discovery_info_V3* record, const CHbaEntry& port)
+{
+    fillSecondVersion(*record, port);
+    if (const RM_IP_INFO* proxyIp = port.GetProxyIpInfo()) {
+        record->hasProxyIp = 1;
+        record->proxyIp = *proxyIp;
+    }
+    record->virtualFunctionCount = port.GetVFCount();
+}
+
+void FillInSystemDiscoveryInfo(system_discovery_info* record, const CSystemEntry& host)
+{
+    record->localHost = host.IsLocalSystem();
+    copyText(record->hostName, host.GetSystemName());
+    record->hbaCount = host.GetHbaCount();
+    for (uint32_t i = 0; i < record->hbaCount; ++i)
+        FillInHbaDiscoveryInfo(&record->hbas[i], *host.GetHbaEntry(i));
+}

@@ -1,0 +1,9 @@
+// The records of hbadisc.h, made from what discovery knows.
+#pragma once
+
+#include "discovery/HbaList.h"
+
+void FillInHbaDiscoveryInfo(hba_discovery_info* record, const CHbaEntry& port);
+void FillInHbaDiscoveryInfoV2(hba_discovery_info_V2* record, const CHbaEntry& port);
+void FillInHbaDiscoveryInfoV3(hba_discovery_info_V3* record, const CHbaEntry& port);
+void FillInSystemDiscoveryInfo(system_discovery_info* record, const CSystemEntry& host);

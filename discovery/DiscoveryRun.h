@@ -1,0 +1,92 @@
+// Discovery from its start to its end: the main list, and the threads that keep it current.
+#pragma once
+
+#include "discovery/CycleControl.h"
+#include "discovery/DiscoveryListener.h"
+#include "discovery/DiscoveryOwner.h"
+#include "discovery/OobDiscover.h"
+#include "discovery/PortInfo.h"
+#include "discovery/PortReaders.h"
+#include "discovery/SlowDiscover.h"
+
+// What the engine shares with its runs. The last one may outlast it.
+struct DiscoveryCommon {
+    bool fullDiscovery = false;                         // each cycle reads all ports
+    unsigned maxWorkers = CRizThreadPool::MAX_THREADS;  // for the ports of this host
+    std::atomic<bool> firstCyclePending = true;
+    DiscoveryListener listener;
+};
+
+// The arguments of CHbaDiscover::Startup.
+struct DiscoveryOptions {
+    uint32_t interval;
+    uint32_t oobInterval;
+    bool localOnly;
+};
+
+// Functions that CHbaDiscover has, too, are described there.
+class DiscoveryRun final : public DiscoveryOwner {
+public:
+    DiscoveryRun(std::shared_ptr<DiscoveryCommon> common, const DiscoveryOptions& options);
+    ~DiscoveryRun();  // waits for all threads, which may sit in calls for long
+
+    bool Start();
+    void Stop();  // no news come from here any more
+
+    void PauseDiscovery();
+    bool StartDiscoveryCycle();
+    void KillDiscoveryCycle(bool giveUp);
+    bool InDiscoveryCycle() const { return m_cycles.InCycle(); }
+    void ChangeDiscoveryInterval(uint32_t seconds);
+    void ChangeOOBDiscoveryInterval(uint32_t seconds);
+    bool DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items);
+    COOBHbaDiscover* GetOOBDiscover() const { return m_oob.get(); }  // null when only this host is looked at
+
+    std::shared_ptr<CHbaList> GetMainList() const override { return m_mainList; }
+    void DoCallBack(bool changed, bool forced, bool intermediate) override;
+    uint32_t GetIntermediateCBInterval() const override { return 8; }
+    bool IsFullDiscovery() const override { return m_common->fullDiscovery; }
+    bool IsFirstCyclePending() const override { return m_common->firstCyclePending; }
+
+private:
+    bool IsAnsweringRequest() const;
+    void MakeWayForRequest();
+
+    // The thread of the cycles (DiscoveryCycle.cpp)
+    class ProgressTimer;
+    void DiscoveryProc();
+    bool BeginCycle();
+    void DoDiscoveryCycle(bool first);
+    std::shared_ptr<CHbaList> CollectPorts(CPortInfo& ports, bool lite);
+    void ReadPorts(const PortJob& job, bool showProgress);
+    void ShowProgress(CHbaList& newList);
+    bool UpdateDiscoveryLists(CHbaList& newList);
+    bool RemoveUndiscoveredPorts();
+    void WaitForOutOfBand();
+
+    // The thread that reads one port on request (DirectedDiscovery.cpp)
+    void DirectedDiscoveryThreadProc();
+    bool UpdatePort(const HBA_NAME& name, uint32_t items);
+    void ReadAgain(CHbaEntry& port, uint32_t items);
+
+    const std::shared_ptr<DiscoveryCommon> m_common;
+    const DiscoveryOptions m_options;
+    const std::shared_ptr<CHbaList> m_mainList = std::make_shared<CHbaList>();
+
+    // Held while a cycle begins or is requested, and while one port is read on request. Comes before the locks of
+    // lists.
+    std::mutex m_discoveryLock;
+    CycleControl m_cycles;
+    uint32_t m_mark = 0;     // what the present lite cycle stamps on the ports that it sees
+    bool m_changed = false;  // the main list, and nobody has been told
+
+    std::mutex m_requestLock;
+    HBA_NAME m_requestedPort{};
+    uint32_t m_requestedItems = 0;
+
+    const std::unique_ptr<CSlowHbaDiscover> m_slow;
+    const std::unique_ptr<COOBHbaDiscover> m_oob;
+    PortReaders m_readers;
+    CRizThread m_thread;
+    CRizTpThread m_directedThread;
+};

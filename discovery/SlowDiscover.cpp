@@ -1,0 +1,173 @@
+#include "discovery/SlowDiscover.h"
+
+#include <algorithm>
+
+#include "common/Settings.h"
+#include "discovery/DiscLog.h"
+
+using namespace std::chrono_literals;
+
+static std::chrono::seconds readInterval()
+{
+    constexpr int USUAL = 240;
+    char value[256];
+    getKeyValue("/etc/dovove_disc.conf", "DISCO_SLOW_INTERVAL", value, sizeof value);
+    const int interval = atoi(value);
+    return std::chrono::seconds(interval > 0 ? interval : USUAL);
+}
+
+CSlowHbaDiscover::CSlowHbaDiscover() : m_interval(readInterval()) {}
+
+void CSlowHbaDiscover::Startup(DiscoveryOwner* owner)
+{
+    const auto run = [](void* discoverer) -> void* {
+        static_cast<CSlowHbaDiscover*>(discoverer)->DiscoveryProc();
+        return nullptr;
+    };
+    std::lock_guard lock(m_lock);
+    if (m_list)
+        return;
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery startup (interval = %d)", int(m_interval.count()));
+    m_owner = owner;
+    m_list = std::make_shared<CHbaList>();
+    m_next = Clock::now() + m_interval;
+    m_thread.Create(run, this);
+}
+
+bool CSlowHbaDiscover::Terminate()
+{
+    bool inCycle;
+    {
+        std::lock_guard lock(m_lock);
+        if (!m_list || m_ended)
+            return true;
+        inCycle = m_inCycle;
+        m_ended = m_stopCycle = true;
+        m_change.notify_all();
+    }
+    disco_printf(DISC_LOG_SLOW, nullptr,
+                 inCycle ? "Termination slow discovery while in cycle!" : "Terminating slow discovery");
+    if (!inCycle)
+        m_thread.Terminate();
+    return !inCycle;
+}
+
+CSlowHbaDiscover::~CSlowHbaDiscover()
+{
+    Terminate();
+    m_thread.Terminate();
+}
+
+// ---- Control
+
+std::shared_ptr<CHbaList> CSlowHbaDiscover::GetHbaList() const
+{
+    std::lock_guard lock(m_lock);
+    return m_list;
+}
+
+bool CSlowHbaDiscover::IsStopped() const
+{
+    std::lock_guard lock(m_lock);
+    return m_stopCycle;
+}
+
+void CSlowHbaDiscover::Pause(bool pause)
+{
+    std::lock_guard lock(m_lock);
+    m_paused = pause;
+    m_stopCycle |= pause;
+}
+
+void CSlowHbaDiscover::Reset()
+{
+    std::lock_guard lock(m_lock);
+    if (!m_list)
+        return;
+    m_list = std::make_shared<CHbaList>();
+    m_next = Clock::now() + m_interval;
+    m_stopCycle = true;
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset");
+}
+
+// ---- The thread
+
+void CSlowHbaDiscover::DiscoveryProc()
+{
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery thread running");
+    while (WaitForCycle()) {
+        const Clock::time_point start = Clock::now();
+        ProcessHbaList(*GetHbaList());
+        EndCycle(start);
+    }
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery thread terminated");
+}
+
+bool CSlowHbaDiscover::WaitForCycle()
+{
+    std::unique_lock lock(m_lock);
+    while (!m_ended) {
+        if (m_owner->IsFullDiscovery()) {
+            m_change.wait(lock);
+            continue;
+        }
+        if (Clock::now() < m_next) {
+            m_change.wait_until(lock, m_next);
+            continue;
+        }
+        m_next = Clock::now() + m_interval;
+        if (m_owner->IsFirstCyclePending()) {
+            disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread: skipping - first cycle not complete");
+        } else if (m_paused) {
+            disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread paused");
+        } else {
+            m_stopCycle = false;
+            return m_inCycle = true;
+        }
+    }
+    return false;
+}
+
+void CSlowHbaDiscover::EndCycle(Clock::time_point start)
+{
+    constexpr auto SHORTEST_PAUSE = 5s;
+    std::lock_guard lock(m_lock);
+    m_inCycle = false;
+    const Clock::time_point now = Clock::now();
+    m_next = m_stopCycle ? now + m_interval : std::max(start + m_interval, now + SHORTEST_PAUSE);
+}
+
+void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
+{
+    constexpr int PATIENCE = 250;  // ms between looks at a stop
+    // Workers walk a copy, from which nobody removes anything.
+    const PortJob job{slowList.CopyList(), std::make_shared<CHbaList>(), nullptr};
+    const uint32_t count = job.ports->GetCount();
+    disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY CYCLE - PROCESSING SLOW LIST (%u)", count);
+    if (count) {
+        m_readers.Start(job, count);
+        while (!m_readers.WaitUntilDone(PATIENCE) && !IsStopped()) {
+        }
+    }
+    if (IsStopped()) {
+        disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery cycle stopping pre-maturely!");
+        m_readers.Stop();
+    } else if (job.results->GetCount()) {
+        MergeResults(*job.results, slowList);
+    }
+    disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY PROCESS CYCLE DONE (%u)\n\n", slowList.InterlockedGetCount());
+}
+
+void CSlowHbaDiscover::MergeResults(CHbaList& results, CHbaList& slowList)
+{
+    m_owner->GetMainList()->MergeLists(results, true, false);
+    {
+        std::lock_guard lock(slowList);
+        for (const auto& [name, port] : results)
+            if (slowList.RemoveEntry(name))
+                disco_printf(DISC_LOG_SLOW, &name, "Slow discovery: Merged with main discovery list (system: '%s')",
+                             port.GetHostName().c_str());
+    }
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow discovery: callback\n");
+    m_owner->DoCallBack(true, false, false);
+}

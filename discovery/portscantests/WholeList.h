@@ -1,0 +1,31 @@
+// All that callers can read of the list, as the bytes that they get.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "hbadisc.h"
+
+template <typename Record>
+void append(std::string& bytes, const Record* records, size_t count)
+{
+    bytes.append(reinterpret_cast<const char*>(records), count * sizeof(Record));
+}
+
+inline std::string wholeList()
+{
+    std::string bytes;
+    hba_discovery_info_V3 port;
+    for (bool more = HBADisc_GetFirstHbaV3(&port) != 0; more; more = HBADisc_GetNextHbaV3(&port)) {
+        append(bytes, &port, 1);
+        uint32_t count = port.targetCount;
+        std::vector<RM_NodeInfoEntry> targets(count);
+        HBADisc_GetTargetMappings(port.info.wwpn, targets.data(), &count);
+        append(bytes, targets.data(), count);
+        count = port.vportCount;
+        std::vector<discovery_vport_info> vports(count);
+        HBADisc_GetVPorts(port.info.wwpn, vports.data(), &count);
+        append(bytes, vports.data(), count);
+    }
+    return bytes;
+}
