@@ -1,13 +1,13 @@
 // clientlist NUMBER: writes the list as clients of the discovery daemon have it, once it holds so many ports.
+#include <semaphore.h>
 #include <unistd.h>
 
 #include <cstdlib>
-#include <semaphore>
 
 #include "RmApi.h"
 #include "discovery/portscantests/WholeList.h"
 
-static std::counting_semaphore<> heard{0};
+static sem_t heard;  // a callback
 
 static bool hasPorts(int number)
 {
@@ -21,11 +21,11 @@ static bool hasPorts(int number)
 int main(int, char** arguments)
 {
     RM_InitLib();  // tells where the daemon's start script lies
-    HBADisc_RegisterCallBack([](uint32_t, void*) { heard.release(); }, DISC_REASON_EVERY, nullptr);
+    HBADisc_RegisterCallBack([](uint32_t, void*) { sem_post(&heard); }, DISC_REASON_EVERY, nullptr);
     if (!HBADisc_StartupEx(0, 0, 0))
         return 1;
     while (!hasPorts(atoi(arguments[1])))
-        heard.acquire();
+        sem_wait(&heard);
     const std::string list = wholeList();
     _exit(write(STDOUT_FILENO, list.data(), list.size()) != ssize_t(list.size()));
 }

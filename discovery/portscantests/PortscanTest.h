@@ -45,6 +45,11 @@ protected:
         m_reasons.pop_front();
         return reason;
     }
+    bool hasReason()
+    {
+        std::lock_guard lock(m_lock);
+        return !m_reasons.empty();
+    }
     // A cycle may have begun before whatever the test has done.
     uint32_t nextReasonBut(uint32_t expected)
     {

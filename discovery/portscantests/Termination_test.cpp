@@ -37,3 +37,22 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
     while (HBADisc_GetNextHba(&info)) {
     }
 }
+
+TEST_F(Termination, IsTheEndOfCallbacks)
+{
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    hba_discovery_info info;
+    for (HBADisc_GetFirstHba(&info); info.localPort;)
+        ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
+
+    constexpr char ATTRIBUTES_AFTER_5_S[] = "late 1b6 5000";
+    agent.tell("normal");
+    agent.tell(ATTRIBUTES_AFTER_5_S);
+    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(info.info.wwpn, DISC_UPDATE_ATTRIBUTES), 1);
+    while (agent.received().empty())
+        std::this_thread::sleep_for(100ms);
+    HBADisc_Terminate();
+    std::this_thread::sleep_for(10s);
+    EXPECT_FALSE(hasReason());
+}

@@ -88,6 +88,18 @@ TEST_F(PortInfo, PortsThatCannotBeReadNowStayAsTheyAre)
     EXPECT_EQ(known().GetTargetCount(), 1u);
 }
 
+// Workers read them after this, and may find the adapter busy.
+TEST_F(PortInfo, FullCycleKeepsWhatAPortHad)
+{
+    known().AddTarget(storage(1));
+    known().AddVPort(CVPortEntry(name(2)));
+    known().AddVF(name(3));
+    fullCycle();
+    EXPECT_EQ(known().GetTargetCount(), 1u);
+    EXPECT_EQ(known().GetVPortCount(), 1u);
+    EXPECT_EQ(known().GetVFCount(), 0u) << "workers only add functions";
+}
+
 TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenAPortChanged)
 {
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);

@@ -4,6 +4,9 @@
 // bytes that REPORT LUNS returns (fcpLun), in the order in which they came. A port in target mode gives 9.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "RmStorage.h"
 
 // ---- Optimised access storage: the LUNs that the driver serves first
@@ -47,6 +50,8 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
 // reads them anew for a LUN that it does not find among them, the second only when it is forced to.
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256]);
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force);
+// The sysfs names of the remote ports that a SCSI host sees: few, while all hosts together may have thousands.
+std::vector<std::string> remotePortsOf(int host);
 // 0 with the sysfs name of the remote port behind a SCSI target, such as "rport-2:0-3" (room for 256 characters), or 1.
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name);
 

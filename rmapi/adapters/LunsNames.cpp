@@ -113,14 +113,20 @@ RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char 
     return status == RM_STATUS_ERROR_NOT_FOUND ? getCachedOsDeviceName(port, target, fcpLun, name, 1) : status;
 }
 
+std::vector<std::string> remotePortsOf(int host)
+{
+    const std::string device = "/sys/class/fc_host/host" + std::to_string(host) + "/device";
+    std::vector<std::string> names = directoryEntries(device.c_str());
+    std::erase_if(names, [](const std::string& name) { return !name.starts_with("rport-"); });
+    return names;
+}
+
 int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name)
 {
-    const std::string remotePorts = "/sys/class/fc_remote_ports/";
-    const std::string beginning = "rport-" + std::to_string(host) + ':';
     const std::string device =
         "/device/target" + std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
-    for (const std::string& port : directoryEntries(remotePorts.c_str())) {
-        if (!port.starts_with(beginning) || access((remotePorts + port + device).c_str(), F_OK) != 0)
+    for (const std::string& port : remotePortsOf(host)) {
+        if (access(("/sys/class/fc_remote_ports/" + port + device).c_str(), F_OK) != 0)
             continue;
         strcpy(name, port.c_str());
         return 0;

@@ -18,6 +18,7 @@
 #include "common/Log.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/EntryList.h"
+#include "rmapi/adapters/Luns.h"
 #include "rmapi/config/DriverParams.h"
 
 namespace {
@@ -313,7 +314,7 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name)
 {
     const std::string beginning = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';
-    for (const std::string& remotePort : sortedEntries(REMOTE_PORTS)) {
+    for (const std::string& remotePort : remotePortsOf(host)) {
         std::string text;
         HBA_NAME found;
         if (!remotePort.starts_with(beginning) || !readText(REMOTE_PORTS + remotePort + "/port_name", text) ||
