@@ -209,3 +209,10 @@ void copyText(char (&to)[N], std::string_view from)
     memcpy(to, from.data(), length);
     memset(to + length, 0, N - length);
 }
+
+// From another fixed field, where a text may lack its end.
+template <size_t N, size_t M>
+void copyText(char (&to)[N], const char (&from)[M])
+{
+    copyText(to, std::string_view(from, strnlen(from, M)));
+}

@@ -15,6 +15,7 @@
 #include "common/Files.h"
 #include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 
 using namespace std::chrono_literals;
 
@@ -29,12 +30,6 @@ protected:
         ASSERT_EQ(initDirPaths(), 0);
     }
     static void write(const std::string& content) { ASSERT_TRUE(replaceFile(DISC_SETTINGS_FILE, content)); }
-    static std::string settings()
-    {
-        std::string content;
-        readWholeFile(DISC_SETTINGS_FILE, content);
-        return content;
-    }
 };
 }  // namespace
 
@@ -60,7 +55,7 @@ TEST_F(DiscSettings, AreReadAndWrittenInSilenceBeforeTheLibraryHasStarted)
     EXPECT_EQ(setDiscConfigIntValue(-1, "EXP_TIME"), 0);
     EXPECT_EQ(setDiscConfigStrValue("/tmp/log", "LOG_PATH"), 0);
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
-    EXPECT_EQ(settings(),
+    EXPECT_EQ(contentOf(DISC_SETTINGS_FILE),
               "DISCO_LOG_MODE:0x10\nOOB_DISC_INTERVAL:0xFFFFFFFF\nEXP_TIME:-1\nAUTOSTART:not quite true\n"
               "LOG_PATH:/tmp/log\n");
 }
@@ -105,7 +100,7 @@ TEST_F(DiscSettings, StayAsTheyAreWithoutTheirLock)
     EXPECT_EQ(testing::internal::GetCapturedStdout(), messages);
     EXPECT_EQ(value, 15);
     EXPECT_STREQ(text, "");
-    EXPECT_EQ(settings(), "EXP_TIME:1\n");
+    EXPECT_EQ(contentOf(DISC_SETTINGS_FILE), "EXP_TIME:1\n");
     std::filesystem::remove(lock);
 }
 
@@ -132,7 +127,7 @@ TEST_F(DiscSettings, LoseNoKeyOfManyWriters)
     waitpid(child, &status, 0);
     EXPECT_EQ(status, 0);
 
-    const std::string content = settings();
+    const std::string content = contentOf(DISC_SETTINGS_FILE);
     EXPECT_EQ(std::count(content.begin(), content.end(), '\n'), 2 * 4 * KEYS);
     for (const char* process : {"PARENT_", "CHILD_"})
         for (int key = 0; key < 4 * KEYS; ++key) {

@@ -62,7 +62,7 @@ std::vector<std::string> directoryEntries(const char* path)
     return names;
 }
 
-static bool writeAll(int fd, std::string_view content)
+bool writeAll(int fd, std::string_view content)
 {
     while (!content.empty()) {
         const ssize_t written = write(fd, content.data(), content.size());

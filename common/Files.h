@@ -1,5 +1,8 @@
-// Changing files that others read and write at the same time, and running programs without a shell.
+// Changing files that others read and write at the same time, running programs without a shell, and finding running
+// ones.
 #pragma once
+
+#include <sys/types.h>
 
 #include <functional>
 #include <string>
@@ -37,6 +40,9 @@ private:
 bool readWholeFile(const char* path, std::string& content, size_t limit = 16 << 20);
 bool readWholeFile(int fd, std::string& content, size_t limit = 16 << 20);
 
+// Writes all of it, or false with errno.
+bool writeAll(int fd, std::string_view content);
+
 // The names in a directory but "." and ".."; none when it cannot be read.
 std::vector<std::string> directoryEntries(const char* path);
 
@@ -73,3 +79,7 @@ int runProgram(const std::vector<std::string>& arguments, int output = -1);
 // directory itself, so for a script that lies right in there only the file counts. -1 when it was not run.
 // The script starts in its own directory. It finds that through $0 too, but not when it lies in the install directory.
 int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);
+
+// The process that runs the program of this name, or 0. A daemon is a child of process 1. Processes that cannot be
+// looked at are passed over: report(path) hears of them, with errno.
+pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report);

@@ -13,6 +13,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 
 static const std::string FOLDER = "/tmp/files/";
 
@@ -20,13 +21,6 @@ class FilesAccess : public testing::Test {
 protected:
     FilesAccess() { mkdir(FOLDER.c_str(), 0755); }
 };
-
-static std::string contentOf(const std::string& path)
-{
-    std::string content;
-    EXPECT_TRUE(readWholeFile(path.c_str(), content)) << path;
-    return content;
-}
 
 static int asUser(uid_t user, const std::function<int()>& action)
 {

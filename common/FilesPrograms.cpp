@@ -4,8 +4,10 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <cctype>
 #include <cerrno>
 #include <csignal>
+#include <cstdio>
 
 #include "common/Files.h"
 #include "common/Settings.h"
@@ -128,4 +130,31 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
     if (isInstallDirectory(directory))
         return run("/proc/self/fd/" + std::to_string(KEPT), arguments, output, in.get(), script.get());
     return -1;
+}
+
+// stat: "PID (NAME) STATE PARENT ..."; a name may hold anything.
+static bool isProcess(const std::string& stat, std::string_view name, bool isDaemon)
+{
+    const size_t begin = stat.find('(') + 1, end = stat.rfind(')');
+    if (end == std::string::npos || stat.substr(begin, end - begin) != name)
+        return false;
+    int parent;
+    return !isDaemon || (sscanf(stat.c_str() + end + 1, " %*c %d", &parent) == 1 && parent == 1);
+}
+
+pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report)
+{
+    for (const std::string& entry : directoryEntries("/proc")) {
+        if (!isdigit(uint8_t(entry[0])))
+            continue;
+        const std::string path = "/proc/" + entry + "/stat";
+        std::string stat;
+        if (readWholeFile(path.c_str(), stat)) {
+            if (isProcess(stat, name, isDaemon))
+                return std::stoi(entry);
+        } else if (errno != ENOENT && errno != ESRCH) {  // else it has just ended
+            report(path.c_str());
+        }
+    }
+    return 0;
 }

@@ -8,13 +8,13 @@
 
 #include "common/Files.h"
 #include "common/Log.h"
+#include "common/SecureMgmt.h"
 #include "common/Settings.h"
 
 namespace fs = std::filesystem;
 using Paths = std::vector<std::string>;
 
 static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
-static constexpr const char* MANAGEMENT_GROUPS[] = {"vtmadmin", "vtmlocaladmin", "vtmuser", "vtmlocaluser"};
 
 // Changes the access lists of the paths that exist, as far as their file systems have any.
 static void setAccess(std::vector<std::string> options, const Paths& paths)
@@ -28,7 +28,8 @@ static void setAccess(std::vector<std::string> options, const Paths& paths)
 
 static void grant(const char* permissions, const Paths& paths, bool recursive = false)
 {
-    for (const char* group : MANAGEMENT_GROUPS)
+    char group[GROUP_NAME_SIZE];
+    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level)
         setAccess({recursive ? "-Rm" : "-m", std::string("g:") + group + ":" + permissions}, paths);
 }
 

@@ -5,15 +5,9 @@
 #include "common/Files.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 
 static const char BANNER[] = "\n\nVTM VERSION:  14.0.326.24";
-
-static std::string contentOf(const std::string& path)
-{
-    std::string content;
-    EXPECT_TRUE(readWholeFile(path.c_str(), content)) << path;
-    return content;
-}
 
 // Reads the options that the text sets; returns what was printed meanwhile.
 static std::string readOptions(const std::string& text)

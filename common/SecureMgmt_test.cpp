@@ -9,6 +9,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "common/TestAccounts.h"
+#include "common/TestFolder.h"
 
 TEST(SecureMgmt, TakesItsModeFromTheSettings)
 {
@@ -23,21 +24,18 @@ TEST(SecureMgmt, TakesItsModeFromTheSettings)
         {"A:1\n", 0, "A:1\nSecureManagement:disabled\n"},
         {"SecureManagement:\nA:1\n", 0, "SecureManagement:disabled\nA:1\n"},
     };
-    std::string original, content;
-    ASSERT_TRUE(readWholeFile(MAIN_SETTINGS_FILE, original));
+    const std::string original = contentOf(MAIN_SETTINGS_FILE);
     for (const auto& row : cases) {
         SCOPED_TRACE(row.before);
         ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, row.before));
         EXPECT_EQ(SM_Init(), 0u);
         EXPECT_EQ(getSecureEnabled(), row.enabled);
-        ASSERT_TRUE(readWholeFile(MAIN_SETTINGS_FILE, content));
-        EXPECT_EQ(content, row.after);
+        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), row.after);
     }
 
     unlink(MAIN_SETTINGS_FILE);
     EXPECT_EQ(SM_Init(), 0u);
-    ASSERT_TRUE(readWholeFile(MAIN_SETTINGS_FILE, content));
-    EXPECT_EQ(content, "SecureManagement:disabled\n");
+    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "SecureManagement:disabled\n");
 
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, "SecureManagement:enabled\n"));
     EXPECT_EQ(SM_Init(), 0u);

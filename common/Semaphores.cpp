@@ -21,7 +21,6 @@ static constexpr auto ACQUIRE_LIMIT = 3000ms;
 // A dying holder wakes nobody, so waiters look for one at times.
 static constexpr auto HOLDER_CHECK = 250ms;
 static constexpr unsigned MAX_PORTS = SemaphoreHolders::PORTS;
-static constexpr size_t SERIAL_NUMBER_SIZE = 64;
 
 #define PORT_NAME_FORMAT "%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X"
 #define PORT_NAME_BYTES(name) \
@@ -92,14 +91,12 @@ static std::shared_ptr<sem_t> openSemaphore(unsigned index)
 
 static Port openPort(unsigned index, const SemaphorePort& port)
 {
-    std::string_view serialNumber = port.serialNumber.substr(0, SERIAL_NUMBER_SIZE);
-    serialNumber = serialNumber.substr(0, serialNumber.find('\0'));
     std::shared_ptr<sem_t> semaphore = openSemaphore(index);
     if (semaphore)
         trace(TRACE_SEMAPHORE, "createHbaSemaphore: adapter=%d, sem_handle=%lx", index, (unsigned long)semaphore.get());
     else
         trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", index);
-    return {index, port.board, port.name, std::string(serialNumber), std::move(semaphore)};
+    return {index, port.board, port.name, std::string(port.serialNumber), std::move(semaphore)};
 }
 
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)

@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "RmHost.h"
 #include "common/Files.h"
 #include "common/Log.h"
 
@@ -323,8 +324,6 @@ RM_STATUS setMgmntHostIpAddress(const char* address)
 
 // ---- The discovery settings file
 
-static constexpr uint16_t DEFAULT_TCP_PORT = 23333;
-
 // The text between the first colons that have any between them.
 static std::string secondField(std::string_view line)
 {
@@ -337,7 +336,7 @@ static std::string secondField(std::string_view line)
 
 RM_STATUS getTcpPortNumber(uint16_t* port)
 {
-    *port = DEFAULT_TCP_PORT;
+    *port = DEFAULT_OOB_PORT;
     std::string file;
     if (!readWholeFile(DISC_SETTINGS_FILE, file)) {
         rm_printf("\ngetTcpPortNumber: error on OPEN of %s file.\n", DISC_SETTINGS_FILE);

@@ -9,19 +9,13 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 
 namespace fs = std::filesystem;
 
 static void writeMain(const std::string& content)
 {
     ASSERT_TRUE(replaceFile(MAIN_SETTINGS_FILE, content, 0660));
-}
-
-static std::string mainSettings()
-{
-    std::string content;
-    EXPECT_TRUE(readWholeFile(MAIN_SETTINGS_FILE, content));
-    return content;
 }
 
 // What a call prints.
@@ -49,7 +43,7 @@ TEST(SettingsFiles, FirstStartWritesTheDefaultsAndNeedsARepository)
                   "getRepository: call to mkdir failed. repository is <>\n");
         EXPECT_EQ(status, 200u);
     }
-    EXPECT_EQ(mainSettings(), "InstallDir:/opt/dovove/vorevuzad/\nOptDir:/var/opt/dovove/vorevuzad\n");
+    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "InstallDir:/opt/dovove/vorevuzad/\nOptDir:/var/opt/dovove/vorevuzad\n");
     struct stat file;
     stat(MAIN_SETTINGS_FILE, &file);
     EXPECT_EQ(file.st_mode & 0777, 0660u);
@@ -101,7 +95,7 @@ TEST(SettingsFiles, Flags)
         writeMain(std::string(row.key) + ":" + row.value + "\nOther:1\n");
         EXPECT_EQ(row.read(&flag), 0u);
         EXPECT_EQ(flag, row.flag);
-        EXPECT_EQ(mainSettings(), std::string(row.key) + ":" + row.left + "\nOther:1\n");
+        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), std::string(row.key) + ":" + row.left + "\nOther:1\n");
         writeMain("");
         EXPECT_EQ(row.read(&flag), 0u);
         EXPECT_EQ(flag, 0u);
@@ -119,7 +113,8 @@ TEST(SettingsFiles, SettersReplaceWhatReadersSee)
         EXPECT_EQ(setManagementHostMode(&on), 0u);
         EXPECT_EQ(setExclusiveHostMgmnt(&on), 0u);
         EXPECT_EQ(setMgmntHostIpAddress("fe80::1"), 0u);
-        EXPECT_EQ(mainSettings(), "ManagementHost:true\nExclusiveHostMgmnt:true\nMngmtHostIpAddress:fe80::1\n");
+        EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE),
+                  "ManagementHost:true\nExclusiveHostMgmnt:true\nMngmtHostIpAddress:fe80::1\n");
         EXPECT_EQ(getMgmntHostIpAddress(address), 0u);
         EXPECT_STREQ(address, "fe80::1");
     }
@@ -127,7 +122,7 @@ TEST(SettingsFiles, SettersReplaceWhatReadersSee)
     char address[256] = "x";
     EXPECT_EQ(getMgmntHostIpAddress(address), 0u);
     EXPECT_STREQ(address, "");
-    EXPECT_EQ(mainSettings(), "");
+    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "");
     const std::string tooLong(257, 'a');
     EXPECT_EQ(printedBy([&] { EXPECT_EQ(setMgmntHostIpAddress(tooLong.c_str()), 200u); }),
               "setMgmntHostIpAddress: ip address passed in = " + tooLong + " is too long.\n");
@@ -175,7 +170,7 @@ TEST(SettingsFiles, FailuresArePrinted)
     writeMain("Other:1\n");  // fills the only page that there is
     for (const auto& row : cases)
         EXPECT_EQ(printedBy([&] { EXPECT_EQ(row.call(), 200u); }), row.writeFailed);
-    EXPECT_EQ(mainSettings(), "Other:1\n");
+    EXPECT_EQ(contentOf(MAIN_SETTINGS_FILE), "Other:1\n");
     fs::remove(MAIN_SETTINGS_FILE);
     fs::create_directory(MAIN_SETTINGS_FILE);
     for (const auto& row : cases)

@@ -7,6 +7,7 @@
 #include <cstring>
 #include <string>
 
+#include "common/Semaphores.h"
 #include "common/Settings.h"
 
 char gInstallDir[256];
@@ -73,8 +74,8 @@ static constexpr DerivedPath DERIVED_PATHS[] = {
     derive(CNABOARDMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/cnaboardmgmt.log"),
     derive(FEATUREMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/featuremgmt.log"),
     derive(WWNMGMT_FILE_DEFAULT, LOG_DIR_DEFAULT, "/wwnmgmt.log"),
-    derive(LOCKFILE_SEM, "", "lockFile.sem"),
-    derive(HBAHOST_LOCK_SEM, "", "hbahost_lock.sem"),
+    derive(LOCKFILE_SEM, DISC_SETTINGS_LOCK, ".sem"),
+    derive(HBAHOST_LOCK_SEM, HOST_LIST_LOCK, ".sem"),
     derive(CONVERT_CONF_FILE_SH, "", "convert_conf_file.sh"),
     derive(INI_FILE_PATH_ROFS, SETTINGS_DIR, "rm.conf"),
     derive(LOG_FILE_PATH_ROFS, LOG_FILE_PATH_DEFAULT, ""),

@@ -1,4 +1,4 @@
-// For tests: a folder of their own, which goes with them.
+// For tests: what files hold, and a folder of their own, which goes with them.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -8,6 +8,13 @@
 #include <string>
 
 #include "common/Files.h"
+
+inline std::string contentOf(const std::string& path)
+{
+    std::string content;
+    EXPECT_TRUE(readWholeFile(path.c_str(), content)) << path;
+    return content;
+}
 
 class TestFolder {
 public:
@@ -29,12 +36,7 @@ public:
         EXPECT_TRUE(replaceFile(path(name).c_str(), content, 0644));
         return path(name);
     }
-    std::string read(const std::string& name) const
-    {
-        std::string content;
-        EXPECT_TRUE(readWholeFile(path(name).c_str(), content)) << name;
-        return content;
-    }
+    std::string read(const std::string& name) const { return contentOf(path(name)); }
 
 private:
     std::string m_path;

@@ -32,6 +32,27 @@ private:
     pthread_mutex_t m_mutex;
 };
 
+// Counts what is still running, for somebody who waits until nothing is.
+class RunCounter {
+public:
+    void Add(int runs)
+    {
+        std::lock_guard lock(m_lock);
+        m_runs += runs;
+        m_change.notify_all();
+    }
+    void WaitUntilNone(std::chrono::seconds limit)
+    {
+        std::unique_lock lock(m_lock);
+        m_change.wait_for(lock, limit, [this] { return m_runs == 0; });
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_change;
+    int m_runs = 0;
+};
+
 using ThreadProcedure = void* (*)(void*);
 
 class CRizThread {
@@ -63,7 +84,7 @@ protected:
     std::condition_variable m_change;  // a signal came, a worker became idle, or the thread has been joined
 
 private:
-    pthread_t m_id = 0;                // until the thread has been joined
+    pthread_t m_id = 0;  // until the thread has been joined
     bool m_joining = false;
     std::atomic<bool> m_terminate{false};
     std::atomic<bool> m_signal{false};
@@ -125,9 +146,9 @@ public:
     void DisableThreads();
     bool AllThreadsIdle();
     bool WaitUntilIdle(int milliseconds);  // false: some are still busy. The pool's other operations wait as long
-    void TerminateThreads();           // joins them
-    void TerminateThreadsImmediate();  // leaves the joining to the terminator
-    void WaitUntilTerminated();        // until the threads of all earlier TerminateThreadsImmediate calls are gone
+    void TerminateThreads();               // joins them
+    void TerminateThreadsImmediate();      // leaves the joining to the terminator
+    void WaitUntilTerminated();            // until the threads of all earlier TerminateThreadsImmediate calls are gone
 
 private:
     CRizThreadLock m_lock;

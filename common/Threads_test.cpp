@@ -7,6 +7,8 @@
 #include <chrono>
 #include <thread>
 
+#include "platform/testing/NoMoreThreads.h"
+
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
@@ -262,21 +264,17 @@ TEST(ThreadPool, DestructionUnderLoadLeavesNoWorker)
 
 TEST(ThreadPool, NobodyWaitsForWorkersThatCouldNotBeStarted)
 {
-    // No thread gets a stack of this size.
-    pthread_attr_t usual, huge;
-    pthread_getattr_default_np(&usual);
-    pthread_attr_init(&huge);
-    pthread_attr_setstacksize(&huge, size_t(1) << 50);
     Work work;
     CRizThreadPool pool;
     pool.AdjustThreadCount(1, Work::run, &work);
     waitFor(work.running, 1);
 
-    pthread_setattr_default_np(&huge);
-    pool.AdjustThreadCount(5, Work::run, &work);
     CRizThreadPool second;
-    second.AdjustThreadCount(5, Work::run, &work);
-    pthread_setattr_default_np(&usual);
+    {
+        const NoMoreThreads none;
+        pool.AdjustThreadCount(5, Work::run, &work);
+        second.AdjustThreadCount(5, Work::run, &work);
+    }
 
     EXPECT_EQ(work.started, 1);
     second.AdjustThreadCount(2, Work::run, &work);  // its terminator has no thread

@@ -10,6 +10,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 
 static const std::string INSTALL = "/opt/dovove/vorevuzad/";
 static const std::string REPOSITORY = INSTALL + "repository/";
@@ -55,9 +56,7 @@ TEST_F(UdevNames, TableHoldsWhatTheScriptPrints)
     EXPECT_EQ(find("sdf"), "sdf=disk/by-id/f");
     EXPECT_EQ(find("sdz"), "");
     EXPECT_EQ(find(""), "");
-    std::string content;
-    EXPECT_TRUE(readWholeFile((INSTALL + "udev.txt").c_str(), content));
-    EXPECT_EQ(content, lines);
+    EXPECT_EQ(contentOf(INSTALL + "udev.txt"), lines);
     EXPECT_GT(std::filesystem::file_size("/etc/passwd"), 0u);
 
     const struct {

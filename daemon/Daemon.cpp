@@ -4,20 +4,20 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/file.h>
+#include <sys/signalfd.h>
 #include <sys/stat.h>
 #include <syslog.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <string_view>
 #include <system_error>
 #include <thread>
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/Threads.h"
 #include "daemon/DumpList.h"
 #include "daemon/Intervals.h"
 #include "daemon/Pushes.h"
@@ -37,43 +37,21 @@ static constexpr int PAUSE_MS = 100;               // before something that fail
 static constexpr int LOCK_ATTEMPTS = 60;           // longer than a daemon takes to end
 static constexpr auto LONGEST_RESPONSE_WAIT = 3s;  // at the end
 
-// ---- The response threads as a whole
+// ---- Response threads
 
-namespace {
-class RunningThreads {
-public:
-    void add(int threads)
-    {
-        std::lock_guard lock(m_lock);
-        m_count += threads;
-        m_change.notify_all();
-    }
-    void waitUntilNone(std::chrono::seconds limit)
-    {
-        std::unique_lock lock(m_lock);
-        m_change.wait_for(lock, limit, [this] { return m_count == 0; });
-    }
-
-private:
-    std::mutex m_lock;
-    std::condition_variable m_change;
-    int m_count = 0;
-};
-}  // namespace
-
-static RunningThreads gResponseThreads;
+static RunCounter gResponseThreads;
 
 static void startResponseThread(Descriptor connection)
 {
     LogMsg("main: Create a Response Thread");
-    gResponseThreads.add(1);
+    gResponseThreads.Add(1);
     try {
         std::thread([connection = std::move(connection)]() mutable {
             ResponseThread(std::move(connection));
-            gResponseThreads.add(-1);
+            gResponseThreads.Add(-1);
         }).detach();
     } catch (const std::system_error& error) {
-        gResponseThreads.add(-1);
+        gResponseThreads.Add(-1);
         LogErr(error.code().value(), "main: pthread_create failed");
     }
 }
@@ -101,27 +79,26 @@ static void ForcedDiscoveryThread()
 
 // ---- Signals
 
-// The handlers only write the signal's number here. The main thread, which waits for connections, does the rest, one
-// after the other.
-static int gSignalPipe[2] = {-1, -1};
+// Blocked in every thread, they wait here for the main thread, which does what they ask for, one after the other.
+static int gSignals = -1;
 static bool g_bTerminated = false;
 
-static void noteSignal(int signal)
+// To be called before any thread starts: each inherits what is blocked.
+static bool takeSignals()
 {
-    const int before = errno;
-    const auto number = uint8_t(signal);
-    (void)!write(gSignalPipe[1], &number, sizeof number);
-    errno = before;
+    sigset_t own;
+    sigemptyset(&own);
+    sigaddset(&own, SIGTERM);
+    sigaddset(&own, SIGCONT);
+    gSignals = signalfd(-1, &own, SFD_CLOEXEC | SFD_NONBLOCK);
+    return gSignals >= 0 && pthread_sigmask(SIG_BLOCK, &own, nullptr) == 0;
 }
 
-static bool catchSignals()
+// Before the main thread looks at its signals.
+static bool isAskedToEnd()
 {
-    if (pipe2(gSignalPipe, O_CLOEXEC | O_NONBLOCK))
-        return false;
-    struct sigaction action {};
-    action.sa_handler = noteSignal;
-    action.sa_flags = SA_RESTART;
-    return sigaction(SIGTERM, &action, nullptr) == 0 && sigaction(SIGCONT, &action, nullptr) == 0;
+    sigset_t pending;
+    return sigpending(&pending) == 0 && sigismember(&pending, SIGTERM);
 }
 
 static void KillSignalHandler(Descriptor& listener)
@@ -147,9 +124,10 @@ static void ForcedDiscSigHandler()
 
 static void handleSignals(Descriptor& listener)
 {
-    uint8_t signal;
-    while (!g_bTerminated && read(gSignalPipe[0], &signal, sizeof signal) == sizeof signal) {
-        if (signal == SIGTERM)
+    signalfd_siginfo signal;
+    while (!g_bTerminated && read(gSignals, &signal, sizeof signal) == sizeof signal) {
+        LogMsg("main: accept bumped by signal");
+        if (signal.ssi_signo == SIGTERM)
             KillSignalHandler(listener);
         else
             ForcedDiscSigHandler();
@@ -180,12 +158,10 @@ static Descriptor CreateSocket(bool forEverybody)
 // Waits for a signal or, unless the time is over first, for a connection. True: there is a connection.
 static bool waitForWork(int listener, int limitMs)
 {
-    pollfd sources[] = {{gSignalPipe[0], POLLIN, 0}, {listener, POLLIN, 0}};
+    pollfd sources[] = {{gSignals, POLLIN, 0}, {listener, POLLIN, 0}};
     if (poll(sources, 2, limitMs) >= 0)
         return sources[1].revents;
-    if (errno == EINTR)
-        LogMsg("main: accept bumped by signal");
-    else
+    if (errno != EINTR)
         riz_usleep(PAUSE_MS * 1000);
     return false;
 }
@@ -226,11 +202,12 @@ static void serveClients(Descriptor& listener)
 
 // ---- Start and end
 
-// Held for the daemon's life, so that there is only one. Waits for a predecessor that is ending.
+// Held for the daemon's life, so that there is only one. Waits for a predecessor that is ending, unless it is asked to
+// end itself.
 static Descriptor lockOutOthers()
 {
     Descriptor lock(open(LOCK_FILE, O_RDWR | O_CREAT | O_CLOEXEC | O_NOFOLLOW, 0600));
-    for (int attempt = 0; lock && attempt < LOCK_ATTEMPTS; ++attempt) {
+    for (int attempt = 0; lock && attempt < LOCK_ATTEMPTS && !isAskedToEnd(); ++attempt) {
         if (flock(lock.get(), LOCK_EX | LOCK_NB) == 0)
             return lock;
         riz_usleep(PAUSE_MS * 1000);
@@ -265,11 +242,38 @@ static void daemon_start()
         dup2(nowhere.get(), stream);
 }
 
-// Static objects stay: threads of discovery, and perhaps of clients, still use them.
-[[noreturn]] static void endProcess(int status)
+static void startDiscovery()
 {
+    const int32_t interval = readInterval(IN_BAND_INTERVAL);
+    const int32_t oobInterval = readInterval(OOB_INTERVAL);
+    HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_EVERY | DISC_REASON_DIRECTED, nullptr);
+    HBADisc_StartupEx(interval, oobInterval, 0);
+    configLogging(g_pLogFp, g_nLogMode);  // reads settings under a lock that the start of discovery has prepared
+    LogMsg("main: interval = %d", interval);
+    LogMsg("main: OOBInterval = %d", oobInterval);
+}
+
+// From the start of discovery on, the process ends without destroying static objects: threads still use them.
+[[noreturn]] static void runDiscovery(bool forEverybody)
+{
+    startDiscovery();
+    Descriptor listener = CreateSocket(forEverybody);
+    if (!listener || listen(listener.get(), BACKLOG)) {
+        LogMsg("CreateSocket failed: Discovery daemon exiting");
+        _exit(EXIT_FAILED);
+    }
+    serveClients(listener);
+
+    LogMsg("main: Process terminated. exiting...\n");
+    gResponseThreads.WaitUntilNone(LONGEST_RESPONSE_WAIT);
     LogMsg("main: done\n");
-    _exit(status);
+    _exit(0);
+}
+
+static int refuse(const char* reason)
+{
+    syslog(LOG_ERR, "%s: %m", reason);
+    return EXIT_FAILED;
 }
 
 int runDaemon(int argumentCount, char** arguments)
@@ -283,32 +287,12 @@ int runDaemon(int argumentCount, char** arguments)
 
     occupyStandardStreams();
     openlog(DAEMON_NAME, LOG_PERROR | LOG_PID, LOG_DAEMON);
+    if (!takeSignals())
+        return refuse("cannot take signals");
     const Descriptor lock = lockOutOthers();
-    if (!lock) {
-        syslog(LOG_ERR, "cannot lock %s, another daemon may be running: %m", LOCK_FILE);
-        return EXIT_FAILED;
-    }
+    if (!lock)
+        return isAskedToEnd() ? 0 : refuse("cannot lock out others, another daemon may be running");
     if (Daemon)
         daemon_start();
-    if (!catchSignals())
-        return EXIT_FAILED;
-
-    const int32_t interval = readInterval(IN_BAND_INTERVAL);
-    const int32_t oobInterval = readInterval(OOB_INTERVAL);
-    HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_EVERY | DISC_REASON_DIRECTED, nullptr);
-    HBADisc_StartupEx(interval, oobInterval, 0);
-    configLogging(g_pLogFp, g_nLogMode);  // reads settings under a lock that the start of discovery has prepared
-    LogMsg("main: interval = %d", interval);
-    LogMsg("main: OOBInterval = %d", oobInterval);
-
-    Descriptor listener = CreateSocket(Daemon);
-    if (!listener || listen(listener.get(), BACKLOG)) {
-        LogMsg("CreateSocket failed: Discovery daemon exiting");
-        endProcess(EXIT_FAILED);
-    }
-    serveClients(listener);
-
-    LogMsg("main: Process terminated. exiting...\n");
-    gResponseThreads.waitUntilNone(LONGEST_RESPONSE_WAIT);
-    endProcess(0);
+    runDiscovery(Daemon);
 }

@@ -97,9 +97,47 @@ TEST_F(Daemon, RunsOnceAndWaitsForOneThatIsEnding)
     EXPECT_TRUE(second.waitUntilServing());
 }
 
+TEST_F(Daemon, FailsWithoutItsSocket)
+{
+    fs::create_directory(DAEMON_SOCKET);
+    EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), REFUSED);
+}
+
+bool hasOpen(pid_t process, const char* path)
+{
+    std::error_code gone;
+    for (const auto& descriptor : fs::directory_iterator("/proc/" + std::to_string(process) + "/fd")) {
+        if (fs::read_symlink(descriptor, gone) == path)
+            return true;
+    }
+    return false;
+}
+
+TEST_F(Daemon, EndsWellWhileItStarts)
+{
+    RunningDaemon starting([] { return runDaemonWith(""); });
+    EXPECT_EQ(directed::nextCall(), "RegisterCallBack 9");
+    EXPECT_EQ(starting.end(), 0);
+
+    RunningDaemon next([] { return runDaemonWith(""); });
+    ASSERT_TRUE(next.waitUntilServing()) << "nothing is left in its way";
+    RunningDaemon waiting([] { return runDaemonWith(""); });
+    while (!hasOpen(waiting.process(), LOCK_FILE)) {
+    }
+    EXPECT_EQ(waiting.end(), 0);
+    std::string content;
+    ASSERT_TRUE(readWholeFile(PID_FILE, content));
+    EXPECT_EQ(content, std::to_string(next.process()) + "\n");
+}
+
 TEST_F(Daemon, EndsItsClientsAndItselfWell)
 {
-    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    RunningDaemon daemon([] {
+        sigset_t all;  // as threads that start it may have blocked them
+        sigfillset(&all);
+        pthread_sigmask(SIG_BLOCK, &all, nullptr);
+        return runDaemonWith("-debug");
+    });
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient first, second, deaf;
     directed::callBack(DISC_REASON_EVERY);
@@ -111,6 +149,21 @@ TEST_F(Daemon, EndsItsClientsAndItselfWell)
     EXPECT_TRUE(first.atEnd());
     EXPECT_TRUE(second.atEnd());
     EXPECT_FALSE(deaf.receivePush());
+}
+
+TEST_F(Daemon, AnswersWhatItHasBegunBeforeItEnds)
+{
+    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    ASSERT_TRUE(daemon.waitUntilServing());
+    RegisteredClient registered;
+    Client client(DISC_REQ_GET_LIST);
+    ASSERT_TRUE(client.hasInput(10000));
+    kill(daemon.process(), SIGTERM);
+    EXPECT_TRUE(registered.atEnd());
+    usleep(200000);  // enough for a process that does not wait
+    const auto push = client.receivePush();
+    EXPECT_EQ(push ? push->ports.size() : 0, directed::ports.size());
+    EXPECT_EQ(daemon.wait(), 0);
 }
 
 TEST_F(Daemon, ForcesACycleOnSignal)

@@ -1,36 +1,25 @@
 #include "daemon/DumpList.h"
 
-#include <cstdlib>
-#include <memory>
+#include <cinttypes>
 #include <mutex>
 #include <new>
 #include <string>
 #include <vector>
 
-#include "daemon/PortWalk.h"
+#include "common/Bytes.h"
+#include "common/HexText.h"
+#include "daemon/PortList.h"
 #include "daemon/SocketLog.h"
-
-static void PrintBytes(const uint8_t* bytes, int count, char between)
-{
-    std::string text;
-    for (int i = 0; i < count; ++i) {
-        char byte[4];
-        snprintf(byte, sizeof byte, "%02x%c", bytes[i], between);
-        text += byte;
-    }
-    text.pop_back();
-    LogMsg2("%s", text.c_str());
-}
 
 static void PrintWWN(const HBA_NAME& name)
 {
-    PrintBytes(name.wwn, sizeof name.wwn, ':');
+    LogMsg2("%s", hexText(name.wwn, sizeof name.wwn, ":").c_str());
 }
 
 static void PrintMAC(const HBA_NAME& name, bool withLogical)
 {
     constexpr int MAC_SIZE = 6;
-    PrintBytes(name.wwn, MAC_SIZE, '-');
+    LogMsg2("%s", hexText(name.wwn, MAC_SIZE, "-").c_str());
     if (withLogical)
         LogMsg2("\n    Logical HBA:     %d", name.wwn[MAC_SIZE]);
 }
@@ -40,6 +29,11 @@ static void PrintLine(const char* label, const HBA_NAME& name)
     LogMsg2("%s", label);
     PrintWWN(name);
     LogMsg2("\n");
+}
+
+static void PrintDigits(const char* label, const HBA_NAME& name)
+{
+    LogMsg2("%s%016" PRIx64 "\n", label, loadBe<uint64_t>(name.wwn));
 }
 
 static void PrintProxyIp(const RM_IP_INFO& ip)
@@ -90,7 +84,7 @@ static void PrintFeatures(uint32_t features)
 
 static void PrintPortId(const hba_discovery_info_V3& port)
 {
-    if (port.specialFeatures & FUNCTION_CNA) {
+    if (port.specialFeatures & (FUNCTION_CNA | FUNCTION_HAS_ADAPTER_ID)) {
         LogMsg2("    Port Number:     %d\n", port.portId.numbers.portNumber);
         LogMsg2("    PCI Function:    %d\n", port.portId.numbers.pciFunction);
     } else {
@@ -126,38 +120,30 @@ static void PrintHbaInfo(const Record& port)
     }
 }
 
-static void PrintTargetMapping(const hba_discovery_info_V3& port)
+static void PrintTargetMapping(const std::vector<RM_NodeInfoEntry>& targets)
 {
     LogMsg2("    Target Mappings:\n");
-    uint32_t count = port.targetCount;
-    std::vector<RM_NodeInfoEntry> targets(count);
-    if (count)
-        HBADisc_GetTargetMappings(port.info.wwpn, targets.data(), &count);
-    if (!count)
+    if (targets.empty())
         LogMsg2("      No Targets\n");
-    for (uint32_t i = 0; i < count; ++i) {
-        const RM_NodeInfoEntry& target = targets[i];
-        LogMsg2("      Target %d: \n", i + 1);
+    int number = 0;
+    for (const RM_NodeInfoEntry& target : targets) {
+        LogMsg2("      Target %d: \n", ++number);
         LogMsg2("        FcpID:   %x\n", target.d_id);
-        PrintLine("        PortWWN: ", target.wwpn);
-        PrintLine("        NodeWWN: ", target.wwnn);
+        PrintDigits("        PortWWN: ", target.wwpn);
+        PrintDigits("        NodeWWN: ", target.wwnn);
         LogMsg2("        OS Name: %.256s\n", target.OSDeviceName);
         LogMsg2("        Bus#: %d, Target#: %d, LUN: %d\n", target.pathID, target.targetID, target.lun);
     }
 }
 
-static void PrintVPortTargets(const HBA_NAME& port, const discovery_vport_info& vport)
+static void PrintVPortTargets(const std::vector<RM_NodeInfoEntry>& targets)
 {
     LogMsg2("          VPort Targets:\n");
-    uint32_t count = vport.targetCount;
-    std::vector<RM_NodeInfoEntry> targets(count);
-    if (count)
-        HBADisc_GetVPortTargets(port, vport.wwpn, targets.data(), &count);
-    if (!count)
+    if (targets.empty())
         LogMsg2("              No VPort targets\n");
-    for (uint32_t i = 0; i < count; ++i) {
-        const RM_NodeInfoEntry& target = targets[i];
-        LogMsg2("             %d:  ", i + 1);
+    int number = 0;
+    for (const RM_NodeInfoEntry& target : targets) {
+        LogMsg2("             %d:  ", ++number);
         LogMsg2("        PortWWN: ");
         PrintWWN(target.wwpn);
         LogMsg2("  NN: ");
@@ -166,74 +152,67 @@ static void PrintVPortTargets(const HBA_NAME& port, const discovery_vport_info& 
     }
 }
 
-static void PrintVPorts(const hba_discovery_info_V3& port)
+static void PrintVPorts(const std::vector<PushedVport>& vports)
 {
     LogMsg2("    VPorts:\n");
-    uint32_t count = port.vportCount;
-    std::vector<discovery_vport_info> vports(count);
-    if (count)
-        HBADisc_GetVPorts(port.info.wwpn, vports.data(), &count);
-    if (!count)
+    if (vports.empty())
         LogMsg2("      No VPorts\n");
-    for (uint32_t i = 0; i < count; ++i) {
-        LogMsg2("       VPort %d:\n          PN:  ", i + 1);
-        PrintWWN(vports[i].wwpn);
+    int number = 0;
+    for (const PushedVport& vport : vports) {
+        LogMsg2("       VPort %d:\n          PN:  ", ++number);
+        PrintWWN(vport.info.wwpn);
         LogMsg2("  NN:  ");
-        PrintWWN(vports[i].wwnn);
+        PrintWWN(vport.info.wwnn);
         LogMsg2("\n");
-        PrintVPortTargets(port.info.wwpn, vports[i]);
+        PrintVPortTargets(vport.targets);
     }
 }
 
-static void PrintNicSriovVFs(const hba_discovery_info_V3& port)
+static void PrintNicSriovVFs(const PushedPort& port)
 {
-    const uint32_t announced = port.virtualFunctionCount;
+    const uint32_t announced = port.info.virtualFunctionCount;
     if (!announced) {
         LogMsg2("    VF Addresses:\n");
         LogMsg2("      No VF Addresses\n");
         return;
     }
-    std::vector<uint8_t> buffer(offsetof(discovery_vf_addrs, addresses) + announced * sizeof(HBA_NAME));
-    auto* const list = reinterpret_cast<discovery_vf_addrs*>(buffer.data());
-    list->count = announced;
-    if (HBADisc_GetVirtualFunctionAddrs(port.info.wwpn, list) || list->count > announced) {
-        LogMsg2("Mismatch of number of VFs in HBAINFO (%d) and actual number of VFs (%d)\n", announced, list->count);
+    if (!port.addressCount) {
+        LogMsg2("Mismatch of number of VFs in HBAINFO (%d) and actual number of VFs (%d)\n", announced,
+                port.addressCount);
         return;
     }
-    LogMsg2("    VF Addresses (%d):", list->count);
-    for (uint32_t i = 0; i < list->count; ++i) {
+    LogMsg2("    VF Addresses (%d):", port.addressCount);
+    for (uint32_t i = 0; i < port.addressCount; ++i) {
         LogMsg2("\n      VF%d : ", i);
-        PrintMAC(list->addresses[i], false);
+        PrintMAC(port.addresses[i], false);
     }
     LogMsg2("\n");
 }
 
 static void DumpPorts()
 {
-    PortWalk walk;
-    if (walk)
-        LogMsg2("**********HBA List: (%d)\n", walk.count());
-    for (int number = 1; walk; walk.next(), ++number) {
-        const hba_discovery_info_V3& port = *walk;
-        LogMsg2("Port #%d:\n", number);
-        LogMsg2("    Local Port:   %s\n", port.localPort ? "Yes" : "No");
-        PrintHbaInfo(port);
-        if (port.specialFeatures & FUNCTION_NIC) {
+    const std::vector<PushedPort> ports = readPorts();
+    if (!ports.empty())
+        LogMsg2("**********HBA List: (%zu)\n", ports.size());
+    int number = 0;
+    for (const PushedPort& port : ports) {
+        LogMsg2("Port #%d:\n", ++number);
+        LogMsg2("    Local Port:   %s\n", port.info.localPort ? "Yes" : "No");
+        PrintHbaInfo(port.info);
+        if (port.info.specialFeatures & FUNCTION_NIC) {
             PrintNicSriovVFs(port);
         } else {
-            PrintTargetMapping(port);
-            PrintVPorts(port);
+            PrintTargetMapping(port.targets);
+            PrintVPorts(port.vports);
         }
     }
 }
 
 static void DumpSystems()
 {
-    constexpr size_t ROOM = offsetof(system_discovery_info, hbas) + DISC_MAX_SYSTEM_HBAS * sizeof(hba_discovery_info);
-    const std::unique_ptr<void, decltype(&free)> buffer(calloc(1, ROOM), &free);
-    if (!buffer)
-        return;
-    auto* const host = static_cast<system_discovery_info*>(buffer.get());
+    std::vector<uint8_t> room(offsetof(system_discovery_info, hbas) +
+                              DISC_MAX_SYSTEM_HBAS * sizeof(hba_discovery_info));
+    auto* const host = reinterpret_cast<system_discovery_info*>(room.data());
     const int count = HBADisc_GetFirstSystem(host);
     if (!count)
         return;
@@ -244,7 +223,7 @@ static void DumpSystems()
         LogMsg2("  System Name:   %.32s\n", host->hostName);
         LogMsg2("  Local System:  %s\n", host->localHost ? "Yes" : "No");
         LogMsg2("  Number HBAs:   %d\n", host->hbaCount);
-        for (uint32_t i = 0; i < host->hbaCount && i < DISC_MAX_SYSTEM_HBAS; ++i) {
+        for (uint32_t i = 0; i < host->hbaCount; ++i) {
             LogMsg2("  HBA #%d:\n", i);
             PrintHbaInfo(host->hbas[i]);
         }

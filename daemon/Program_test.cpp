@@ -34,8 +34,8 @@ protected:
 
     static const PushedPort* find(const Client::Push& push, const HBA_NAME& name)
     {
-        const auto found = std::ranges::find_if(
-            push.ports, [&](const PushedPort& port) { return !memcmp(&port.info.info.wwpn, &name, sizeof name); });
+        const auto found =
+            std::ranges::find_if(push.ports, [&](const PushedPort& port) { return port.info.info.wwpn == name; });
         return found == push.ports.end() ? nullptr : &*found;
     }
 

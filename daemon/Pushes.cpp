@@ -1,135 +1,57 @@
 #include "daemon/Pushes.h"
 
-#include <new>
+#include <algorithm>
 #include <optional>
 #include <string>
-#include <vector>
 
 #include "daemon/DumpList.h"
-#include "daemon/PortWalk.h"
-#include "daemon/SocketLog.h"
-#include "daemon/SocketProtocol.h"
+#include "daemon/PortList.h"
+#include "daemon/Sending.h"
 
 std::atomic<uint32_t> CBReason = 0;
 
-// ---- Reading the list
+// ---- Ports
 
-static bool readVirtualFunctions(PushedPort& port)
+static void logIscsiNames(const discovery_iscsi_names& names)
 {
-    const uint32_t announced = port.info.virtualFunctionCount;
-    std::vector<uint8_t> buffer(offsetof(discovery_vf_addrs, addresses) + announced * sizeof(HBA_NAME));
-    auto* const list = reinterpret_cast<discovery_vf_addrs*>(buffer.data());
-    list->count = announced;
-    if (HBADisc_GetVirtualFunctionAddrs(port.info.info.wwpn, list) || !list->count || list->count > announced) {
-        LogMsg("SendListToClient: error returned when trying to get virtual function addresses");
-        return false;
-    }
-    port.addressCount = list->count;
-    port.addresses.assign(list->addresses, list->addresses + announced);
-    return true;
-}
-
-// All that belongs to the port of the record. The counts in the records become those of what was really read.
-static bool readPort(PushedPort& port)
-{
-    const HBA_NAME name = port.info.info.wwpn;
-    if (hasIscsiNames(port.info) && !HBADisc_GetiSCSINames(name, &port.iscsiNames)) {
+    if (!*names.initiatorName)
         LogMsg("SendListToClient: Could not get iSCSI names");
-        port.iscsiNames = {};
-    }
-
-    port.targets.resize(port.info.targetCount);
-    HBADisc_GetTargetMappings(name, port.targets.data(), &port.info.targetCount);
-
-    std::vector<discovery_vport_info> vports(port.info.vportCount);
-    HBADisc_GetVPorts(name, vports.data(), &port.info.vportCount);
-    vports.resize(port.info.vportCount);
-    for (discovery_vport_info& vport : vports) {
-        std::vector<RM_NodeInfoEntry> targets(vport.targetCount);
-        HBADisc_GetVPortTargets(name, vport.wwpn, targets.data(), &vport.targetCount);
-        port.vports.push_back({vport, std::move(targets)});
-    }
-    return !hasVirtualFunctions(port.info) || readVirtualFunctions(port);
-}
-
-// Nothing when the list cannot be read whole.
-static std::optional<std::vector<PushedPort>> readPorts()
-try {
-    std::vector<PushedPort> ports;
-    for (PortWalk walk; walk; walk.next()) {
-        ports.push_back({*walk});
-        if (!readPort(ports.back()))
-            return std::nullopt;
-    }
-    return ports;
-} catch (const std::bad_alloc&) {
-    LogMsg("SendListToClient: malloc failed");
-    return std::nullopt;
-}
-
-// ---- Writing it
-
-static bool sendWord(int connection, const char* caller, const char* name, uint32_t value)
-{
-    constexpr int size = sizeof value;
-    LogMsg("%s: calling writen %s = %d for %d bytes on socket %d", caller, name, value, size, connection);
-    const int written = writen(connection, &value, size, PUSH_LIMIT_MS);
-    if (written != size) {
-        LogMsg("%s: only wrote %d bytes out of %d bytes for %s", caller, written, size, name);
-        return false;
-    }
-    LogMsg("%s: writen %s = %d for %d bytes on socket %d completed", caller, name, value, size, connection);
-    return true;
-}
-
-static const char* nameOf(PushPiece piece)
-{
-    switch (piece) {
-        case PushPiece::PORT:
-            return "HbaInfo";
-        case PushPiece::ISCSI_NAMES:
-            return "iSCSI names";
-        case PushPiece::TARGET:
-            return "TargetInfo";
-        case PushPiece::VPORT:
-            return "VPortInfo";
-        case PushPiece::VPORT_TARGET:
-            return "VPortTargetInfo";
-        case PushPiece::ADDRESS_COUNT:
-        case PushPiece::ADDRESSES:
-            break;
-    }
-    return "pVfAddrList";
+    LogMsg("SendListToClient: Initiator Name: %.256s", names.initiatorName);
 }
 
 // In one write: with one for each piece the client would wake up thousands of times.
 static bool sendPort(int connection, PushedPort& port)
 {
+    constexpr char caller[] = "SendListToClient";
+    if (hasIscsiNames(port.info))
+        logIscsiNames(port.iscsiNames);
     std::string bytes;
-    transferPort(port, [&](PushPiece piece, const void* data, size_t size) {
-        LogMsg("SendListToClient: calling writen (%s) for %zu bytes on socket %d", nameOf(piece), size, connection);
+    transferPort(port, [&](PushPiece, const void* data, size_t size) {
         bytes.append(static_cast<const char*>(data), size);
         return true;
     });
-    const int written = writen(connection, bytes.data(), bytes.size(), PUSH_LIMIT_MS);
-    if (written == int(bytes.size()))
-        return true;
-    LogMsg("ERROR: SendListToClient: only wrote %d bytes out of %zu bytes for HbaInfo", written, bytes.size());
-    return false;
+    LogMsg("%s: calling writen (discinfo) for %zu bytes on socket %d", caller, bytes.size(), connection);
+    if (!sendBytes(connection, caller, "HbaInfo", bytes.data(), bytes.size()))
+        return false;
+    LogMsg("%s: writen (discinfo) for %zu bytes on socket %d completed", caller, bytes.size(), connection);
+    return true;
 }
 
 int SendListToClient(int connection, uint32_t reason)
 {
     DumpList();
-    auto ports = readPorts();
-    if (!ports || !sendWord(connection, __func__, "CBReason", reason) ||
-        !sendWord(connection, __func__, "hbaCount", ports->size()))
+    std::vector<PushedPort> ports = readPorts();
+    const auto lacksAddresses = [](const PushedPort& port) {
+        return hasVirtualFunctions(port.info) && !port.addressCount;
+    };
+    if (std::ranges::any_of(ports, lacksAddresses)) {
+        LogMsg("%s: error returned when trying to get virtual function addresses", __func__);
         return -1;
-    for (PushedPort& port : *ports) {
-        if (!sendPort(connection, port))
-            return -1;
     }
-    return 0;
+    const bool sent = sendNumber(connection, __func__, "CBReason", reason) &&
+                      sendNumber(connection, __func__, "hbaCount", uint32_t(ports.size())) &&
+                      std::ranges::all_of(ports, [=](PushedPort& port) { return sendPort(connection, port); });
+    return sent ? 0 : -1;
 }
 
 // ---- CIM hosts
@@ -154,24 +76,22 @@ static std::optional<std::vector<CIMCredentials>> readCimHosts()
     return hosts;
 }
 
+static bool sendCimHost(int connection, const CIMCredentials& host)
+{
+    constexpr char caller[] = "SendCimListToClient";
+    LogCimHost(caller, host, connection);
+    if (!sendBytes(connection, caller, "CIM_CREDENTIALS", &host, sizeof host))
+        return false;
+    LogMsg("%s: writen %zu bytes on socket %d Complete", caller, sizeof host, connection);
+    return true;
+}
+
 int SendCimListToClient(int connection, uint32_t reason)
-try {
+{
     const auto hosts = readCimHosts();
-    if (!hosts || !sendWord(connection, __func__, "CBReason", reason) ||
-        !sendWord(connection, __func__, "cimCount", hosts->size()))
-        return -1;
-    for (const CIMCredentials& host : *hosts) {
-        LogCimHost(__func__, host, connection);
-        const int written = writen(connection, &host, sizeof host, PUSH_LIMIT_MS);
-        if (written != sizeof host) {
-            LogMsg("SendCimListToClient: only wrote %d bytes out of %zu bytes for CIM_CREDENTIALS", written,
-                   sizeof host);
-            return -1;
-        }
-        LogMsg("SendCimListToClient: writen %zu bytes on socket %d Complete", sizeof host, connection);
-    }
-    return 0;
-} catch (const std::bad_alloc&) {
-    LogMsg("SendCimListToClient: malloc failed for CIM_CREDENTIALS");
-    return -1;
+    const bool sent =
+        hosts && sendNumber(connection, __func__, "CBReason", reason) &&
+        sendNumber(connection, __func__, "cimCount", uint32_t(hosts->size())) &&
+        std::ranges::all_of(*hosts, [=](const CIMCredentials& host) { return sendCimHost(connection, host); });
+    return sent ? 0 : -1;
 }

@@ -6,9 +6,6 @@
 
 extern std::atomic<uint32_t> CBReason;  // of the latest discovery callback, for pushes that a client asks for
 
-// A client that takes nothing for so long has lost its connection.
-constexpr int PUSH_LIMIT_MS = 10000;
-
 // 0, or -1 when the push could not be completed: nothing may follow it on the connection. The list is copied first;
 // discovery and other clients never wait for this one.
 int SendListToClient(int connection, uint32_t reason);

@@ -2,7 +2,6 @@
 
 #include <pwd.h>
 
-#include <cinttypes>
 #include <mutex>
 #include <new>
 #include <string>
@@ -14,8 +13,7 @@
 #include "daemon/Intervals.h"
 #include "daemon/Pushes.h"
 #include "daemon/ResponseThreads.h"
-#include "daemon/SocketLog.h"
-#include "daemon/SocketProtocol.h"
+#include "daemon/Sending.h"
 
 static constexpr int DONE = 0;
 static constexpr int FAILED = -1;
@@ -36,15 +34,7 @@ static bool receive(int connection, const char* caller, const char* name, void* 
 
 static int answer(int connection, const char* caller, const char* name, int32_t value)
 {
-    constexpr int size = sizeof value;
-    LogMsg("%s: calling writen %s = %d for %d bytes on socket %d", caller, name, value, size, connection);
-    const int written = writen(connection, &value, size, PUSH_LIMIT_MS);
-    if (written != size) {
-        LogMsg("ERROR: %s: only wrote %d bytes out of %d bytes for %s", caller, written, size, name);
-        return FAILED;
-    }
-    LogMsg("%s: writen %s = %d for %d bytes on socket %d completed", caller, name, value, size, connection);
-    return DONE;
+    return sendNumber(connection, caller, name, value) ? DONE : FAILED;
 }
 
 // ---- Lists and registrations
@@ -69,15 +59,8 @@ static int ProcessRegisterRequest(int connection)
 {
     // In the table before the client knows its id, so that it misses no callback and can end the registration at once.
     ResponseThreadEntry entry;
-    const RegistrationId id = entry.id();
-    LogMsg("%s: calling writen regid = %" PRIu64 " for %zu bytes on socket %d", __func__, id, sizeof id, connection);
-    const int written = writen(connection, &id, sizeof id, PUSH_LIMIT_MS);
-    if (written != sizeof id) {
-        LogMsg("%s: only wrote %d bytes out of %zu bytes for regid", __func__, written, sizeof id);
+    if (!sendNumber(connection, __func__, "regid", entry.id()))
         return FAILED;
-    }
-    LogMsg("%s: writen regid = %" PRIu64 " for %zu bytes on socket %d completed", __func__, id, sizeof id, connection);
-
     while (const auto reason = entry.waitForDiscovery()) {
         if (SendListToClient(connection, *reason)) {
             LogMsg("%s: SendListToClient failed", __func__);
@@ -94,7 +77,7 @@ static int ProcessUnregisterRequest(int connection)
     if (!receive(connection, __func__, "regid", &id, sizeof id))
         return FAILED;
     if (RTMarkTerminated(id))
-        LogMsg("%s: TERMINATE_SIGNAL sent for regid = %" PRIu64, __func__, id);
+        LogMsg("%s: Calling pthread_kill(TERMINATE_SIGNAL) for thread %lld", __func__, static_cast<long long>(id));
     return DONE;
 }
 

@@ -57,57 +57,75 @@ std::string settings()
     return content;
 }
 
+template <typename... Records>
+std::string bytesOf(const Records&... records)
+{
+    std::string bytes;
+    (bytes.append(reinterpret_cast<const char*>(&records), sizeof records), ...);
+    return bytes;
+}
+
+std::string receiveAll(Client&& client)
+{
+    std::string received;
+    while (const auto byte = client.receive<char>())
+        received += *byte;
+    return received;
+}
+
+// Written out, since the daemon and the client's end of the tests share the code for the layout.
 TEST_F(Requests, ListHoldsAllThatBelongsToThePorts)
 {
+    const auto a = targetNamed("a"), b = targetNamed("b"), c = targetNamed("c"), d = targetNamed("d");
     PushedPort fc = portNamed(1);
     fc.info.targetCount = 3;  // one has gone in the meantime
-    fc.targets = {targetNamed("first"), targetNamed("second")};
+    fc.targets = {a, b};
     fc.info.vportCount = 2;
-    fc.vports = {{{{{7}}, {{8}}, 0}, {}}, {{{{9}}, {{8}}, 1}, {targetNamed("of the second")}}};
+    fc.vports = {{{{{7}}, {{8}}, 1}, {c}}, {{{{9}}, {{8}}, 2}, {d}}};
 
-    PushedPort iscsi = portNamed(2);
-    iscsi.info.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
+    PushedPort iscsi = portNamed(2), nameless = portNamed(3);
+    iscsi.info.specialFeatures = nameless.info.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
     strcpy(iscsi.iscsiNames.initiatorName, "iqn.initiator");
+    strcpy(nameless.iscsiNames.alias, "half a name");
 
-    PushedPort nic = portNamed(3);
+    PushedPort nic = portNamed(4);
     nic.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
     nic.info.virtualFunctionCount = 3;
     nic.addresses = {{{1}}, {{2}}};
 
-    directed::ports = {fc, iscsi, nic, portNamed(4)};
+    directed::ports = {fc, iscsi, nameless, nic};
     start();
+    const std::string received = receiveAll(Client(DISC_REQ_GET_LIST));
 
-    Client client(DISC_REQ_GET_LIST);
-    const auto push = client.receivePush();
-    ASSERT_TRUE(push);
-    EXPECT_TRUE(client.atEnd()) << "exactly what the counts announce";
-    EXPECT_EQ(push->reason, 0u) << "no callback yet";
-    ASSERT_EQ(push->ports.size(), 4u);
-    ASSERT_EQ(push->ports[0].targets.size(), 2u);
-    EXPECT_STREQ(push->ports[0].targets[1].OSDeviceName, "second");
-    ASSERT_EQ(push->ports[0].vports.size(), 2u);
-    ASSERT_EQ(push->ports[0].vports[1].targets.size(), 1u);
-    EXPECT_STREQ(push->ports[0].vports[1].targets[0].OSDeviceName, "of the second");
-    EXPECT_STREQ(push->ports[1].iscsiNames.initiatorName, "iqn.initiator");
-    EXPECT_EQ(push->ports[2].addressCount, 2u);
-    ASSERT_EQ(push->ports[2].addresses.size(), 3u);
-    EXPECT_EQ(push->ports[2].addresses[1].wwn[0], 2);
-    EXPECT_EQ(push->ports[3].info.info.wwpn.wwn[0], 4);
+    fc.info.targetCount = 2;
+    fc.vports[1].info.targetCount = 1;
+    const uint32_t reason = 0, portCount = 4, addressCount = 2;
+    const std::string expected = bytesOf(reason, portCount, fc.info, a, b, fc.vports[0].info, fc.vports[1].info, c, d) +
+                                 bytesOf(iscsi.info, iscsi.iscsiNames, nameless.info, discovery_iscsi_names{}) +
+                                 bytesOf(nic.info, addressCount, HBA_NAME{{1}}, HBA_NAME{{2}}, HBA_NAME{});
+    EXPECT_EQ(received.size(), expected.size());
+    EXPECT_TRUE(received == expected);
 }
 
 TEST_F(Requests, ListThatCannotBeReadWholeIsNotSentAndLocksNobodyOut)
 {
-    PushedPort nic = portNamed(1);
-    nic.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
-    nic.info.virtualFunctionCount = 3;
-    directed::ports = {nic, portNamed(2)};
-    start();
-    for (int i = 0; i < 2; ++i)
-        EXPECT_TRUE(Client(DISC_REQ_GET_LIST).atEnd());
+    PushedPort silent = portNamed(1), boundless = portNamed(1);
+    silent.info.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
+    silent.info.virtualFunctionCount = 3;
+    boundless.info.targetCount = directed::TOO_MANY_TARGETS;
+    const auto getsNothing = [](Client&& client) { return client.isLeft(60000) && client.atEnd(); };
+    for (const PushedPort& port : {silent, boundless}) {
+        directed::prepare();
+        directed::ports = {port, portNamed(2)};
+        start();
+        for (int i = 0; i < 2; ++i)
+            EXPECT_TRUE(getsNothing(Client(DISC_REQ_GET_LIST)));
 
-    RegisteredClient registered;
-    directed::callBack(DISC_REASON_EVERY);
-    EXPECT_TRUE(registered.atEnd()) << "its registration has ended";
+        RegisteredClient registered;
+        directed::callBack(DISC_REASON_EVERY);
+        EXPECT_TRUE(getsNothing(std::move(registered))) << "its registration has ended";
+        m_daemon.reset();
+    }
 }
 
 TEST_F(Requests, EachCallbackReachesEachRegisteredClient)
@@ -134,12 +152,16 @@ TEST_F(Requests, CallbacksDuringAPushAreNotLost)
 {
     directed::ports.assign(2000, portNamed(1));  // more than a socket holds
     start();
-    RegisteredClient client;
-    directed::callBack(DISC_REASON_EVERY);
+    RegisteredClient client, quick;
+    const auto callBack = [&](uint32_t reason) {
+        directed::callBack(reason);
+        EXPECT_EQ(quick.receiveReason(), reason) << "nobody else gets what is kept for one";
+    };
+    callBack(DISC_REASON_EVERY);
     ASSERT_TRUE(client.hasInput(10000)) << "the push has begun";
-    directed::callBack(DISC_REASON_EVERY | DISC_REASON_CHANGED);
-    directed::callBack(DISC_REASON_FORCED);
-    directed::callBack(DISC_REASON_EVERY);
+    callBack(DISC_REASON_EVERY | DISC_REASON_CHANGED);
+    callBack(DISC_REASON_FORCED);
+    callBack(DISC_REASON_EVERY);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY));
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_CHANGED | DISC_REASON_FORCED));
     EXPECT_FALSE(client.hasInput(1000)) << "and each is told once";
@@ -205,12 +227,9 @@ TEST_F(Requests, CimHosts)
 {
     directed::cimHosts = {{"10.0.0.1", 5988}, {"10.0.0.2", 5989}};
     start();
-    Client list(DISC_REQ_GET_CIM_LIST);
-    EXPECT_EQ(list.receive<uint32_t>(), 0u);
-    EXPECT_EQ(list.receive<uint32_t>(), 2u);
-    EXPECT_STREQ(list.receive<CIMCredentials>()->address, "10.0.0.1");
-    EXPECT_STREQ(list.receive<CIMCredentials>()->address, "10.0.0.2");
-    EXPECT_TRUE(list.atEnd());
+    const uint32_t reason = 0, count = 2;
+    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)),
+              bytesOf(reason, count, directed::cimHosts[0], directed::cimHosts[1]));
 
     CIMCredentials host = {"10.0.0.3", 5988};
     memset(host.password, 'p', sizeof host.password);
@@ -233,6 +252,7 @@ TEST_F(Requests, CyclesAndDirectedDiscovery)
     update.send(int32_t(DISC_UPDATE_TARGETS));
     EXPECT_TRUE(update.atEnd());
     EXPECT_EQ(directed::nextCall(), "DirectedDiscoveryUpdate ab 2");
+    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), std::string(8, 0)) << "no hosts";
     for (const int32_t unknown : {0, 9, 14, -1})
         EXPECT_TRUE(Client(unknown).atEnd()) << unknown;
 }
@@ -257,23 +277,25 @@ TEST_F(Requests, LogTellsOfPortsAndNeverOfPasswords)
 {
     std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:/tmp/daemon.log\n";
     PushedPort port = portNamed(1);
+    port.info.specialFeatures = FUNCTION_HAS_ADAPTER_ID;  // and so numbers in place of a text
+    port.info.portId.numbers = {5};
     port.info.targetCount = 1;
     port.targets = {targetNamed("/dev/dumped")};
+    port.targets[0].wwpn = {{0x50, 0x2a}};
     directed::ports = {port};
     directed::cimHosts = {{"10.0.0.1", 5988, "somebody", "", "", "hidden"}};
     start();
     RegisteredClient client;
     directed::callBack(DISC_REASON_CHANGED);
     EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_CHANGED));
-    Client cimList(DISC_REQ_GET_CIM_LIST);
-    while (cimList.receive<char>()) {
-    }
+    receiveAll(Client(DISC_REQ_GET_CIM_LIST));
     m_daemon.reset();
 
     std::string log;
     ASSERT_TRUE(readWholeFile("/tmp/daemon.log", log));
     for (const char* text : {") DD: main: interval = 45\n", "DiscoveryCallback: #0 reason = 0x4\n",
-                             "    Port WWN:        01:00:00:00:00:00:00:00\n", "        OS Name: /dev/dumped\n",
+                             "    Port WWN:        01:00:00:00:00:00:00:00\n", "    Port Number:     5\n",
+                             "        PortWWN: 502a000000000000\n", "        OS Name: /dev/dumped\n",
                              "  System Name:   dumped-host\n", "somebody", "KillSignalHandler: Signal Caught!"})
         EXPECT_THAT(log, HasSubstr(text));
     EXPECT_THAT(log, Not(HasSubstr("hidden")));

@@ -35,7 +35,7 @@ static RegistrationId nextId()
     return ++last;
 }
 
-ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self())
+ResponseThreadEntry::ResponseThreadEntry() : m_thread(pthread_self()), m_number(gettid())
 {
     // Before anybody can send them: they stay pending until the thread waits.
     const sigset_t signals = ownSignals();
@@ -71,7 +71,7 @@ std::optional<uint32_t> ResponseThreadEntry::waitForDiscovery()
             LogMsg("ProcessRegisterRequest: sigwait: sig = %d, status = %d, errno = %d\n", signal, status, status);
         else
             LogMsg("ProcessRegisterRequest: %s: Signal Caught! for thread %d",
-                   signal == TERMINATE_SIGNAL ? "TERMINATE_SIGNAL" : "DISCOVERY_DONE_SIGNAL", gettid());
+                   signal == TERMINATE_SIGNAL ? "TERMINATE_SIGNAL" : "DISCOVERY_DONE_SIGNAL", m_number);
     }
 }
 
@@ -105,7 +105,7 @@ void RTMarkAllTerminated()
     std::lock_guard lock(CriticalSection);
     gEnding = true;
     for (ResponseThreadEntry* entry : gTable) {
-        LogMsg("KillSignalHandler: pthread_kill %#lx", entry->m_thread);
+        LogMsg("KillSignalHandler: pthread_kill %d", entry->m_number);
         entry->markTerminated();
     }
 }

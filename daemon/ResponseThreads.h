@@ -34,6 +34,7 @@ private:
 
     RegistrationId m_id;
     pthread_t m_thread;
+    pid_t m_number;  // the same thread, as the log names it
     bool m_terminated = false;
     std::optional<uint32_t> m_reasons;
 };

@@ -36,10 +36,10 @@ bool CycleControl::End()
     return complete;
 }
 
-bool CycleControl::WaitForStop(std::chrono::milliseconds time)
+bool CycleControl::Stopped() const
 {
-    std::unique_lock lock(m_lock);
-    return m_change.wait_for(lock, time, [this] { return m_stop || m_finished; });
+    std::lock_guard lock(m_lock);
+    return m_stop || m_finished;
 }
 
 // ---- For others

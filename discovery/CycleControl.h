@@ -14,12 +14,10 @@ public:
 
     // ---- For the thread that runs the cycles
 
-    bool WaitForCycle();  // until one is due; false: it was the last one
-    bool Begin();         // false: it is not due any more
-    bool End();           // false: it was stopped, or nobody wants to hear of it
-    // Whether the present cycle has to stop; waits that long for it.
-    bool WaitForStop(std::chrono::milliseconds time);
-    bool Stopped() { return WaitForStop({}); }
+    bool WaitForCycle();   // until one is due; false: it was the last one
+    bool Begin();          // false: it is not due any more
+    bool End();            // false: it was stopped, or nobody wants to hear of it
+    bool Stopped() const;  // the present cycle has to stop
 
     // ---- For others
 

@@ -61,6 +61,8 @@ static void readAttributes(CHbaEntry& port, CRizTpThread* worker)
     const RM_STATUS status = GetRemotePortAttr(&newer, worker);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)
         return;
+    if (newer.GetLinkStatus() == 0)  // its agent does not tell it here
+        newer.SetLinkStatus(port.GetLinkStatus());
     if (port.IsLocalPort()) {  // what only the summary of a local port tells
         newer.GetHbaInfo().adapterType |= ADAPTER_TYPE_LOCAL;
         newer.GetHbaInfo().functionFlags |= port.GetHbaInfo().functionFlags & FUNCTION_NVME;

@@ -12,6 +12,7 @@
 #include <mutex>
 
 #include "common/DiscSettings.h"
+#include "common/HexText.h"
 
 static constexpr size_t LONGEST_LINE = 511;
 
@@ -83,11 +84,7 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
 
 std::string FormatName(const HBA_NAME& name)
 {
-    const uint8_t* byte = name.wwn;
-    char text[sizeof "10:00:00:00:00:00:00:00"];
-    snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", byte[0], byte[1], byte[2], byte[3], byte[4],
-             byte[5], byte[6], byte[7]);
-    return text;
+    return hexText(name.wwn, sizeof name.wwn, ":");
 }
 
 static const char* typeText(uint32_t functionFlags)
@@ -104,7 +101,7 @@ std::string DescribePort(const HBA_info_v4& info)
 {
     char text[160];
     snprintf(text, sizeof text, "vpdport#=%.*s, phyport#=%d, type=%s, model=%.*s", int(sizeof info.vpdPortNumber),
-             *info.vpdPortNumber ? info.vpdPortNumber : "n/a", info.subAdapterId, typeText(info.functionFlags),
+             *info.vpdPortNumber ? info.vpdPortNumber : "n/a", info.physicalPort, typeText(info.functionFlags),
              int(sizeof info.modelDescription), info.modelDescription);
     return text;
 }

@@ -63,7 +63,7 @@ TEST(DiscLog, DescribesPorts)
                  {FUNCTION_CNA | FUNCTION_NIC, "NIC"},
                  {FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, "NIC+RoCE"}};
     HBA_info_v4 info{};
-    info.subAdapterId = 3;
+    info.physicalPort = 3;
     copyText(info.modelDescription, "Model");
     for (const auto& row : cases) {
         info.functionFlags = row.flags;

@@ -1,6 +1,5 @@
 #include "discovery/Discover.h"
 
-#include <condition_variable>
 #include <system_error>
 #include <thread>
 
@@ -18,34 +17,13 @@ CHbaDiscover& gHbaDiscover()
 
 // ---- Start and end
 
-// Runs of which there are threads left.
-class RunCounter {
-public:
-    void Add(int runs)
-    {
-        std::lock_guard lock(m_lock);
-        m_runs += runs;
-        m_change.notify_all();
-    }
-    void WaitUntilNone(std::chrono::seconds limit)
-    {
-        std::unique_lock lock(m_lock);
-        m_change.wait_for(lock, limit, [this] { return m_runs == 0; });
-    }
-
-private:
-    std::mutex m_lock;
-    std::condition_variable m_change;
-    int m_runs = 0;
-};
-
 // Nobody should wait with it for threads that sit in a call to another host.
-static void endInBackground(DiscoveryRun* run, const std::shared_ptr<RunCounter>& runs)
+static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoveryCommon>& common)
 {
-    const auto end = [run, runs] {
+    const auto end = [run, common] {
         delete run;
         RM_ExitLib();
-        runs->Add(-1);
+        common->runs.Add(-1);
     };
     try {
         std::thread(end).detach();
@@ -54,7 +32,7 @@ static void endInBackground(DiscoveryRun* run, const std::shared_ptr<RunCounter>
     }
 }
 
-CHbaDiscover::CHbaDiscover() : m_common(std::make_shared<DiscoveryCommon>()), m_runs(std::make_shared<RunCounter>())
+CHbaDiscover::CHbaDiscover() : m_common(std::make_shared<DiscoveryCommon>())
 {
     OpenDiscoLog();
     int32_t full = 0, workers = 0;
@@ -87,24 +65,19 @@ void CHbaDiscover::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, voi
     m_common->listener.Register(callback, mask, userArgument);
 }
 
-static uint32_t usableInterval(uint32_t seconds)
-{
-    constexpr uint32_t SHORTEST = 5, USUAL = 90;
-    return seconds == 0 || seconds >= SHORTEST ? seconds : USUAL;
-}
-
 bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOnly)
 {
     std::lock_guard lock(m_startLock);
     if (GetRun())
         return false;
     RM_InitLib();  // what it cannot provide is told by each call
-    interval = usableInterval(interval);
+    interval = isAllowedInterval(interval) ? interval : USUAL_INTERVAL;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);
-    m_runs->Add(1);
-    const std::shared_ptr<DiscoveryRun> run(new DiscoveryRun(m_common, {interval, oobInterval, localOnly}),
-                                            [runs = m_runs](DiscoveryRun* ended) { endInBackground(ended, runs); });
+    m_common->runs.Add(1);
+    const std::shared_ptr<DiscoveryRun> run(
+        new DiscoveryRun(m_common, {interval, oobInterval, localOnly}),
+        [common = m_common](DiscoveryRun* ended) { endInBackground(ended, common); });
     ReplaceRun(run);  // before its callbacks ask for the list
     if (run->Start())
         return true;
@@ -122,7 +95,7 @@ void CHbaDiscover::Terminate()
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
     run->Stop();
     run.reset();
-    m_runs->WaitUntilNone(PATIENCE);
+    m_common->runs.WaitUntilNone(PATIENCE);
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery terminated");
 }
 

@@ -9,7 +9,6 @@
 
 class DiscoveryRun;
 struct DiscoveryCommon;
-class RunCounter;
 
 class CHbaDiscover {
 public:
@@ -49,7 +48,6 @@ private:
     std::shared_ptr<DiscoveryRun> ReplaceRun(std::shared_ptr<DiscoveryRun> run);
 
     const std::shared_ptr<DiscoveryCommon> m_common;
-    const std::shared_ptr<RunCounter> m_runs;
     std::mutex m_startLock;  // one start or end at a time
     mutable std::mutex m_runLock;
     std::shared_ptr<DiscoveryRun> m_run;

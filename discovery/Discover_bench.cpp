@@ -6,36 +6,14 @@
 
 #include <benchmark/benchmark.h>
 #include <semaphore.h>
-#include <unistd.h>
-
-#include <fstream>
 
 #include "RmApi.h"
 #include "discovery/PortWorker.h"
-#include "platform/adapters/Targets.h"
-
-static constexpr int TARGETS = 16;  // of each port
-
-static void addTargets()
-{
-    sim::Store& store = *sim::Store::get();
-    for (int i = 0; i < store.portCount(); ++i) {
-        sim::Port& port = store.port(i);
-        const sim::Lun disk = sim::luns(port, sim::targets(port)[0])[0];
-        for (int number = int(sim::targets(port).size()); number < TARGETS; ++number) {
-            sim::Target target = sim::targets(port)[0];
-            target.wwpn[6] = target.wwnn[6] = uint8_t(0x80 + number);
-            target.fcId += uint32_t(number);
-            sim::addTarget(port, target, {disk});
-        }
-    }
-}
 
 namespace {
 struct Engine {
     Engine()
     {
-        addTargets();
         sem_init(&heard, 0, 0);
         discovery.RegisterCallBack([](uint32_t, void* self) { sem_post(&static_cast<Engine*>(self)->heard); },
                                    DISC_REASON_EVERY, this);
@@ -58,43 +36,41 @@ struct Engine {
 };
 }  // namespace
 
-static double residentMegabytes()
-{
-    std::ifstream statm("/proc/self/statm");
-    long size = 0, resident = 0;
-    statm >> size >> resident;
-    return double(resident) * double(sysconf(_SC_PAGESIZE)) / (1 << 20);
-}
-
-static void localCycles(benchmark::State& state, void (Engine::*run)())
+static void localCycle(benchmark::State& state, void (Engine::*run)())
 {
     Engine engine;
-    for (int i = 0; i < 10; ++i)
-        (engine.*run)();
-    state.counters["MB_before"] = residentMegabytes();
     for (auto _ : state)
         (engine.*run)();
-    state.counters["MB_after"] = residentMegabytes();
 }
-BENCHMARK_CAPTURE(localCycles, full, &Engine::runFullCycle)->Unit(benchmark::kMillisecond)->Iterations(100);
-BENCHMARK_CAPTURE(localCycles, lite, &Engine::runLiteCycle)->Unit(benchmark::kMillisecond)->Iterations(100);
+BENCHMARK_CAPTURE(localCycle, full, &Engine::runFullCycle)
+    ->Name("64 local ports: full cycle")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(localCycle, lite, &Engine::runLiteCycle)
+    ->Name("64 local ports: lite cycle")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
 
-static void localPortsOneAfterTheOther(benchmark::State& state)
+static void localCalls(benchmark::State& state)
 {
-    Engine engine;
+    RM_InitLib();
     CRizTpThread worker;
     worker.Enable();
-    const std::shared_ptr<CHbaList> ports = engine.discovery.GetCurrentHbaList();
     for (auto _ : state) {
-        for (auto& [name, port] : *ports) {
-            uint32_t board = 0;
-            RM_GetBoardNumber({}, name, &board);
-            RM_LocalPort request{.adapterIndex = board, .word2 = 1};
+        uint32_t boards[256], count = std::size(boards);
+        RM_GetAllLocalHBAInstances(&count, boards);
+        for (uint32_t i = 0; i < count; ++i) {
+            RM_LocalPort request{.adapterIndex = boards[i], .word2 = count};
             HBA_info_v4 info;
             RM_GetLocalHBAInfoV4(&request, &info);
-            AddTargetInfo(&port, &worker, false, true);
+            CHbaEntry port(info, true);
+            AddTargetInfo(&port, &worker, true, true);
             AddVPortInfo(&port, &worker, true);
         }
     }
+    RM_ExitLib();
 }
-BENCHMARK(localPortsOneAfterTheOther)->Unit(benchmark::kMillisecond)->Iterations(20);
+BENCHMARK(localCalls)
+    ->Name("64 local ports: calls of a full cycle one after the other")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

@@ -4,6 +4,7 @@
 #include <thread>
 
 #include "discovery/Discover.h"
+#include "discovery/DiscoveryOwner.h"
 #include "discovery/DiscoveryRecords.h"
 
 // ---- Control
@@ -15,8 +16,7 @@ void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* use
 
 int HBADisc_Startup(uint32_t interval)
 {
-    constexpr uint32_t OOB_INTERVAL = 90;
-    return HBADisc_StartupEx(interval, OOB_INTERVAL, 0);
+    return HBADisc_StartupEx(interval, USUAL_INTERVAL, 0);
 }
 
 int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly)
@@ -103,14 +103,15 @@ public:
     {
         const std::thread::id caller = std::this_thread::get_id();
         std::unique_lock lock(m_lock);
-        m_end.wait(lock, [&] { return !m_walker || m_walker == caller; });  // what it left unfinished is over
-        m_walker = caller;
-        m_ports = gHbaDiscover().GetCurrentHbaList();
-        m_current = m_ports ? m_ports->GetFirstEntry() : nullptr;
-        if (!m_current) {
-            End();
+        m_end.wait(lock, [&] { return !m_walker || m_walker == caller; });
+        End();  // what the caller left unfinished
+        const std::shared_ptr<CHbaList> ports = gHbaDiscover().GetCurrentHbaList();
+        CHbaEntry* const first = ports ? ports->GetFirstEntry() : nullptr;
+        if (!first)
             return 0;
-        }
+        m_walker = caller;
+        m_ports = ports;
+        m_current = first;
         fill(*m_current);
         return int(m_ports->GetCount());
     }
@@ -122,7 +123,7 @@ public:
         std::lock_guard lock(m_lock);
         if (m_walker != std::this_thread::get_id())
             return false;
-        m_current = m_ports ? m_ports->GetNextEntry() : nullptr;
+        m_current = m_current ? m_ports->GetNextEntry() : nullptr;
         if (!m_current) {
             End();
             return false;
@@ -135,9 +136,7 @@ public:
     bool HasPorts()
     {
         std::lock_guard lock(m_lock);
-        if (!m_ports)
-            m_ports = gHbaDiscover().GetCurrentHbaList();
-        return m_ports != nullptr;
+        return TakePorts();
     }
 
     // What use(port) returns; nothing for an unknown port. During an iteration only its present port is known.
@@ -145,7 +144,7 @@ public:
     std::optional<int> LookUp(const HBA_NAME& name, const Use& use)
     {
         std::lock_guard lock(m_lock);
-        if (!m_ports)
+        if (!TakePorts())
             return std::nullopt;
         const CHbaEntry* port = m_current ? m_current : m_ports->FindEntry(name);
         return port && port->GetKey() == name ? std::optional<int>(use(*port)) : std::nullopt;
@@ -162,6 +161,13 @@ public:
     }
 
 private:
+    bool TakePorts()
+    {
+        if (!m_ports)
+            m_ports = gHbaDiscover().GetCurrentHbaList();
+        return m_ports != nullptr;
+    }
+
     void End()
     {
         m_ports = nullptr;
@@ -311,8 +317,6 @@ int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* tar
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses)
 {
     constexpr int UNKNOWN_PORT = 2;
-    if (!ports().HasPorts())
-        return UNKNOWN_PORT;
     return ports()
         .LookUp(port, [&](const CHbaEntry& found) { return found.GetVirtualFunctionAddrs(addresses); })
         .value_or(UNKNOWN_PORT);

@@ -50,25 +50,33 @@ void DiscoveryRun::DoDiscoveryCycle(bool first)
     CPortInfo ports;
     // A lite cycle works on the main list, a full one beside it.
     const std::shared_ptr<CHbaList> results = CollectPorts(ports, !first && !forced && !m_common->fullDiscovery);
-    const bool lite = results == m_mainList;
-    ReadPorts({ports.GetDiscoPortsList(), results, m_slow->GetHbaList()}, forced && !lite);
+    ReadPorts({ports.GetDiscoPortsList(), results, m_slow.GetHbaList()}, forced);
 
     if (m_cycles.Stopped()) {
         disco_printf(LOG_CYCLE, nullptr, "Forced stop of discovery cycle");
         m_readers.Stop();
-        m_changed |= m_mainList->IsModified();
+        m_changed |= m_mainList->IsModified() || HasOutOfBandNews();  // told after the next cycle
     } else {
-        m_changed |= lite ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
+        m_changed |= results == m_mainList ? RemoveUndiscoveredPorts() : UpdateDiscoveryLists(*results);
         if (forced)
             WaitForOutOfBand();
     }
-    if (m_cycles.End()) {
+    EndCycle(forced);
+}
+
+void DiscoveryRun::EndCycle(bool forced)
+{
+    const bool complete = m_cycles.End();
+    if (complete) {
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
         DoCallBack(std::exchange(m_changed, false), forced, false);
     }
     m_common->firstCyclePending = false;
-    disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE Adapter Ports=%u **\n\n",
-                 m_mainList->InterlockedGetCount());
+    if (complete)
+        disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE Adapter Ports=%u **\n\n",
+                     m_mainList->InterlockedGetCount());
+    else
+        disco_printf(LOG_CYCLE, nullptr, "** DISCOVERY CYCLE DONE **\n\n");
 }
 
 // ---- The ports of this host
@@ -78,22 +86,22 @@ std::shared_ptr<CHbaList> DiscoveryRun::CollectPorts(CPortInfo& ports, bool lite
     static constexpr const char* REASONS_FOR_FULL_CYCLE[] = {
         nullptr, "Target info change", "Local HBA port state change", "Local HBA port VFCount change"};
     disco_printf(LOG_CYCLE, nullptr, "In-Band Discovery: Doing %s discovery cycle", lite ? "Lite" : "full");
-    if (lite) {
-        const int result = ports.BuildDiscoPortsList(m_mainList, nullptr, m_slow->GetHbaList(), true, ++m_mark);
-        disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d",
-                     result);
-        if (result == DISCO_PORTS_READY)
-            return m_mainList;
+    const std::shared_ptr<CHbaList> slowList = m_slow.GetHbaList();
+    auto newList = lite ? nullptr : std::make_shared<CHbaList>();
+    const int result = ports.BuildDiscoPortsList(m_mainList, newList, slowList, lite, lite ? ++m_mark : 0);
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Back from BuildDiscoPortsList - result = %d", result);
+    if (result != DISCO_PORTS_READY) {
         disco_printf(LOG_CYCLE, nullptr, "%s - DOING FULL DISCOVERY CYCLE!", REASONS_FOR_FULL_CYCLE[result]);
+        m_changed |= m_mainList->IsModified();  // by what came before the reason
+        newList = std::make_shared<CHbaList>();
+        ports.BuildDiscoPortsList(m_mainList, newList, slowList, false, 0);
     }
-    auto newList = std::make_shared<CHbaList>();
-    ports.BuildDiscoPortsList(m_mainList, newList, m_slow->GetHbaList(), false, 0);
-    return newList;
+    return newList ? newList : m_mainList;
 }
 
 void DiscoveryRun::ReadPorts(const PortJob& job, bool showProgress)
 {
-    const uint32_t count = job.ports ? job.ports->GetCount() : 0;
+    const uint32_t count = job.ports->GetCount();
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Number of disco ports: %u", count);
     if (!count || m_cycles.Stopped())
         return;
@@ -110,7 +118,7 @@ void DiscoveryRun::ShowProgress(CHbaList& newList)
 {
     disco_printf(LOG_BOTH, nullptr, "Main Discovery wating for IB & OOB: checking to do int. callback\n");
     const bool changed = m_mainList->MergeLists(newList, true, false);
-    if (changed || (m_oob && m_oob->DiscoveryListChanged()))
+    if (changed || HasOutOfBandNews())
         DoCallBack(false, false, true);
 }
 
@@ -119,6 +127,7 @@ void DiscoveryRun::ShowProgress(CHbaList& newList)
 bool DiscoveryRun::UpdateDiscoveryLists(CHbaList& newList)
 {
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Full discovery - updating discovery lists");
+    RecordStorage(newList);
     return m_mainList->MergeLists(newList, true, true);
 }
 
@@ -155,7 +164,7 @@ bool DiscoveryRun::RemoveUndiscoveredPorts()
     std::lock_guard lock(*m_mainList);
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-Band Discovery: Checking for undiscovered HBAs on main discovery list");
     const bool removed = removeUnMarkedEntries(*m_mainList, m_mark);
-    if (const auto slowList = m_slow->GetHbaList(); slowList && !m_cycles.Stopped()) {
+    if (const auto slowList = m_slow.GetHbaList(); slowList && !m_cycles.Stopped()) {
         disco_printf(DISC_LOG_IN_BAND, nullptr,
                      "In-Band Discovery: Checking for undiscovered HBAs on slow discovery list");
         std::lock_guard slowLock(*slowList);
@@ -166,6 +175,11 @@ bool DiscoveryRun::RemoveUndiscoveredPorts()
 
 // ---- Other hosts
 
+bool DiscoveryRun::HasOutOfBandNews() const
+{
+    return m_oob && m_oob->DiscoveryListChanged();
+}
+
 // A cycle on request is over when the one of the other hosts is over, too.
 void DiscoveryRun::WaitForOutOfBand()
 {
@@ -174,9 +188,7 @@ void DiscoveryRun::WaitForOutOfBand()
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Waiting for OOB discovery to complete");
     bool untold = m_changed;
     ProgressTimer progress(GetIntermediateCBInterval());
-    while (m_oob->GetDiscoveryState() & (OOB_IN_CYCLE | OOB_FORCED)) {
-        if (m_cycles.WaitForStop(std::chrono::milliseconds(PATIENCE)))
-            return;
+    while (!m_oob->WaitUntilIdle(PATIENCE) && !m_cycles.Stopped()) {
         if (!progress.IsDue())
             continue;
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery waiting for OOB: checking to do int. callback\n");
@@ -185,5 +197,10 @@ void DiscoveryRun::WaitForOutOfBand()
         untold = false;
     }
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery completed");
-    m_changed |= m_oob->DiscoveryListChanged();
+    if (m_changed)
+        return;
+    disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: Checking OOB discovery for changes.");
+    m_changed = HasOutOfBandNews();
+    if (m_changed)
+        disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: OOB discovery list changed");
 }

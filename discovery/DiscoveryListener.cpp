@@ -24,3 +24,8 @@ void DiscoveryListener::Tell(const DiscoveryNews& news, bool changed, const std:
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, port, "%s", news.logLine);
     m_callback(reason, m_userArgument);
 }
+
+void DiscoveryListener::WaitUntilTold()
+{
+    std::lock_guard lock(m_lock);
+}

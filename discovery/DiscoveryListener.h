@@ -26,6 +26,7 @@ public:
     void Register(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
     // Nothing is told once the discovery that the news come from has ended.
     void Tell(const DiscoveryNews& news, bool changed, const std::atomic<bool>& ended, const HBA_NAME* port = nullptr);
+    void WaitUntilTold();  // until a callback that runs has returned
 
 private:
     std::recursive_mutex m_lock;  // one callback at a time; it may register another one

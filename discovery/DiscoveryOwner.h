@@ -6,6 +6,13 @@
 
 #include "discovery/HbaList.h"
 
+// Seconds between cycles. 0: only on request; shorter ones than 5 s are not offered.
+constexpr uint32_t USUAL_INTERVAL = 90;
+constexpr bool isAllowedInterval(uint32_t seconds)
+{
+    return seconds == 0 || seconds >= 5;
+}
+
 class DiscoveryOwner {
 public:
     virtual std::shared_ptr<CHbaList> GetMainList() const = 0;  // null when discovery has not started

@@ -37,7 +37,7 @@ static discovery_port_id portId(const CHbaEntry& port)
     }
     const char digit = *info.vpdPortNumber;
     const uint16_t vpdNumber = digit >= '0' && digit <= '9' ? digit - '0' : 0;
-    id.numbers = {converged ? info.subAdapterId : vpdNumber, info.pciFunction, info.pciBus, numberOf(adapterId)};
+    id.numbers = {converged ? info.physicalPort : vpdNumber, info.pciFunction, info.pciBus, numberOf(adapterId)};
     return id;
 }
 

@@ -17,7 +17,7 @@ TEST(DiscoveryRecords, TellPortsOfAnAdapterApart)
         {0, "77", "port 1", 0, 77},
     };
     HBA_info_v4 info{};
-    info.subAdapterId = 9;
+    info.physicalPort = 9;
     info.pciFunction = 3;
     info.pciBus = 0x81;
     hba_discovery_info_V2 record;

@@ -19,7 +19,6 @@ DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoveryCommon> common, const Discov
     : m_common(std::move(common)),
       m_options(options),
       m_cycles(seconds(options.interval)),
-      m_slow(std::make_unique<CSlowHbaDiscover>()),
       m_oob(makeOOBDiscover(this, options))
 {
 }
@@ -35,7 +34,7 @@ bool DiscoveryRun::Start()
         return nullptr;
     };
     if (!m_options.localOnly)
-        m_slow->Startup(this);
+        m_slow.Startup(this);
     if (m_oob)
         m_oob->Startup(m_options.oobInterval);
     return m_thread.Create(runCycles, this) && m_directedThread.Create(readRequestedPorts, this);
@@ -47,12 +46,13 @@ void DiscoveryRun::Stop()
     m_directedThread.Disable();
     m_directedThread.TerminateImmediate();
     KillDiscoveryCycle(true);
+    m_common->listener.WaitUntilTold();
 }
 
 DiscoveryRun::~DiscoveryRun()
 {
     m_cycles.Finish();
-    m_slow->Terminate();
+    m_slow.Terminate();
     if (m_oob)
         m_oob->Terminate();
     m_directedThread.Terminate();
@@ -77,12 +77,13 @@ void DiscoveryRun::PauseDiscovery()
     KillDiscoveryCycle(false);
     if (m_oob)
         m_oob->PauseDiscovery();
-    m_slow->Pause(true);
+    m_slow.Pause(true);
 }
 
 void DiscoveryRun::KillDiscoveryCycle(bool giveUp)
 {
     constexpr seconds PATIENCE(10);
+    m_cycles.Stop(seconds(0));  // a cycle that waits for the one of the other hosts does not end well with it
     if (m_oob)
         m_oob->KillDiscoveryCycle(giveUp);
     if (!m_cycles.Stop(giveUp ? std::optional(PATIENCE) : std::nullopt))
@@ -113,7 +114,7 @@ void DiscoveryRun::MakeWayForRequest()
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Killing current OOB cycle");
     KillDiscoveryCycle(false);
     disco_printf(LOG_REQUESTS, nullptr, "Resetting slow discovery");
-    m_slow->Reset();
+    m_slow.Reset();
 }
 
 bool DiscoveryRun::StartDiscoveryCycle()
@@ -125,7 +126,7 @@ bool DiscoveryRun::StartDiscoveryCycle()
         return false;
     }
     MakeWayForRequest();
-    m_slow->Pause(false);
+    m_slow.Pause(false);
     if (m_oob) {
         disco_printf(DISC_LOG_CYCLES | DISC_LOG_OOB, nullptr, "Starting OOB cycle");
         m_oob->StartDiscoveryCycle();
@@ -137,7 +138,7 @@ bool DiscoveryRun::StartDiscoveryCycle()
 
 void DiscoveryRun::ChangeDiscoveryInterval(uint32_t interval)
 {
-    if (interval >= 1 && interval <= 4)
+    if (!isAllowedInterval(interval))
         return;
     disco_printf(DISC_LOG_IN_BAND, nullptr, "Change discovery interval to %u seconds", interval);
     m_cycles.SetInterval(seconds(interval));

@@ -15,6 +15,7 @@ struct DiscoveryCommon {
     unsigned maxWorkers = CRizThreadPool::MAX_THREADS;  // for the ports of this host
     std::atomic<bool> firstCyclePending = true;
     DiscoveryListener listener;
+    RunCounter runs;  // that have not ended yet
 };
 
 // The arguments of CHbaDiscover::Startup.
@@ -57,12 +58,14 @@ private:
     void DiscoveryProc();
     bool BeginCycle();
     void DoDiscoveryCycle(bool first);
+    void EndCycle(bool forced);
     std::shared_ptr<CHbaList> CollectPorts(CPortInfo& ports, bool lite);
     void ReadPorts(const PortJob& job, bool showProgress);
     void ShowProgress(CHbaList& newList);
     bool UpdateDiscoveryLists(CHbaList& newList);
     bool RemoveUndiscoveredPorts();
     void WaitForOutOfBand();
+    bool HasOutOfBandNews() const;
 
     // The thread that reads one port on request (DirectedDiscovery.cpp)
     void DirectedDiscoveryThreadProc();
@@ -84,7 +87,7 @@ private:
     HBA_NAME m_requestedPort{};
     uint32_t m_requestedItems = 0;
 
-    const std::unique_ptr<CSlowHbaDiscover> m_slow;
+    CSlowHbaDiscover m_slow;
     const std::unique_ptr<COOBHbaDiscover> m_oob;
     PortReaders m_readers;
     CRizThread m_thread;

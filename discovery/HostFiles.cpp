@@ -10,8 +10,6 @@
 #include "common/PasswordMask.h"
 #include "common/Semaphores.h"
 
-constexpr char BLANKS[] = " \t";
-
 static std::string_view withoutLineEnd(std::string_view line)
 {
     if (line.ends_with('\n'))
@@ -19,7 +17,7 @@ static std::string_view withoutLineEnd(std::string_view line)
     return line;
 }
 
-static std::string_view withoutLeadingBlanks(std::string_view text)
+std::string_view withoutLeadingBlanks(std::string_view text)
 {
     text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
     return text;
@@ -27,15 +25,14 @@ static std::string_view withoutLeadingBlanks(std::string_view text)
 
 // ---- Hosts with an agent, as discovery reads them
 
-// The number behind ":", if it can be a port.
+// The number behind ":", if an agent can have it.
 static uint16_t portIn(std::string_view text, uint16_t defaultPort)
 {
-    constexpr long LOWEST = 1024, HIGHEST = 65535;
     text = withoutLeadingBlanks(text);
     if (!text.starts_with(':'))
         return defaultPort;
     const long port = strtol(std::string(text.substr(1)).c_str(), nullptr, 0);
-    return port >= LOWEST && port <= HIGHEST ? uint16_t(port) : defaultPort;
+    return isAgentPort(port) ? uint16_t(port) : defaultPort;
 }
 
 std::optional<HostEntry> ParseHostEntry(std::string_view line, uint16_t defaultPort)

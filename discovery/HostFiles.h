@@ -14,6 +14,14 @@
 #include "RmCim.h"
 #include "common/Lines.h"
 
+constexpr char BLANKS[] = " \t";
+std::string_view withoutLeadingBlanks(std::string_view text);
+
+constexpr bool isAgentPort(long number)
+{
+    return number >= 1024 && number <= 65535;
+}
+
 // ---- Lines. Their readers differ on purpose.
 
 struct HostEntry {

@@ -12,8 +12,6 @@
 using namespace std::chrono_literals;
 
 constexpr unsigned MAX_WORKERS = 14;
-constexpr uint16_t LOWEST_PORT = 1024;
-constexpr uint32_t DEFAULT_INTERVAL = 90, SHORTEST_INTERVAL = 5;  // seconds
 
 // ---- Settings
 
@@ -48,14 +46,14 @@ void COOBHbaDiscover::Startup(uint32_t interval)
     constexpr uint32_t REQUEST_TIMEOUT = 10;
     m_port = GetOobSocketNumber();
     RM_SetOOBTimeout(REQUEST_TIMEOUT);
-    if (m_port < LOWEST_PORT) {
+    if (!isAgentPort(m_port)) {
         disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery not started (illegal port number %d", m_port.load());
         return;
     }
     std::lock_guard lock(m_lock);
     if (m_state || interval == DISC_NO_OUT_OF_BAND)
         return;
-    m_interval = interval == 0 || interval >= SHORTEST_INTERVAL ? interval : DEFAULT_INTERVAL;
+    m_interval = isAllowedInterval(interval) ? interval : USUAL_INTERVAL;
     disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery startup (interval = %d seconds)", m_interval);
     const auto run = [](void* self) -> void* {
         static_cast<COOBHbaDiscover*>(self)->DiscoveryProc();
@@ -106,6 +104,13 @@ void COOBHbaDiscover::KillDiscoveryCycle(bool giveUp)
                      "OOB Discovery terminating - giving up wait for current discovery cycle to end");
 }
 
+bool COOBHbaDiscover::WaitUntilIdle(int milliseconds)
+{
+    std::unique_lock lock(m_lock);
+    return m_changed.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                              [this] { return !(m_state & OOB_IN_CYCLE); });
+}
+
 void COOBHbaDiscover::PauseDiscovery()
 {
     {
@@ -117,19 +122,21 @@ void COOBHbaDiscover::PauseDiscovery()
 
 void COOBHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
 {
-    std::unique_lock lock(m_lock);
+    std::lock_guard lock(m_lock);
     if (!(m_state & OOB_THREAD_RUNNING))
         return;
-    if (seconds == 0 || seconds >= SHORTEST_INTERVAL)
+    if (isAllowedInterval(seconds))
         m_interval = seconds;
     if (seconds == 0) {
         disco_printf(DISC_LOG_OOB, nullptr, "Discovery interval = 0 - pausing OOB discovery");
-        lock.unlock();
-        return PauseDiscovery();
+        m_state &= ~OOB_PERIODIC;
+        if (m_state & OOB_IN_CYCLE)
+            m_state |= OOB_STOP_REQUESTED;  // a callback from within the cycle may ask for it: nobody waits
+    } else {
+        disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
+        if (m_interval != 0 && m_state & OOB_PERIODIC)
+            m_state |= OOB_IN_CYCLE;  // the new wait begins after a cycle
     }
-    disco_printf(DISC_LOG_OOB, nullptr, "New OOB discovery interval = %d seconds", m_interval);
-    if (m_interval != 0 && m_state & OOB_PERIODIC)
-        m_state |= OOB_IN_CYCLE;  // the new wait begins after a cycle
     m_changed.notify_all();
 }
 
@@ -216,12 +223,6 @@ bool COOBHbaDiscover::IsStopRequested() const
 
 // ---- One cycle
 
-static uint32_t countOf(CHbaList& list)
-{
-    std::lock_guard lock(list);
-    return list.GetCount();
-}
-
 void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
 {
     constexpr uint32_t MILESTONE = DISC_LOG_CYCLES | DISC_LOG_OOB;
@@ -276,20 +277,24 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
+    if (cycle.hosts.InterlockedGetNextEntry()) {  // no worker could be started, so what is known stays
+        std::lock_guard lock(m_lock);
+        m_state |= OOB_STOP_REQUESTED;
+    }
     if (IsStopRequested()) {
         disco_printf(DISC_LOG_OOB, nullptr, "Forced stop of OOB discovery cycle");
         m_pool.TerminateThreadsImmediate();
         return 0;
     }
     const std::shared_ptr<CHbaList> mainList = m_owner->GetMainList();
-    const uint32_t discovered = countOf(cycle.found);
+    const uint32_t discovered = cycle.found.InterlockedGetCount();
     if (!mainList)
         return discovered;
     disco_printf(SUMMARY, nullptr,
                  "All OOB port discovery threads idle, discovered %d HBAs, merging with list of %d HBAs", discovered,
-                 countOf(*mainList));
+                 mainList->InterlockedGetCount());
     MergeFound(cycle, true);
-    disco_printf(SUMMARY, nullptr, "After merging with lists - list now has %d HBAs", countOf(*mainList));
+    disco_printf(SUMMARY, nullptr, "After merging with lists - list now has %d HBAs", mainList->InterlockedGetCount());
     return discovered;
 }
 

@@ -8,6 +8,7 @@
 #include "common/Threads.h"
 #include "discovery/DiscoveryOwner.h"
 #include "discovery/OobAddressList.h"
+#include "hbadisc.h"
 
 enum OobDiscoveryState : uint32_t {
     OOB_THREAD_RUNNING = 0x1,
@@ -15,15 +16,6 @@ enum OobDiscoveryState : uint32_t {
     OOB_IN_CYCLE = 0x4,
     OOB_STOP_REQUESTED = 0x8,
     OOB_FORCED = 0x10,
-};
-
-enum OobHostResult : int {
-    OOB_HOST_ADDED = 0,
-    OOB_HOST_NO_ANSWER = 2,  // or it has no ports, or no name
-    OOB_HOST_INVALID = -1,   // or out-of-band discovery does not run
-    OOB_HOST_NOT_WRITTEN = -2,
-    OOB_HOST_LISTED = -3,
-    OOB_HOST_LOCAL = -4,
 };
 
 // AddOOBHost with this text begins a batch: connections to hosts are not kept until the next forced cycle.
@@ -40,8 +32,9 @@ public:
     void Terminate();
     bool StartDiscoveryCycle();            // false: none was started; one that runs becomes a forced one
     void KillDiscoveryCycle(bool giveUp);  // waits until it has ended; with giveUp 5 s at most
+    bool WaitUntilIdle(int milliseconds);  // false: a cycle goes on
     void PauseDiscovery();
-    void ChangeDiscoveryInterval(uint32_t seconds);
+    void ChangeDiscoveryInterval(uint32_t seconds);  // 0 pauses, too, but does not wait: callbacks may ask for it
 
     uint32_t GetDiscoveryState() const;  // OobDiscoveryState; 0 without a thread
     // Whether merges have changed the main list since the cycle began or the flag was cleared. Clearing returns the
@@ -89,7 +82,7 @@ private:
     mutable std::mutex m_lock;          // over what follows
     std::condition_variable m_changed;  // the state, or a worker that became idle
     uint32_t m_state = 0;
-    uint32_t m_interval = 90;  // seconds; 0: only on request
+    uint32_t m_interval = USUAL_INTERVAL;
     uint32_t m_cyclesDone = 0;
     bool m_ending = false;
     std::shared_ptr<Cycle> m_cycle;

@@ -6,8 +6,6 @@
 #include "discovery/OobDiscover.h"
 #include "discovery/PortWorkerCalls.h"
 
-constexpr char BLANKS[] = " \t";
-
 namespace {
 
 // What a user enters: an address, or a host's name, and perhaps a port.
@@ -20,7 +18,7 @@ struct EnteredHost {
 
 static std::string_view withoutBlanksAround(std::string_view text)
 {
-    text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
+    text = withoutLeadingBlanks(text);
     return text.substr(0, text.find_last_not_of(BLANKS) + 1);
 }
 
@@ -41,7 +39,6 @@ static std::string_view takeAddress(std::string_view& text)
 static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
 {
     constexpr size_t LONGEST = 128;
-    constexpr long LOWEST_PORT = 1024, HIGHEST_PORT = 65535;
     text = withoutBlanksAround(text).substr(0, LONGEST);
     EnteredHost host{std::string(takeAddress(text)), std::nullopt};
     if (host.address.empty())
@@ -53,7 +50,7 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
     const std::string number(text.substr(1));
     char* end;
     const long port = strtol(number.c_str(), &end, 0);
-    if (number.empty() || *end || port < LOWEST_PORT || port > HIGHEST_PORT)
+    if (number.empty() || *end || !isAgentPort(port))
         return std::nullopt;
     host.port = uint16_t(port);
     return host;
@@ -62,14 +59,14 @@ static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
 static RM_STATUS askForPorts(const char* host, const HBA_NAME& proxy, PortNames& ports)
 {
     constexpr int TRIES = 2;
-    RM_STATUS status = RM_STATUS_ERROR;
-    for (int triesLeft = TRIES; triesLeft > 0; --triesLeft) {
-        status = listPorts(proxy, ports);
+    const auto repeat = [host](RM_STATUS status, int triesLeft) {
         if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING)
-            break;
+            return false;
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s, retrying (%d)", host, triesLeft);
-        std::this_thread::sleep_for(CALL_PAUSE);
-    }
+        return true;
+    };
+    const RM_STATUS status = askAgain(
+        nullptr, TRIES, CALL_PAUSE, [&] { return listPorts(proxy, ports); }, repeat);
     if (!ports)
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost could not allocate memory for HBA addresses (%d)",
                      ports.GetRoom());

@@ -1,13 +1,13 @@
-// A cycle over 200 ports on 20 hosts, and the same questions one after the other. Run on a simulated host:
+// A cycle over 200 ports on 20 hosts, and the same questions one after the other. Run on a simulated host,
+// in the project's folder:
 //
-//     simhost --scenario none --net oob-bench=10.54.0.1 -- discovery_bench
+//     simhost --scenario none --net oob-bench=10.54.0.1 -- discovery_bench --benchmark_filter=remote
 #include <benchmark/benchmark.h>
 
 #include <cstring>
 #include <deque>
 #include <filesystem>
 #include <fstream>
-#include <thread>
 
 #include "RmApi.h"
 #include "common/Settings.h"
@@ -26,9 +26,8 @@ static std::string addressOf(int host)
 static void startHosts(std::deque<sim::FurtherHost>& hosts)
 {
     const std::filesystem::path folder = "/tmp/hosts", program = std::filesystem::read_symlink("/proc/1/exe");
-    const std::filesystem::path project = std::filesystem::path(__FILE__).parent_path().parent_path();
     std::filesystem::create_directory(folder);
-    std::filesystem::copy_file(project / "platform/scenarios/kinds.scn", folder / "kinds.scn",
+    std::filesystem::copy_file("platform/scenarios/kinds.scn", folder / "kinds.scn",
                                std::filesystem::copy_options::overwrite_existing);
     int ready[2];
     (void)!pipe(ready);
@@ -78,8 +77,7 @@ struct Hosts {
             discoverer.StartDiscoveryCycle();
         else
             discoverer.Startup(0);
-        while (discoverer.GetDiscoveryState() & OOB_IN_CYCLE)
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        discoverer.WaitUntilIdle(60000);
     }
 
     std::deque<sim::FurtherHost> hosts;
@@ -89,7 +87,7 @@ struct Hosts {
 
 }  // namespace
 
-static void cycle(benchmark::State& state)
+static void remoteCycle(benchmark::State& state)
 {
     Hosts& hosts = Hosts::get();
     hosts.runCycle();
@@ -98,9 +96,9 @@ static void cycle(benchmark::State& state)
     if (hosts.owner.ports->GetCount() != HOSTS * PORTS)
         state.SkipWithError("ports are missing");
 }
-BENCHMARK(cycle)->Unit(benchmark::kMillisecond)->Iterations(5)->UseRealTime();
+BENCHMARK(remoteCycle)->Name("200 remote ports on 20 hosts: cycle")->Unit(benchmark::kMillisecond)->UseRealTime();
 
-static void oneAfterTheOther(benchmark::State& state)
+static void remoteCalls(benchmark::State& state)
 {
     Hosts& hosts = Hosts::get();
     CRizTpThread worker;
@@ -114,4 +112,7 @@ static void oneAfterTheOther(benchmark::State& state)
         }
     }
 }
-BENCHMARK(oneAfterTheOther)->Unit(benchmark::kMillisecond)->Iterations(2)->UseRealTime();
+BENCHMARK(remoteCalls)
+    ->Name("200 remote ports on 20 hosts: the same calls one after the other")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

@@ -4,6 +4,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "discovery/OobTest.h"
+#include "platform/testing/NoMoreThreads.h"
 #include "platform/testing/TestAgent.h"
 
 using namespace std::chrono_literals;
@@ -78,10 +79,12 @@ TEST_F(OobDiscovery, PortsComeAndGoWithTheirHosts)
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles are the engine's to report";
 
     listHosts("");
+    owner.whenCalled = [this] { discoverer->ChangeDiscoveryInterval(0); };
     discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
     waitForCycle(*discoverer);
     EXPECT_EQ(found(), Ports(0, 0));
     EXPECT_EQ(owner.callbacks, 1);
+    EXPECT_EQ(discoverer->GetDiscoveryState(), OOB_THREAD_RUNNING) << "the callback paused it";
 }
 
 TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)
@@ -115,6 +118,18 @@ TEST_F(OobDiscovery, EndsWhileAHostLetsItWait)
     EXPECT_EQ(discoverer->GetDiscoveryState(), 0u);
     EXPECT_EQ(secondsSince(start), 0);
     discoverer.reset();  // waits for the workers
+}
+
+TEST_F(OobDiscovery, PortsStayWhenNobodyCanAskForThem)
+{
+    runCycle(*discoverer);
+    second.tell("late 182 500");
+    EXPECT_TRUE(discoverer->StartDiscoveryCycle());
+    waitForRequest(second);
+    const NoMoreThreads none;
+    discoverer->KillDiscoveryCycle(true);  // and with it the workers
+    runCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 1));
 }
 
 TEST_F(OobDiscovery, HostsAreAddedThatAnswer)

@@ -5,6 +5,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <thread>
 
 #include "discovery/OobDiscover.h"
@@ -14,6 +15,8 @@ struct TestOwner : DiscoveryOwner {
     void DoCallBack(bool changed, bool forced, bool intermediate) override
     {
         EXPECT_TRUE(changed && !forced && !intermediate);
+        if (whenCalled)
+            whenCalled();
         ++callbacks;
     }
     uint32_t GetIntermediateCBInterval() const override { return intermediateInterval; }
@@ -22,6 +25,7 @@ struct TestOwner : DiscoveryOwner {
 
     std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
     std::atomic<int> callbacks = 0;
+    std::function<void()> whenCalled;
     uint32_t intermediateInterval = 0;
 };
 

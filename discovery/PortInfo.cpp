@@ -17,48 +17,74 @@ struct CPortInfo::LocalPort {
 
     bool Read(uint32_t board, uint32_t boards);  // false: it cannot be read now
     bool Is(RM_FunctionFlag function) const { return info.functionFlags & function; }
-    bool SeesStorage() const { return !Is(FUNCTION_NIC) && !(info.adapterType & ADAPTER_TYPE_TARGET_MODE); }
+    bool SeesStorage() const  // through Fibre Channel
+    {
+        return !Is(FUNCTION_ISCSI) && !Is(FUNCTION_NIC) && !(info.adapterType & ADAPTER_TYPE_TARGET_MODE);
+    }
 };
 
 // ---- Storage that the local ports see
 
 namespace {
-// The storage ports of other makers that local ports have reported, for the life of the process.
+// The storage ports of other makers that each local port has reported, for the life of the process.
 class SeenStorage {
 public:
     void BeginCycle()
     {
         std::lock_guard lock(m_lock);
-        m_ports.ResetCycleDiscoveredPorts();
-        m_ports.SetListChanged(false);
-    }
-
-    void Add(const HBA_NAME& port)
-    {
-        std::lock_guard lock(m_lock);
-        if (CDiscoWWPNEntry* known = m_ports.FindEntry(port)) {
-            known->SetDiscoveredDuringCycle(true);
-        } else if (RM_IsDovovePort(port.wwn) != RM_STATUS_OK) {
-            disco_printf(DISC_LOG_IN_BAND, &port, "Adding non-Dovove port discovered ports list");
-            m_ports.AddEntry(CDiscoWWPNEntry(port));
+        for (auto& [port, storage] : m_storage) {
+            storage.ResetCycleDiscoveredPorts();
+            storage.SetListChanged(false);
         }
     }
 
-    // Whether a port came or went since this was asked in an earlier cycle.
+    void Add(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
+    {
+        std::lock_guard lock(m_lock);
+        CDiscoWWPNList& storage = m_storage[port];
+        for (const RM_NodeInfoEntry& target : targets) {
+            if (!(target.nodeState & NODE_STATE_FCP))
+                continue;
+            if (CDiscoWWPNEntry* known = storage.FindEntry(target.wwpn)) {
+                known->SetDiscoveredDuringCycle(true);
+            } else if (RM_IsDovovePort(target.wwpn.wwn) != RM_STATUS_OK) {
+                disco_printf(DISC_LOG_IN_BAND, &target.wwpn, "Adding non-Dovove port discovered ports list");
+                storage.AddEntry(CDiscoWWPNEntry(target.wwpn));
+            }
+        }
+    }
+
+    // For a port that cannot tell now what it sees.
+    void Keep(const HBA_NAME& port)
+    {
+        std::lock_guard lock(m_lock);
+        for (auto& [name, seen] : m_storage[port])
+            seen.SetDiscoveredDuringCycle(seen.IsDiscovered());
+    }
+
+    // Whether storage came or went for any port since this was asked in an earlier cycle.
     bool HasChanged()
     {
         std::lock_guard lock(m_lock);
-        bool changed = m_ports.IsListChanged();
-        for (auto& [name, port] : m_ports) {
+        bool changed = false;
+        for (auto& [port, storage] : m_storage)
+            changed |= HasChanged(storage);
+        return changed;
+    }
+
+private:
+    static bool HasChanged(CDiscoWWPNList& storage)
+    {
+        bool changed = storage.IsListChanged();
+        for (auto& [name, port] : storage) {
             changed |= port.IsDiscovered() != port.IsDiscoveredDuringCycle();
             port.SetDiscovered(port.IsDiscoveredDuringCycle());
         }
         return changed;
     }
 
-private:
     std::mutex m_lock;
-    CDiscoWWPNList m_ports;
+    std::map<HBA_NAME, CDiscoWWPNList> m_storage;
 };
 }  // namespace
 
@@ -68,21 +94,44 @@ static SeenStorage& allDiscoPorts()
     return ports;
 }
 
+// False when the port cannot tell them now.
+static bool readTargets(const HBA_NAME& port, NodeList& targets)
+{
+    const auto ask = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.Get()); };
+    RM_STATUS status = ask();
+    if (status == RM_STATUS_ERROR_BUFFER_TOO_SMALL || targets.GetCount() > targets.GetRoom())
+        status = RM_STATUS_ERROR_MORE_DATA;
+    if (targets.Grow(status))
+        status = ask();
+    if (!targets)
+        disco_printf(DISC_LOG_IN_BAND, &port,
+                     "UpdateAllDiscoPortsListWithTargets: Unable to allocate memory to get targets (%u)!",
+                     targets.GetRoom());
+    if (status != RM_STATUS_OK)
+        disco_printf(DISC_LOG_IN_BAND, &port, "ERROR %u - unable to get targets", status);
+    return status == RM_STATUS_OK;
+}
+
 static void updateAllDiscoPortsWithTargets(const HBA_NAME& port)
 {
     disco_printf(DISC_LOG_IN_BAND, &port, "Updating discovered ports list with targets for hba");
-    CallList<RM_NodeInfo, RM_NodeInfoEntry> targets(256);
-    const auto ask = [&] { return RM_GetAllNodeInfo(THIS_HOST, port, targets.Get()); };
-    RM_STATUS status = ask();
-    if (targets.Grow(status))
-        status = ask();
-    if (status != RM_STATUS_OK) {
-        disco_printf(DISC_LOG_IN_BAND, &port, "ERROR %u - unable to get targets", status);
-        return;
+    NodeList targets(256);
+    if (!targets)
+        disco_printf(DISC_LOG_IN_BAND, &port, "ERROR - unable to allocate node info for get targets");
+    if (targets && readTargets(port, targets))
+        allDiscoPorts().Add(port, targets.GetEntries());
+    else
+        allDiscoPorts().Keep(port);
+}
+
+void RecordStorage(const CHbaList& ports)
+{
+    for (const auto& [name, port] : ports) {
+        std::vector<RM_NodeInfoEntry> targets(port.GetTargetCount());
+        uint32_t count = targets.size();
+        port.GetTargets(targets.data(), &count);
+        allDiscoPorts().Add(name, targets);
     }
-    for (const RM_NodeInfoEntry& target : targets.GetEntries())
-        if (target.nodeState & NODE_STATE_FCP)
-            allDiscoPorts().Add(target.wwpn);
 }
 
 // ---- One port of this host
@@ -101,14 +150,11 @@ static void logFailure(uint32_t board, RM_STATUS status)
 
 static bool readNames(const HBA_NAME& port, CDiscISCSINames& names)
 {
-    _RM_ISCSI_INITIATOR_PROPERTIES properties{};
-    _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
-    if (const RM_STATUS failed = RM_iSCSI_GetInitiatorProperties(THIS_HOST, port, &properties, &options)) {
+    if (const RM_STATUS failed = readISCSINames(THIS_HOST, port, names)) {
         disco_printf(DISC_LOG_PORT_ERRORS | DISC_LOG_OOB_ERRORS, &port,
                      "Local port Could not get iSCSI names (error %u)", failed);
         return false;
     }
-    names.SetNames(properties.InitiatoriScsiName, properties.DefaultiScsiName, properties.InitiatorAlias);
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, &port, "Local port iSCSI initiator name='%s'\n",
                  names.GetInitiatorName());
     return true;
@@ -184,7 +230,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
             KeepKnownPort(port.info.wwpn);
             continue;
         }
-        if (port.SeesStorage())
+        if (m_lite && port.SeesStorage())  // workers read it in a full cycle
             updateAllDiscoPortsWithTargets(port.info.wwpn);
         std::optional<CHbaEntry> known = m_lite ? MarkKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)
@@ -198,6 +244,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
 // A port that cannot be read now stays as it is. A lite cycle removes no local port anyway.
 void CPortInfo::KeepKnownPort(const HBA_NAME& name)
 {
+    allDiscoPorts().Keep(name);
     if (m_lite)
         return;
     const std::optional<CHbaEntry> known = m_mainList->CopyEntry(name);
@@ -242,10 +289,8 @@ std::optional<CHbaEntry> CPortInfo::MarkKnownPort(const HBA_NAME& name)
 static bool functionCountChanged(const CHbaEntry& known)
 {
     CallList<RM_VF_LIST, HBA_NAME> functions(64);
-    const auto ask = [&] { return RM_GetVirtualFunctionList(THIS_HOST, known.GetKey(), functions.Get()); };
-    RM_STATUS status = ask();
-    if (functions.Grow(status))
-        status = ask();
+    const RM_STATUS status = functions.Fill(
+        nullptr, [&](RM_VF_LIST* list) { return RM_GetVirtualFunctionList(THIS_HOST, known.GetKey(), list); });
     return status == RM_STATUS_OK && functions.GetEntries().size() != known.GetVFCount();
 }
 

@@ -45,3 +45,6 @@ private:
     bool m_lite = false;
     uint32_t m_mark = 0;
 };
+
+// After a full cycle: what its local ports see is known, and no reason for the next lite cycle to ask for another.
+void RecordStorage(const CHbaList& ports);

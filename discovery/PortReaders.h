@@ -14,10 +14,6 @@ public:
     void Stop();
 
 private:
-    static void ReadPorts(CRizTpThread* worker, void* readers);
-    std::shared_ptr<PortJobHolder> GetJob();
-
-    std::mutex m_lock;
-    std::shared_ptr<PortJobHolder> m_job = std::make_shared<PortJobHolder>();  // its workers keep it
-    CRizThreadPool m_pool;
+    PortJobHolder m_job;
+    CRizThreadPool m_pool;  // goes first: its workers use the job until they have ended
 };

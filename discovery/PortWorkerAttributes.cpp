@@ -163,7 +163,7 @@ static bool readPhysicalPort(const AttributeValues& block, CHbaEntry& port)
     const auto number = block.find(CnaHbaAttr559);
     if (!number)
         return false;
-    port.GetHbaInfo().subAdapterId = uint16_t(*number);
+    port.GetHbaInfo().physicalPort = uint16_t(*number);
     disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: Got DIZA port");
     return true;
 }
@@ -211,14 +211,10 @@ static RM_STATUS readInitiator(CHbaEntry& port, const CRizTpThread* worker)
 {
     if (!(port.GetHbaInfo().functionFlags & FUNCTION_ISCSI) || !worker->IsEnabled())
         return RM_STATUS_OK;
-    _RM_ISCSI_INITIATOR_PROPERTIES initiator{};
-    _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
-    if (const RM_STATUS failed =
-            RM_iSCSI_GetInitiatorProperties(port.GetProxyAddress(), port.GetKey(), &initiator, &options)) {
+    if (const RM_STATUS failed = readISCSINames(port.GetProxyAddress(), port.GetKey(), port.GetISCSINames())) {
         disco_printf(FAILURE, &port.GetKey(), "GetRemotePortAttr: Could not get iSCSI names (error %d)", failed);
         return NO_ISCSI_NAMES;
     }
-    port.GetISCSINames().SetNames(initiator.InitiatoriScsiName, initiator.DefaultiScsiName, initiator.InitiatorAlias);
     disco_printf(DETAIL, &port.GetKey(), "GetRemotePortAttr: iSCSI initiator name='%s'\n",
                  port.GetISCSINames().GetInitiatorName());
     return RM_STATUS_OK;

@@ -19,6 +19,12 @@
 constexpr int CALL_TRIES = 5;
 constexpr std::chrono::milliseconds CALL_PAUSE{100};
 
+// Work that nobody can stop has no worker.
+inline bool isEnabled(const CRizTpThread* worker)
+{
+    return !worker || worker->IsEnabled();
+}
+
 // Asks until the answer settles the question: repeat(status, triesLeft) tells whether it does not. Ends early when the
 // worker is disabled. The last answer, or 1 when nothing was asked.
 template <typename Call, typename Repeat>
@@ -26,7 +32,7 @@ RM_STATUS askAgain(const CRizTpThread* worker, int tries, std::chrono::milliseco
                    const Repeat& repeat)
 {
     RM_STATUS status = RM_STATUS_ERROR;
-    for (; tries > 0 && worker->IsEnabled(); --tries) {
+    for (; tries > 0 && isEnabled(worker); --tries) {
         status = call();
         if (!repeat(status, tries))
             break;
@@ -68,6 +74,14 @@ public:
         return status == tooSmall && MakeRoom(GetCount());
     }
 
+    // Has call(list) fill the list: once more when there was too little room, unless the worker is disabled by then.
+    template <typename Call>
+    RM_STATUS Fill(const CRizTpThread* worker, const Call& call, RM_STATUS tooSmall = RM_STATUS_ERROR_MORE_DATA)
+    {
+        const RM_STATUS status = call(Get());
+        return isEnabled(worker) && Grow(status, tooSmall) ? call(Get()) : status;
+    }
+
     std::span<const Entry> GetEntries() const
     {
         const auto* first = reinterpret_cast<const Entry*>(static_cast<const char*>(m_list.get()) + sizeof(List));
@@ -81,6 +95,8 @@ private:
     uint32_t m_room;
     std::unique_ptr<void, Free> m_list;
 };
+
+using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
 // Ports of this host are read one after the other, those of other hosts side by side.
 inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, std::mutex& mutex)
@@ -104,14 +120,24 @@ inline uint32_t linkStatusOf(const AttributeValues& attributes, uint32_t functio
     return functionFlags & FUNCTION_CNA ? state | uint8_t(attributes.number(PhysicalPortState)) << 8 : state;
 }
 
+inline RM_STATUS readISCSINames(const HBA_NAME& host, const HBA_NAME& port, CDiscISCSINames& names)
+{
+    _RM_ISCSI_INITIATOR_PROPERTIES initiator{};
+    _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
+    const RM_STATUS status = RM_iSCSI_GetInitiatorProperties(host, port, &initiator, &options);
+    if (status == RM_STATUS_OK)
+        names.SetNames(initiator.InitiatoriScsiName, initiator.DefaultiScsiName, initiator.InitiatorAlias);
+    return status;
+}
+
 // The ports of a host that is asked through its agent.
 using PortNames = CallList<RM_NodeAddrList, HBA_NAME>;
 constexpr uint32_t USUAL_PORTS = 256;
 
 inline RM_STATUS listPorts(const HBA_NAME& host, PortNames& ports)
 {
-    const RM_STATUS status = RM_GetAllNodeAddr(host, ports.Get());
-    return ports.Grow(status, RM_STATUS_ERROR_BUFFER_TOO_SMALL) ? RM_GetAllNodeAddr(host, ports.Get()) : status;
+    const auto ask = [&](RM_NodeAddrList* list) { return RM_GetAllNodeAddr(host, list); };
+    return ports.Fill(nullptr, ask, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 }
 
 inline bool isLocalPort(const HBA_NAME& port)

@@ -24,8 +24,6 @@ static bool isBusyOrSilent(RM_STATUS status, int = 0)
 
 namespace {
 
-using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
-
 // One reading of one port.
 class FcTargets {
 public:
@@ -169,11 +167,6 @@ uint32_t AddTargetInfo(CHbaEntry* port, CRizTpThread* worker, bool refresh, bool
 // ---- iSCSI
 
 using IscsiTargetList = CallList<_RM_ISCSI_TARGET_LIST, _RM_ISCSI_TARGET>;
-
-static bool isEnabled(const CRizTpThread* worker)
-{
-    return !worker || worker->IsEnabled();
-}
 
 static RM_STATUS readIscsiTargets(const CHbaEntry& port, const CRizTpThread* worker, bool refresh,
                                   IscsiTargetList& targets)

@@ -28,12 +28,9 @@ static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, 
                              const std::string& title, CVPortEntry& vport)
 {
     VPortTargetList targets(1);
-    const auto ask = [&] {
-        return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), targets.Get());
-    };
-    RM_STATUS status = ask();
-    if (worker->IsEnabled() && targets.Grow(status))
-        status = ask();
+    const RM_STATUS status = targets.Fill(worker, [&](RM_VPORT_TARGET_LIST* list) {
+        return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list);
+    });
     if (!targets) {
         disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(), targets.GetRoom());
         return RM_STATUS_ERROR_MEMORY;
@@ -51,10 +48,8 @@ static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, 
 static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log)
 {
     VPortList vports(1);
-    const auto ask = [&] { return RM_VPList(port.GetProxyAddress(), port.GetKey(), vports.Get()); };
-    RM_STATUS status = ask();
-    if (worker->IsEnabled() && vports.Grow(status))
-        status = ask();
+    RM_STATUS status = vports.Fill(
+        worker, [&](RM_VPORT_LIST* list) { return RM_VPList(port.GetProxyAddress(), port.GetKey(), list); });
     if (!vports)
         return RM_STATUS_ERROR_MEMORY;
     if (status != RM_STATUS_OK || !worker->IsEnabled())
@@ -81,14 +76,11 @@ static void AddSriovVFInfo(CHbaEntry& port)
 {
     constexpr uint32_t ROOM = 64, NOTES = DISC_LOG_IN_BAND;
     CallList<RM_VF_LIST, HBA_NAME> functions(ROOM);
-    const auto ask = [&] {
-        const RM_STATUS status = RM_GetVirtualFunctionList(port.GetProxyAddress(), port.GetKey(), functions.Get());
-        disco_printf(NOTES, &port.GetKey(), "RM_GetVirtualFunctionList status = %d", status);
-        return status;
-    };
-    RM_STATUS status = ask();
-    if (functions.Grow(status))
-        status = ask();
+    const RM_STATUS status = functions.Fill(nullptr, [&](RM_VF_LIST* list) {
+        const RM_STATUS answer = RM_GetVirtualFunctionList(port.GetProxyAddress(), port.GetKey(), list);
+        disco_printf(NOTES, &port.GetKey(), "RM_GetVirtualFunctionList status = %d", answer);
+        return answer;
+    });
     if (!functions)
         return;
     if (status == RM_STATUS_OK && !functions.GetEntries().empty()) {

@@ -34,8 +34,7 @@ protected:
 
     static std::string setup()
     {
-        const std::string tool = std::filesystem::read_symlink("/proc/1/exe").replace_filename("adapterctl");
-        return tool + " add-virtual-port " + std::to_string(AdapterTest::port(0xE300)->board) +
+        return "adapterctl add-virtual-port " + std::to_string(AdapterTest::port(0xE300)->board) +
                " 28:00:00:00:00:00:00:01";
     }
 

@@ -84,10 +84,11 @@ void CSlowHbaDiscover::Reset()
     std::lock_guard lock(m_lock);
     if (!m_list)
         return;
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset");
     m_list = std::make_shared<CHbaList>();
     m_next = Clock::now() + m_interval;
     m_stopCycle = true;
-    disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset");
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset done");
 }
 
 // ---- The thread
@@ -144,6 +145,8 @@ void CSlowHbaDiscover::ProcessHbaList(CHbaList& slowList)
     const PortJob job{slowList.CopyList(), std::make_shared<CHbaList>(), nullptr};
     const uint32_t count = job.ports->GetCount();
     disco_printf(DISC_LOG_SLOW, nullptr, "SLOW DISCOVERY CYCLE - PROCESSING SLOW LIST (%u)", count);
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: Adjusting thread count, m_MaxSlowDiscoThreads is %u",
+                 CRizThreadPool::MAX_THREADS);
     if (count) {
         m_readers.Start(job, count);
         while (!m_readers.WaitUntilDone(PATIENCE) && !IsStopped()) {

@@ -32,7 +32,7 @@ private:
 
     mutable std::mutex m_lock;  // over all that follows
     std::condition_variable m_change;
-    std::shared_ptr<CHbaList> m_list;  // null when the thread does not run
+    std::shared_ptr<CHbaList> m_list;  // null before Startup
     Clock::time_point m_next;
     bool m_paused = false;
     bool m_inCycle = false;

@@ -42,7 +42,7 @@ enum RM_FunctionFlag {
 
 #define HBA_INFO_V3_FIELDS                      \
     HBA_INFO_V2_FIELDS                          \
-    uint16_t subAdapterId;                      \
+    uint16_t physicalPort;                      \
     uint16_t pciFunction; /* 0xFFFF: unknown */ \
     uint32_t functionFlags;
 

@@ -1,8 +1,10 @@
 /* The discovered adapter ports of this host and of others: one interface, two libraries. libportscan discovers in the
- * calling process; daruzirurazed gets the list from the discovery daemon. Never load both into one process.
+ * calling process; daruzirurazed gets the list from the discovery daemon, and starts one when none runs, for which it
+ * needs RM_InitLib. Never load both into one process.
  *
- * An iteration (GetFirst..., then GetNext... until it answers 0) belongs to the thread that began it. Counts are the
- * room on the way in and the number written on the way out. */
+ * One thread at a time iterates over the ports (GetFirst..., then GetNext... until it answers 0). In libportscan others
+ * wait with theirs until the end; in daruzirurazed whoever begins anew ends the iteration of another thread. Counts are
+ * the room on the way in and the number written on the way out. */
 #ifndef HBADISC_H
 #define HBADISC_H
 
@@ -25,8 +27,8 @@ typedef void (*HbaDiscCallBack)(uint32_t reason, void* userArgument);
 
 #define DISC_MAX_FOUND_ON 4
 #define DISC_MAX_SYSTEM_HBAS 256
-#define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu /* as out-of-band interval */
-#define LINK_STATUS_OVERHEATED 0xEE000000u
+#define DISC_NO_OUT_OF_BAND 0xFFFFFFFFu    /* as out-of-band interval */
+#define LINK_STATUS_OVERHEATED 0xEE000000u /* as linkStatus, whose lowest byte is PortState otherwise */
 
 #define HBA_DISCOVERY_FIELDS                                        \
     uint32_t localPort;                                             \
@@ -152,6 +154,15 @@ RM_API int HBADisc_GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names); /
 enum HbaDiscUpdate { DISC_UPDATE_ATTRIBUTES = 0x1, DISC_UPDATE_TARGETS = 0x2, DISC_UPDATE_VPORTS = 0x4 };
 RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items); /* 0: all; 1: accepted */
 
+/* What adding a host gives. It stays in the host list, which discovery reads in every cycle. */
+enum OobHostResult {
+    OOB_HOST_ADDED = 0,
+    OOB_HOST_NO_ANSWER = 2,    /* or it has no ports, or no name */
+    OOB_HOST_INVALID = -1,     /* or out-of-band discovery does not run */
+    OOB_HOST_NOT_WRITTEN = -2, /* to the host list */
+    OOB_HOST_LISTED = -3,      /* already */
+    OOB_HOST_LOCAL = -4        /* it is this host */
+};
 RM_API int HBADisc_AddOOBHostA(char* host);
 RM_API int HBADisc_RemoveOOBHostA(char* host);
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);

@@ -8,6 +8,7 @@
 #include "daemon/SocketLog.h"
 
 constexpr auto END_OF_THREADS = std::chrono::seconds(5);
+constexpr auto REGISTRATION_LIMIT = std::chrono::seconds(5);
 constexpr uint32_t ALL_REASONS = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
 // Never destroyed: its threads may still run while the process ends.
@@ -72,6 +73,16 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
     } catch (const std::system_error& error) {
         LogErr(error.code().value(), "HBADisc_RegisterCallBack: pthread_create failed");
     }
+}
+
+void DiscoveryClient::waitForRegistrations()
+{
+    std::unique_lock lock(m_lock);
+    const auto isUnderWay = [this](const Registration* registration) {
+        return !registration->id && isCurrent(registration->generation);
+    };
+    m_change.wait_for(lock, REGISTRATION_LIMIT,
+                      [&] { return !m_started || std::ranges::none_of(m_registrations, isUnderWay); });
 }
 
 // ---- Termination

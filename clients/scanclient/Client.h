@@ -32,6 +32,9 @@ public:
     // Starts a thread that calls back. Every thread uses the callback that was registered last.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
 
+    // Until the daemon calls back for all that was registered: what it is asked to do then does not end unheard.
+    void waitForRegistrations();
+
     // Empty before the start and after the termination.
     DiscoveryListPtr currentList();
 
@@ -81,7 +84,7 @@ private:
     std::atomic<uint32_t> m_generation = 0;
 
     std::mutex m_lock;                 // over what follows; not held while reading, writing or calling back
-    std::condition_variable m_change;  // started, terminated, or a thread has ended
+    std::condition_variable m_change;  // started, registered, terminated, or a thread has ended
     bool m_started = false;
     DiscoveryListPtr m_list = std::make_shared<DiscoveryList>();
     std::vector<Registration*> m_registrations;

@@ -98,6 +98,7 @@ int DiscoveryClient::RegListAdd(Registration& self, RegistrationId id)
         return -1;
     }
     self.id = id;
+    m_change.notify_all();
     return 0;
 }
 

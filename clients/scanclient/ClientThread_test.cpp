@@ -56,6 +56,16 @@ TEST_F(ClientThread, ReasonsOfCallbacks)
     }
 }
 
+TEST_F(ClientThread, HearsOfACycleThatIsRequestedRightAfterTheStart)
+{
+    ScriptedDaemon daemon({portBytes(1)});
+    HBADisc_RegisterCallBack(Callbacks::callback, 2, &m_callbacks);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    daemon.push(3);  // reaches those who are registered by now
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{2, {1}}}));
+}
+
 // The process asked for nothing, so an unchanged list is not taken over, and while it pauses a changed one only
 // quietly.
 TEST_F(ClientThread, PushesThatNobodyAskedFor)

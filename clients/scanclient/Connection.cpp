@@ -3,9 +3,7 @@
 #include <sys/time.h>
 #include <unistd.h>
 
-#include <cctype>
 #include <cerrno>
-#include <cstdio>
 
 #include "RmApi.h"
 #include "common/Settings.h"
@@ -19,31 +17,10 @@ constexpr uint32_t START_BY_SCRIPT = 4 * MICROSECONDS;
 
 // ---- The daemon's process
 
-// "PID (NAME) STATE PARENT ..."; a name may hold anything.
-static bool isDaemon(const std::string& stat)
-{
-    const size_t begin = stat.find('('), end = stat.rfind(')');
-    if (end == std::string::npos || stat.substr(begin + 1, end - begin - 1) != DAEMON_NAME)
-        return false;
-    int parent;
-    return sscanf(stat.c_str() + end + 1, " %*c %d", &parent) == 1 && parent == 1;
-}
-
 pid_t GetDiscServerPid()
 {
-    for (const std::string& name : directoryEntries("/proc")) {
-        if (!isdigit(uint8_t(name[0])))
-            continue;
-        const std::string path = "/proc/" + name + "/stat";
-        std::string stat;
-        if (readWholeFile(path.c_str(), stat)) {
-            if (isDaemon(stat))
-                return std::stoi(name);
-        } else if (errno != ENOENT && errno != ESRCH) {  // else it has just ended
-            LogErr(errno, "GetDiscServerPid: fopen of %s failed", path.c_str());
-        }
-    }
-    return 0;
+    return findProcess(DAEMON_NAME, true,
+                       [](const char* path) { LogErr(errno, "GetDiscServerPid: fopen of %s failed", path); });
 }
 
 // With secure management on, the agent of this host starts it: the user may not.

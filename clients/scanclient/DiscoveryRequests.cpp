@@ -56,11 +56,12 @@ int HBADisc_InDiscoveryCycle()
 
 int HBADisc_StartDiscoveryCycle()
 {
+    DiscoveryClient& client = DiscoveryClient::get();
+    client.waitForRegistrations();
     const Descriptor socket = connected("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND));
     if (!socket)
         return 0;
     // Before the answer is read: the cycle may end sooner.
-    DiscoveryClient& client = DiscoveryClient::get();
     client.setState(STATE_FORCED_CYCLE);
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
     int32_t status;

@@ -5,6 +5,7 @@
 
 #include "clients/scanclient/ClientTest.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 
 namespace {
 
@@ -74,8 +75,7 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     EXPECT_EQ(HBADisc_AddCimHost(&cim), 1);
     HBADisc_ChangeDiscoveryInterval(30);
 
-    std::string log;
-    ASSERT_TRUE(readWholeFile(LOG, log));
+    const std::string log = contentOf(LOG);
     EXPECT_THAT(log, testing::HasSubstr(") HCD: Inside HBADisc_AddCimHost()\n"));
     EXPECT_THAT(log, testing::HasSubstr("user = " + std::string(64, 'u') + ","));
     EXPECT_THAT(log, testing::ContainsRegex("ChangeDiscoveryInterval: writen on socket [0-9]+ trying to write "

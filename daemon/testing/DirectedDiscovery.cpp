@@ -6,7 +6,9 @@
 #include <algorithm>
 #include <cstdarg>
 #include <cstring>
+#include <functional>
 #include <mutex>
+#include <new>
 #include <thread>
 
 #include "common/SecureMgmt.h"
@@ -37,8 +39,7 @@ size_t gPosition;
 
 const PushedPort* find(const HBA_NAME& name)
 {
-    const auto found = std::ranges::find_if(
-        ports, [&](const PushedPort& port) { return !memcmp(&port.info.info.wwpn, &name, sizeof name); });
+    const auto found = std::ranges::find_if(ports, [&](const PushedPort& port) { return port.info.info.wwpn == name; });
     return found == ports.end() ? nullptr : &*found;
 }
 
@@ -51,21 +52,11 @@ void note(const char* format, ...)
     va_end(arguments);
 }
 
-template <typename Entry, typename Source>
-int copy(const std::vector<Source>& from, Entry* to, uint32_t* count, Entry Source::*part)
+template <typename Source, typename Entry, typename Part = std::identity>
+int copy(const std::vector<Source>& from, Entry* to, uint32_t* count, Part part = {})
 {
-    const size_t room = *count;
-    *count = std::min(room, from.size());
-    for (uint32_t i = 0; i < *count; ++i)
-        to[i] = from[i].*part;
-    return from.size() - *count;
-}
-
-int copy(const std::vector<RM_NodeInfoEntry>& from, RM_NodeInfoEntry* to, uint32_t* count)
-{
-    const size_t room = *count;
-    *count = std::min(room, from.size());
-    std::copy_n(from.begin(), *count, to);
+    *count = std::min<size_t>(*count, from.size());
+    std::ranges::transform(from.begin(), from.begin() + *count, to, part);
     return from.size() - *count;
 }
 }  // namespace
@@ -221,6 +212,8 @@ int HBADisc_GetNextSystem(system_discovery_info*)
 
 int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count)
 {
+    if (*count == TOO_MANY_TARGETS)
+        throw std::bad_alloc();
     return copy(find(port)->targets, targets, count);
 }
 
@@ -232,7 +225,7 @@ int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* cou
 int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count)
 {
     for (const PushedVport& found : find(port)->vports) {
-        if (!memcmp(&found.info.wwpn, &vport, sizeof vport))
+        if (found.info.wwpn == vport)
             return copy(found.targets, targets, count);
     }
     *count = 0;

@@ -13,6 +13,7 @@ namespace directed {
 // A port may hold fewer entries than its record announces; without any address its virtual functions cannot be read.
 extern std::vector<PushedPort> ports;
 extern std::vector<CIMCredentials> cimHosts;
+constexpr uint32_t TOO_MANY_TARGETS = 1000;  // for a port that announces so many there is not enough memory
 
 void prepare();                  // before the daemon starts
 void callBack(uint32_t reason);  // has the daemon's callback called; returns when it is done

@@ -7,7 +7,7 @@ class Callbacks : public PortscanTest {
 protected:
     Callbacks() : PortscanTest("portscan-callbacks=10.54.0") {}
 
-    // Whether the request was accepted; the one before may still be at its end.
+    // The request before may still be at its end.
     static void update(const HBA_NAME& port, uint32_t items)
     {
         while (!HBADisc_DirectedDiscoveryUpdate(port, items))
@@ -30,10 +30,11 @@ TEST_F(Callbacks, TellOfEachCycleAndOfChanges)
     EXPECT_EQ(nextReasonBut(1), 5u);
 
     const sim::Target storage = sim::targets(port)[0];
-    for (int board = 0; board < 2; ++board)
+    for (int board = 0; board < 2; ++board) {  // the second port sees it after the first one has lost it
         ASSERT_TRUE(sim::removeTarget(this->port(0xE200, board), storage.wwpn));
-    EXPECT_EQ(nextReasonBut(1), 5u);
-    EXPECT_EQ(nextReason(), 1u);
+        EXPECT_EQ(nextReasonBut(1), 5u);
+        EXPECT_EQ(nextReason(), 1u);
+    }
 }
 
 TEST_F(Callbacks, TellWhetherARequestedPortChanged)
@@ -41,6 +42,7 @@ TEST_F(Callbacks, TellWhetherARequestedPortChanged)
     // Only the summary of a local port tells that it is offered for NVMe, too.
     ASSERT_TRUE(replaceFile("/etc/modprobe.d/riz-frfc.conf", "options frfc frfc_enable_fc4_type=3\n"));
     sim::reloadDriver();
+    agent.tell("refuse 1b6 1 0 0");  // it is of an older kind, which does not know attributes for discovery
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
     EXPECT_EQ(nextReason(), 7u);
     for (int board = 0; board < 2; ++board)
@@ -48,6 +50,8 @@ TEST_F(Callbacks, TellWhetherARequestedPortChanged)
             update(nameOf(port(0xE200, board)), item);
             EXPECT_EQ(nextReason(), 9u) << item;
         }
+    update(remotePort(), 0);
+    EXPECT_EQ(nextReason(), 9u);
     sim::Port& port = this->port(0xE200);
     const sim::Target target = sim::targets(port)[0];
     ASSERT_TRUE(sim::removeTarget(port, target.wwpn));
@@ -72,4 +76,45 @@ TEST_F(Callbacks, TellInBetweenWhileOtherHostsLetARequestedCycleWait)
     agent.tell("normal");
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
     EXPECT_EQ(nextReason(), 3u);
+}
+
+TEST_F(Callbacks, TellLaterWhatAStoppedCycleChanged)
+{
+    const sim::TestAgent silent("portscan-callbacks=10.54.0.3", "", "second_host.scn");
+    silent.tell("silent 182");
+    listHosts("");
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    listHosts("10.54.0.2\n10.54.0.3\n");
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    while (countPorts() != 3)
+        std::this_thread::sleep_for(20ms);
+    HBADisc_KillDiscoveryCycle();
+    const bool isTold = hasReason();  // on a slow machine
+    if (isTold) {
+        EXPECT_EQ(nextReason(), 20u);
+    }
+    listHosts("10.54.0.2\n");
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(nextReason(), isTold ? 3u : 7u);
+}
+
+TEST_F(Callbacks, RestWhileDiscoveryIsPaused)
+{
+    ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    HBADisc_PauseDiscovery();
+    while (hasReason())
+        nextReason();
+    sim::setLink(port(0xE200), sim::LinkState::Unplugged);
+    HBADisc_ChangeDiscoveryInterval(3600);
+    std::this_thread::sleep_for(10s);
+    EXPECT_FALSE(hasReason());
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    HBADisc_ChangeDiscoveryInterval(1);  // too short to be taken
+    EXPECT_FALSE(hasReason());
+    HBADisc_ChangeDiscoveryInterval(5);
+    EXPECT_EQ(nextReason(), 1u) << "at once";
+    EXPECT_EQ(nextReason(), 1u);
 }

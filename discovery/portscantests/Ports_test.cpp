@@ -5,9 +5,12 @@
 
 namespace {
 
+constexpr HBA_NAME VIRTUAL_PORT{{0x28, 0, 0, 0, 0, 0, 0, 1}};
+
+// The port of the other host has a virtual one.
 class Ports : public PortscanTest {
 protected:
-    Ports() : PortscanTest("portscan-ports=10.56.0") {}
+    Ports() : PortscanTest("portscan-ports=10.56.0", "adapterctl add-virtual-port 0 28:00:00:00:00:00:00:01") {}
 
     void start()
     {
@@ -46,6 +49,7 @@ TEST_F(Ports, AreThoseOfThisHostAndOfTheOthers)
         EXPECT_EQ(port.hasProxyIp, !isLocal);
         EXPECT_EQ(port.linkStatus, 2u);
         EXPECT_EQ(port.targetCount, 2u);
+        EXPECT_EQ(port.vportCount, isLocal ? 0u : 1u);
         EXPECT_EQ(port.info.adapterType, isLocal ? 0x8000E200u : 0xF400u);
     }
 
@@ -83,6 +87,13 @@ TEST_F(Ports, TellWhatTheySee)
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(first, &functions), 0);
     EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs({}, &functions), 2);
 
+    ASSERT_TRUE(sim::removeTarget(port(0xE200, 1), sim::targets(port(0xE200, 1))[0].wwpn));
+    ASSERT_EQ(HBADisc_DirectedDiscoveryUpdate(second, DISC_UPDATE_TARGETS), 1);
+    EXPECT_EQ(nextReason(), 13u);
+    count = 4;
+    EXPECT_EQ(HBADisc_GetTargetMappings(second, targets, &count), 0);
+    EXPECT_EQ(count, 2u) << "as the first look found it";
+
     hba_discovery_info info;
     ASSERT_EQ(HBADisc_GetFirstHba(&info), 3);
     count = 4;
@@ -90,9 +101,19 @@ TEST_F(Ports, TellWhatTheySee)
     EXPECT_EQ(count, 4u) << "it is not the present one";
     EXPECT_EQ(HBADisc_GetNextHba(&info), 1);
     EXPECT_EQ(HBADisc_GetiSCSITargets(second, targets, &count), 0);
-    EXPECT_EQ(count, 2u);
-    while (HBADisc_GetNextHba(&info)) {
-    }
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(HBADisc_GetNextHba(&info), 1);
+
+    discovery_vport_info vport;
+    count = 1;
+    EXPECT_EQ(HBADisc_GetVPorts(info.info.wwpn, &vport, &count), 0);
+    ASSERT_EQ(count, 1u);
+    EXPECT_EQ(vport.wwpn, VIRTUAL_PORT);
+    EXPECT_EQ(HBADisc_GetVPortTargets(info.info.wwpn, VIRTUAL_PORT, targets, &count), int(vport.targetCount) - 1);
+    EXPECT_EQ(count, 1u);
+    EXPECT_EQ(HBADisc_GetVPortTargets(info.info.wwpn, first, targets, &count), 0);
+    EXPECT_EQ(count, 0u) << "no virtual port";
+    EXPECT_EQ(HBADisc_GetNextHba(&info), 0);
 }
 
 TEST_F(Ports, AreTheSameThroughTheDaemon)

@@ -21,11 +21,12 @@ constexpr uint32_t ON_REQUEST = 0;  // as interval
 
 class PortscanTest : public AdapterTest {
 protected:
-    explicit PortscanTest(const std::string& network) : agent(network + ".2", "", "small_host2.scn")
+    // setup: commands that prepare the other host.
+    explicit PortscanTest(const std::string& network, const std::string& setup = "")
+        : agent(network + ".2", setup, "small_host2.scn")
     {
         EXPECT_EQ(RM_InitLib(), 0u);  // tells where the list lies
-        const std::string address = network.substr(network.find('=') + 1) + ".2\n";
-        EXPECT_TRUE(replaceFile((std::string(gInstallDir) + "hbahosts.lst").c_str(), address));
+        listHosts(network.substr(network.find('=') + 1) + ".2\n");
         HBADisc_RegisterCallBack(hear, DISC_REASON_EVERY | DISC_REASON_DIRECTED, this);
     }
     ~PortscanTest() override
@@ -33,6 +34,24 @@ protected:
         HBADisc_Terminate();
         HBADisc_RegisterCallBack(nullptr, 0, nullptr);
         EXPECT_EQ(RM_ExitLib(), 0u);
+    }
+
+    static void listHosts(const std::string& lines)
+    {
+        EXPECT_TRUE(replaceFile((std::string(gInstallDir) + "hbahosts.lst").c_str(), lines));
+    }
+
+    static int countPorts()
+    {
+        hba_discovery_info info;
+        return HBADisc_GetFirstHba(&info);
+    }
+    static HBA_NAME remotePort()
+    {
+        hba_discovery_info info{};
+        for (bool more = HBADisc_GetFirstHba(&info) != 0; more && info.localPort;)
+            more = HBADisc_GetNextHba(&info) != 0;
+        return info.info.wwpn;
     }
 
     // The reason of the next callback; 0: none came for a long time.

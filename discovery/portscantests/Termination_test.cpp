@@ -32,27 +32,37 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
     agent.tell("normal");
     ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
     EXPECT_EQ(nextReasonBut(3), 7u);
-    hba_discovery_info info;
-    EXPECT_EQ(HBADisc_GetFirstHba(&info), 3) << "two here and one there";
-    while (HBADisc_GetNextHba(&info)) {
-    }
+    EXPECT_EQ(countPorts(), 3) << "two here and one there";
 }
 
 TEST_F(Termination, IsTheEndOfCallbacks)
 {
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
     EXPECT_EQ(nextReason(), 7u);
-    hba_discovery_info info;
-    for (HBADisc_GetFirstHba(&info); info.localPort;)
-        ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
-
+    const HBA_NAME port = remotePort();
     constexpr char ATTRIBUTES_AFTER_5_S[] = "late 1b6 5000";
     agent.tell("normal");
     agent.tell(ATTRIBUTES_AFTER_5_S);
-    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(info.info.wwpn, DISC_UPDATE_ATTRIBUTES), 1);
+    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, DISC_UPDATE_ATTRIBUTES), 1);
     while (agent.received().empty())
         std::this_thread::sleep_for(100ms);
     HBADisc_Terminate();
     std::this_thread::sleep_for(10s);
     EXPECT_FALSE(hasReason());
+}
+
+TEST_F(Termination, WaitsForACallbackThatRuns)
+{
+    static std::atomic<bool> begun, returned;
+    const auto takeTime = [](uint32_t, void*) {
+        begun = true;
+        std::this_thread::sleep_for(10s);
+        returned = true;
+    };
+    HBADisc_RegisterCallBack(takeTime, DISC_REASON_EVERY, nullptr);
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, DISC_NO_OUT_OF_BAND, 1), 1);
+    while (!begun)
+        std::this_thread::sleep_for(100ms);
+    HBADisc_Terminate();
+    EXPECT_TRUE(returned);
 }

@@ -26,6 +26,11 @@ inline std::string wholeList()
         std::vector<discovery_vport_info> vports(count);
         HBADisc_GetVPorts(port.info.wwpn, vports.data(), &count);
         append(bytes, vports.data(), count);
+        for (const discovery_vport_info& vport : vports) {
+            targets.resize(count = vport.targetCount);
+            HBADisc_GetVPortTargets(port.info.wwpn, vport.wwpn, targets.data(), &count);
+            append(bytes, targets.data(), count);
+        }
     }
     return bytes;
 }

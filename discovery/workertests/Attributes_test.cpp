@@ -23,7 +23,7 @@ TEST_F(WorkerTest, ReadsTheAttributesOfAnFcPort)
     EXPECT_EQ(info.wwnn, name(8));
     EXPECT_EQ(info.pciFunction, 3);
     EXPECT_EQ(info.pciBus, 7);
-    EXPECT_EQ(info.subAdapterId, 0) << "only converged functions have a physical port number";
+    EXPECT_EQ(info.physicalPort, 0) << "only converged functions have a physical port number";
     EXPECT_EQ(info.functionFlags, 0x1340u);
     EXPECT_EQ(port.GetSpecialFeatures(), 0x1340u);
     EXPECT_EQ(port.GetLinkStatus(), 0x02u);
@@ -61,7 +61,7 @@ TEST_F(WorkerTest, TellsTheKindsOfFunctionsApart)
         EXPECT_EQ(port.GetLinkStatus(), row.link) << row.type;
         EXPECT_EQ(info.wwnn, row.isNetworkFunction ? name(0, 2) : name(8)) << row.type;
         EXPECT_STREQ(info.modelDescription, row.isNetworkFunction ? "the second choice" : "KZ320") << row.type;
-        EXPECT_EQ(info.subAdapterId, row.flags & FUNCTION_CNA ? 5 : 0) << row.type;
+        EXPECT_EQ(info.physicalPort, row.flags & FUNCTION_CNA ? 5 : 0) << row.type;
     }
     EXPECT_EQ(api.countOf("iSCSI_GetInitiatorProperties"), 1);
     EXPECT_STREQ(port.GetISCSINames().GetInitiatorName(), "iqn.initiator");

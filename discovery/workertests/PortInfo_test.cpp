@@ -1,6 +1,7 @@
 #include "discovery/PortInfo.h"
 
 #include "discovery/HbaListTest.h"
+#include "discovery/PortReaders.h"
 #include "discovery/workertests/Api.h"
 
 namespace {
@@ -12,7 +13,7 @@ protected:
     PortInfo()
     {
         api = {};
-        liteCycle();  // the storage of an earlier test is gone
+        liteCycle();                                               // the storage of an earlier test is gone
         api.during = [this] { std::lock_guard lock(*mainList); };  // others use the list while a port is asked
         add(0, PORT);
         fullCycle();
@@ -25,12 +26,13 @@ protected:
         added.info.functionFlags = flags;
         return added;
     }
-    static RM_NodeInfoEntry storage(uint8_t number)
+    static RM_NodeInfoEntry target(const HBA_NAME& port)
     {
-        RM_NodeInfoEntry target = fcTarget(name(number, 0x50));
+        RM_NodeInfoEntry target = fcTarget(port);
         target.nodeState = NODE_STATE_FCP;
         return target;
     }
+    static RM_NodeInfoEntry storage(int number) { return target(name(uint8_t(number), uint8_t(0x50 + number / 256))); }
 
     // Without the workers.
     void fullCycle()
@@ -44,6 +46,12 @@ protected:
         const DiscoPortsResult result = ports.BuildDiscoPortsList(mainList, nullptr, nullptr, true, ++mark);
         EXPECT_EQ(ports.GetDiscoPortsList() == nullptr, result != DISCO_PORTS_READY);
         return result;
+    }
+    void letWorkersRead(const std::shared_ptr<CHbaList>& results)
+    {
+        PortReaders readers;
+        readers.Start({ports.GetDiscoPortsList(), results, nullptr}, 1);
+        EXPECT_TRUE(readers.WaitUntilDone(60000));
     }
     // Of the port in the main list.
     CHbaEntry& known() { return *mainList->FindEntry(PORT); }
@@ -127,9 +135,53 @@ TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenStorageCameOrWent)
     EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
 
     api.nodes.push_back(fcTarget(name(3, 0x50)));  // no FCP target
-    api.nodes.push_back(fcTarget(name(4)));        // a port of the maker
-    api.nodes.back().nodeState = NODE_STATE_FCP;
+    api.nodes.push_back(target(name(4)));          // a port of the maker
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+}
+
+TEST_F(PortInfo, StorageThatAFullCycleFoundIsNoNews)
+{
+    api.nodes = {storage(400)};  // no other test has seen it
+    api.nodes[0].nodeState |= NODE_STATE_READY;
+    fullCycle();
+    api.calls.clear();
+    letWorkersRead(newList);
+    RecordStorage(*newList);
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 2) << "once in each cycle";
+}
+
+TEST_F(PortInfo, StorageStaysWhileItsPortCannotTell)
+{
+    api.nodes = {storage(1)};
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    for (const char* call : {"GetAllNodeInfo", "GetLocalHBAInfoV4"}) {
+        api.answers[call] = {64};
+        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
+        api.answers.clear();
+        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY) << call;
+    }
+    api.localPorts.clear();
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << "the port itself has gone";
+}
+
+TEST_F(PortInfo, NoStorageIsTooMuch)
+{
+    for (int i = 0; i < 300; ++i)
+        api.nodes.push_back(storage(i));
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    const struct {
+        std::vector<RM_STATUS> answers;
+        bool admitsShortage;
+    } cases[] = {{{}, true}, {{}, false}, {{191, 0}, true}};
+    for (const auto& [answers, admitsShortage] : cases) {
+        api.admitsShortage = admitsShortage;
+        api.answers["GetAllNodeInfo"] = answers;
+        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+        api.nodes.pop_back();
+        api.answers["GetAllNodeInfo"] = answers;
+        EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    }
 }
 
 TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenFunctionsCameOrWent)
@@ -137,8 +189,8 @@ TEST_F(PortInfo, LiteCycleAsksForAFullOneWhenFunctionsCameOrWent)
     api.localPorts[0].info.functionFlags = FUNCTION_CNA | FUNCTION_NIC;
     api.calls.clear();
     fullCycle();
-    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 0) << "a NIC has no targets";
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 0) << "a NIC has no targets";
     for (uint8_t i = 0; i < 70; ++i)
         api.functions.push_back(name(i));
     EXPECT_EQ(liteCycle(), DISCO_PORTS_FUNCTIONS_CHANGED);
@@ -167,8 +219,19 @@ TEST_F(PortInfo, TargetsAreLookedForAFewTimes)
     EXPECT_TRUE(mainList->IsModified());
 }
 
+TEST_F(PortInfo, WorkersReadWhatALiteCycleCollected)
+{
+    add(1, name(2));
+    api.nodes = {target(name(9))};
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+    letWorkersRead(mainList);
+    for (const auto& [name, port] : *mainList)
+        EXPECT_EQ(port.GetTargetCount(), 1u) << int(name.wwn[7]);
+}
+
 TEST_F(PortInfo, LiteCycleRefreshesIscsiFunctions)
 {
+    api.calls.clear();
     api.localPorts[0].info.functionFlags = FUNCTION_CNA | FUNCTION_ISCSI;
     api.iscsiTargets = {iscsiTarget("iqn.one"), iscsiTarget("iqn.two")};
     mainList->RemoveEntry(PORT);
@@ -195,6 +258,7 @@ TEST_F(PortInfo, LiteCycleRefreshesIscsiFunctions)
     }
     EXPECT_EQ(known().GetTargetCount(), 1u);
     EXPECT_STREQ(known().GetISCSINames().GetInitiatorName(), "iqn.initiator");
+    EXPECT_EQ(api.countOf("GetAllNodeInfo"), 0) << "it has no Fibre Channel";
 
     api.answers["iSCSI_GetInitiatorProperties"] = {1};
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);

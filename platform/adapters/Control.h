@@ -54,8 +54,10 @@ struct Event {
 class EventReader {
 public:
     EventReader();
-    // The next event, waited for without using the processor. False after stop() or when the time is over.
-    bool wait(Event& event, int timeoutMs = -1);
+    // The next event, waited for without using the processor. False after stop().
+    bool wait(Event& event);
+    // The same without waiting; false when there is none yet.
+    bool next(Event& event);
     void stop();
 
 private:

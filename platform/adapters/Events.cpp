@@ -3,9 +3,7 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
-#include <chrono>
 #include <climits>
-#include <ctime>
 #include <mutex>
 #include <vector>
 
@@ -70,36 +68,35 @@ EventReader::EventReader()
     }
 }
 
-bool EventReader::wait(Event& event, int timeoutMs)
+bool EventReader::wait(Event& event)
 {
-    using Clock = std::chrono::steady_clock;
     const Store* store = Store::get();
     if (!store)
         return false;
     EventRing& events = ring(*store);
-    const auto end = Clock::now() + std::chrono::milliseconds(timeoutMs);
     for (;;) {
         const uint32_t seen = std::atomic_ref(events.wakeups).load();
         if (m_stopped)
             return false;
-        {
-            std::lock_guard guard(*store);
-            if (events.count > m_next + RING_SIZE)
-                m_next = events.count - RING_SIZE;
-            if (m_next < events.count) {
-                event = events.events[m_next++ % RING_SIZE];
-                return true;
-            }
-        }
-        timespec left{};
-        if (timeoutMs >= 0) {
-            const auto rest = std::chrono::duration_cast<std::chrono::nanoseconds>(end - Clock::now()).count();
-            if (rest <= 0)
-                return false;
-            left = {static_cast<time_t>(rest / 1'000'000'000), static_cast<long>(rest % 1'000'000'000)};
-        }
-        syscall(SYS_futex, &events.wakeups, FUTEX_WAIT, seen, timeoutMs >= 0 ? &left : nullptr, nullptr, 0);
+        if (next(event))
+            return true;
+        syscall(SYS_futex, &events.wakeups, FUTEX_WAIT, seen, nullptr, nullptr, 0);
     }
+}
+
+bool EventReader::next(Event& event)
+{
+    const Store* store = Store::get();
+    if (!store)
+        return false;
+    std::lock_guard guard(*store);
+    EventRing& events = ring(*store);
+    if (events.count > m_next + RING_SIZE)
+        m_next = events.count - RING_SIZE;
+    if (m_next >= events.count)
+        return false;
+    event = events.events[m_next++ % RING_SIZE];
+    return true;
 }
 
 void EventReader::stop()

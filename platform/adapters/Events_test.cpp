@@ -26,7 +26,7 @@ TEST_F(Events, ReachOtherProcesses)
     ASSERT_TRUE(reader.wait(event));
     EXPECT_EQ(event.change, Change::Temperature);
     EXPECT_EQ(event.value, static_cast<uint32_t>(sim::TemperatureEvent::Warning));
-    EXPECT_FALSE(reader.wait(event, 0));
+    EXPECT_FALSE(reader.next(event));
 }
 
 TEST_F(Events, SleepingReaderIsWokenAndStopped)
@@ -60,7 +60,7 @@ TEST_F(Events, SlowReaderMissesTheOldest)
     sim::Event event;
     ASSERT_TRUE(reader.wait(event));
     uint32_t count = 1;
-    for (uint32_t next = event.value + 1; reader.wait(event, 0); ++next, ++count)
+    for (uint32_t next = event.value + 1; reader.next(event); ++next, ++count)
         ASSERT_EQ(event.value, next);
     EXPECT_EQ(event.value, 2999u);
     EXPECT_GE(count, 1000u);

@@ -26,8 +26,7 @@ struct PortState {
     uint8_t pciRevision;
     uint8_t portNumber;  // on its adapter, from 0
     Protocol protocol;
-    uint8_t functionType;  // as the adapter inventory counts: 2 = FCoE function
-    uint8_t sliMode;       // 2, 3 or 4
+    uint8_t sliMode;  // 2, 3 or 4
     uint32_t chipId;
     uint32_t familyFlags;  // flags word of the enumeration entry beyond 0x200 (0x20000: variant)
     uint64_t features;     // of the driver information record

@@ -100,10 +100,8 @@ template <auto Member>
 bool name(PortState& state, const std::string& value)
 {
     uint8_t b[8] = {};
-    int length = 0;
-    const int count = sscanf(value.c_str(), "%2hhx:%2hhx%n:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx:%2hhx%n", &b[0], &b[1],
-                             &length, &b[2], &b[3], &b[4], &b[5], &b[6], &b[7], &length);
-    if ((count != 2 && count != 8) || value.size() != static_cast<size_t>(length))
+    char end;
+    if (!readName(value, b) && sscanf(value.c_str(), "%2hhx:%2hhx%c", &b[0], &b[1], &end) != 2)
         return false;
     memcpy(state.*Member, b, sizeof b);
     return true;
@@ -157,7 +155,6 @@ constexpr Field FIELDS[] = {
     {"function", number<&PortState::pciFunction>},
     {"revision", number<&PortState::pciRevision>},
     {"protocol", protocol},
-    {"function-type", number<&PortState::functionType>},
     {"sli", number<&PortState::sliMode>},
     {"chip", number<&PortState::chipId>},
     {"family-flags", number<&PortState::familyFlags>},

@@ -18,7 +18,6 @@ std::mutex& agentLock()
 }
 
 static constexpr uint8_t UNKNOWN_COMMAND = 0x01;
-static constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
 
 static std::map<uint16_t, HandlerFunction>& handlers()
 {

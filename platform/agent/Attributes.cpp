@@ -48,18 +48,16 @@ using ReadBlock = RM_STATUS (*)(HBA_NAME port, RM_AttributeBlock* block, uint32_
 // An adapter that has stopped because it is too hot has a block, too.
 static RM_STATUS readLocalBlock(ReadBlock read, HBA_NAME port, Bytes& block)
 {
-    constexpr RM_STATUS TOO_HOT = 231;
     block.resize(9216 - 108);
     uint32_t size = uint32_t(block.size());
     const RM_STATUS status = read(port, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
-    block.resize(status == 0 || status == TOO_HOT ? size : 0);
+    block.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? size : 0);
     return status;
 }
 
 // For the port of the name at byte 8. The block stands at byte 4, also in a refusal.
 static void answerWithBlock(ReadBlock read, const Request& request, Reply& reply)
 {
-    constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
     Bytes block;
     if (const RM_STATUS status = readLocalBlock(read, request.name(8), block))
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));

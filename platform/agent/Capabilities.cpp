@@ -7,7 +7,6 @@ namespace agent {
 // The builders of these requests find the status in the explanation.
 static void refuseWith(Reply& reply, RM_STATUS status)
 {
-    constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
     reply.refuse(VENDOR_SPECIFIC, uint8_t(status));
 }
 

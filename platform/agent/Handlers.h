@@ -10,11 +10,18 @@
 
 #include "platform/agent/Message.h"
 
+namespace sim {
+class Port;
+}
+
 namespace agent {
 
 using HandlerFunction = void (*)(const Request& request, Reply& reply);
 struct Handler {
     Handler(uint16_t opcode, HandlerFunction function);
 };
+
+// The simulated port itself, for what the library has no local calls for yet; null when there is none of that name.
+sim::Port* findPort(HBA_NAME name);
 
 }  // namespace agent

@@ -7,11 +7,6 @@
 
 namespace agent {
 
-static const sim::Port* findPort(HBA_NAME name)
-{
-    return sim::Store::get() ? sim::Store::get()->byWwpn(name.wwn) : nullptr;
-}
-
 static void putText(Reply& reply, size_t offset, const std::string& text, size_t width)
 {
     Bytes field(width);

@@ -8,7 +8,6 @@ namespace agent {
 
 static constexpr uint16_t REJECT = 0x8001;
 static constexpr uint16_t ACCEPT = 0x8002;
-static constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
 
 uint32_t numberAt(const Bytes& bytes, size_t position)
 {

@@ -40,6 +40,9 @@ private:
     Bytes m_message;
 };
 
+// A reason to refuse, which the vendor byte or the explanation tells.
+inline constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
+
 // An accept without data, until a handler makes more of it.
 class Reply {
 public:

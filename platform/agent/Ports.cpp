@@ -3,10 +3,16 @@
 #include <memory>
 
 #include "LrmApi.h"
+#include "platform/adapters/Store.h"
 #include "platform/agent/Handlers.h"
 #include "platform/agent/Orders.h"
 
 namespace agent {
+
+sim::Port* findPort(HBA_NAME name)
+{
+    return sim::Store::get() ? sim::Store::get()->byWwpn(name.wwn) : nullptr;
+}
 
 static std::vector<HBA_NAME> realPorts()
 {

@@ -10,14 +10,8 @@
 
 namespace agent {
 
-static constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
 static constexpr uint8_t MORE_DATA = 22;
 static constexpr RM_STATUS UNKNOWN_PORT = 3;
-
-static sim::Port* findPort(HBA_NAME name)
-{
-    return sim::Store::get() ? sim::Store::get()->byWwpn(name.wwn) : nullptr;
-}
 
 // ---- 0x1D7: virtual ports of the port at byte 8. The list has the room that byte 24 says.
 

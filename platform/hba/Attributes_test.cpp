@@ -78,12 +78,11 @@ TEST_F(HbaAttributes, DiscoveredPortsAreKnownByPlaceAndByName)
     EXPECT_STREQ(attributes.PortSymbolicName, second.name);
     EXPECT_EQ(HBA_GetDiscoveredPortAttributes(handle, 0, 2, &attributes), HBA_STATUS_ERROR_ILLEGAL_INDEX);
 
-    HBA_WWN name = attributes.PortWWN;
+    const HBA_WWN name = attributes.PortWWN;
     attributes = {};
     ASSERT_EQ(HBA_GetPortAttributesByWWN(handle, name, &attributes), HBA_STATUS_OK);
     EXPECT_EQ(attributes.PortFcId, second.fcId);
-    memcpy(name.wwn, port->wwpn, sizeof name.wwn);
-    ASSERT_EQ(HBA_GetPortAttributesByWWN(handle, name, &attributes), HBA_STATUS_OK);
+    ASSERT_EQ(HBA_GetPortAttributesByWWN(handle, loadLe<HBA_WWN>(port->wwpn), &attributes), HBA_STATUS_OK);
     EXPECT_EQ(attributes.PortFcId, port->fcId);
     EXPECT_EQ(HBA_GetPortAttributesByWWN(handle, {}, &attributes), HBA_STATUS_ERROR_ILLEGAL_WWN);
 }

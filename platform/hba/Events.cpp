@@ -35,9 +35,7 @@ void tell(const sim::Event& event, PortCallback callback, void* data, const HBA_
 HBA_STATUS registerForPortEvents(PortCallback callback, void* data, HBA_HANDLE handle, HBA_WWN name,
                                  HBA_CALLBACKHANDLE* registration)
 {
-    return onAdapter(handle, "HBA_RegisterForAdapterPortEvents", [&](sim::Port& port) -> HBA_STATUS {
-        if (!isPort(port, name))
-            return HBA_STATUS_ERROR_ILLEGAL_WWN;
+    return onPort(handle, name, "HBA_RegisterForAdapterPortEvents", [&](sim::Port& port) -> HBA_STATUS {
         std::lock_guard lock(g_mutex);
         const uint32_t id = sim::subscribe(port, [=](const sim::Event& event) { tell(event, callback, data, name); });
         g_callbacks.ports[id] = &port;

@@ -41,8 +41,7 @@ TEST_F(HbaEvents, TellOfTheLinkAndOfTheFabric)
 {
     sim::Port& port = this->port(0xE300);
     const HBA_HANDLE handle = open(port);
-    HBA_WWN name;
-    memcpy(name.wwn, port->wwpn, sizeof name.wwn);
+    const auto name = loadLe<HBA_WWN>(port->wwpn);
     Listener listener;
     HBA_CALLBACKHANDLE callback;
     ASSERT_EQ(HBA_RegisterForAdapterPortEvents(Listener::onEvent, &listener, handle, name, &callback), HBA_STATUS_OK);

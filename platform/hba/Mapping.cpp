@@ -68,16 +68,13 @@ HBA_STATUS getFcpTargetMapping(HBA_HANDLE handle, HBA_FCPTARGETMAPPING* mapping)
 
 HBA_STATUS getFcpTargetMappingV2(HBA_HANDLE handle, HBA_WWN name, HBA_FCPTARGETMAPPINGV2* mapping)
 {
-    return onAdapter(handle, "HBA_GetFcpTargetMappingV2", [&](sim::Port& port) -> HBA_STATUS {
-        return isPort(port, name) ? fillMapping(port, *mapping) : HBA_STATUS_ERROR_ILLEGAL_WWN;
-    });
+    return onPort(handle, name, "HBA_GetFcpTargetMappingV2",
+                  [&](sim::Port& port) { return fillMapping(port, *mapping); });
 }
 
 HBA_STATUS getBindingCapability(HBA_HANDLE handle, HBA_WWN name, HBA_BIND_CAPABILITY* capability)
 {
-    return onAdapter(handle, "HBA_GetBindingCapability", [&](sim::Port& port) -> HBA_STATUS {
-        if (!isPort(port, name))
-            return HBA_STATUS_ERROR_ILLEGAL_WWN;
+    return onPort(handle, name, "HBA_GetBindingCapability", [&](sim::Port&) -> HBA_STATUS {
         *capability = CAPABILITY;
         return HBA_STATUS_OK;
     });
@@ -138,9 +135,7 @@ HBA_STATUS unbind(sim::Port& port, const HBA_FCPBINDINGENTRY2& entry)
 HBA_STATUS changeBindings(HBA_HANDLE handle, const char* call, const HBA_WWN& name, const HBA_FCPBINDING2* list,
                           HBA_STATUS (*change)(sim::Port&, const HBA_FCPBINDINGENTRY2&))
 {
-    return onAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
-        if (!isPort(port, name))
-            return HBA_STATUS_ERROR_ILLEGAL_WWN;
+    return onPort(handle, name, call, [&](sim::Port& port) -> HBA_STATUS {
         auto* entry = const_cast<HBA_FCPBINDINGENTRY2*>(list->entry);
         for (HBA_UINT32 i = 0; i < list->NumberOfEntries; ++i, ++entry)
             entry->status = change(port, *entry);
@@ -160,9 +155,7 @@ HBA_STATUS removePersistentBinding(HBA_HANDLE handle, HBA_WWN name, const HBA_FC
 
 HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2* list)
 {
-    return onAdapter(handle, "HBA_GetPersistentBindingV2", [&](sim::Port& port) -> HBA_STATUS {
-        if (!isPort(port, name))
-            return HBA_STATUS_ERROR_ILLEGAL_WWN;
+    return onPort(handle, name, "HBA_GetPersistentBindingV2", [&](sim::Port& port) -> HBA_STATUS {
         const HBA_UINT32 room = list->NumberOfEntries;
         HBA_UINT32 count = 0;
         for (const sim::Binding& binding : sim::bindings(port)) {
@@ -177,9 +170,7 @@ HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2
 
 HBA_STATUS removeAllPersistentBindings(HBA_HANDLE handle, HBA_WWN name)
 {
-    return onAdapter(handle, "HBA_RemoveAllPersistentBindings", [&](sim::Port& port) -> HBA_STATUS {
-        if (!isPort(port, name))
-            return HBA_STATUS_ERROR_ILLEGAL_WWN;
+    return onPort(handle, name, "HBA_RemoveAllPersistentBindings", [&](sim::Port& port) -> HBA_STATUS {
         sim::removeAllBindings(port);
         return HBA_STATUS_OK;
     });

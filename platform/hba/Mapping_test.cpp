@@ -17,14 +17,8 @@ std::unique_ptr<List, void (*)(void*)> makeList(HBA_UINT32 room)
 
 class HbaMapping : public HbaTest {
 protected:
-    HBA_WWN ownName() const
-    {
-        HBA_WWN name;
-        memcpy(name.wwn, m_port->wwpn, sizeof name.wwn);
-        return name;
-    }
-
     sim::Port& m_port = port(0xE300);
+    const HBA_WWN m_name = loadLe<HBA_WWN>(m_port->wwpn);
     HBA_HANDLE m_handle = open(m_port);
 };
 
@@ -37,7 +31,7 @@ TEST_F(HbaMapping, ListsEachLunOnceWithItsDevice)
     EXPECT_EQ(few->NumberOfEntries, 4u);
 
     auto mapping = makeList<HBA_FCPTARGETMAPPINGV2>(8);
-    ASSERT_EQ(HBA_GetFcpTargetMappingV2(m_handle, ownName(), mapping.get()), HBA_STATUS_OK);
+    ASSERT_EQ(HBA_GetFcpTargetMappingV2(m_handle, m_name, mapping.get()), HBA_STATUS_OK);
     ASSERT_EQ(mapping->NumberOfEntries, 4u);
     const HBA_FCPSCSIENTRYV2& last = *(mapping->entry + 3);
     const sim::Target& target = sim::targets(m_port)[1];
@@ -52,7 +46,7 @@ TEST_F(HbaMapping, ListsEachLunOnceWithItsDevice)
 TEST_F(HbaMapping, BindingsAreKeptAndTellWhyNot)
 {
     HBA_BIND_CAPABILITY capability = 0;
-    ASSERT_EQ(HBA_GetBindingCapability(m_handle, ownName(), &capability), HBA_STATUS_OK);
+    ASSERT_EQ(HBA_GetBindingCapability(m_handle, m_name, &capability), HBA_STATUS_OK);
     EXPECT_EQ(capability, 0x3007u);
 
     struct Row {
@@ -74,26 +68,26 @@ TEST_F(HbaMapping, BindingsAreKeptAndTellWhyNot)
         entry.ScsiId.ScsiTargetNumber = rows[i].target;
         entry.FcpId = {0x010203, {{1}}, {{2}}, 0};
     }
-    ASSERT_EQ(HBA_SetPersistentBindingV2(m_handle, ownName(), list.get()), HBA_STATUS_OK);
+    ASSERT_EQ(HBA_SetPersistentBindingV2(m_handle, m_name, list.get()), HBA_STATUS_OK);
     for (size_t i = 0; i < std::size(rows); ++i)
         EXPECT_EQ((list->entry + i)->status, rows[i].status) << i;
 
     auto stored = makeList<HBA_FCPBINDING2>(1);
-    EXPECT_EQ(HBA_GetPersistentBindingV2(m_handle, ownName(), stored.get()), HBA_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(stored->NumberOfEntries, 2u);
     EXPECT_EQ(stored->entry->type, HBA_BIND_TYPE{HBA_BIND_TO_WWPN});
     EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 9u);
     EXPECT_EQ(stored->entry->FcpId.PortWWN.wwn[0], 2);
 
     stored->NumberOfEntries = 1;
-    EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, ownName(), stored.get()), HBA_STATUS_OK);
+    EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_OK});
-    EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, ownName(), stored.get()), HBA_STATUS_OK);
+    EXPECT_EQ(HBA_RemovePersistentBinding(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->status, HBA_STATUS{HBA_STATUS_ERROR_NO_SUCH_BINDING});
-    ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, ownName(), stored.get()), HBA_STATUS_OK);
+    ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->entry->ScsiId.ScsiTargetNumber, 10u);
-    EXPECT_EQ(HBA_RemoveAllPersistentBindings(m_handle, ownName()), HBA_STATUS_OK);
-    ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, ownName(), stored.get()), HBA_STATUS_OK);
+    EXPECT_EQ(HBA_RemoveAllPersistentBindings(m_handle, m_name), HBA_STATUS_OK);
+    ASSERT_EQ(HBA_GetPersistentBindingV2(m_handle, m_name, stored.get()), HBA_STATUS_OK);
     EXPECT_EQ(stored->NumberOfEntries, 0u);
 
     EXPECT_EQ(HBA_GetBindingCapability(m_handle, {}, &capability), HBA_STATUS_ERROR_ILLEGAL_WWN);

@@ -23,16 +23,10 @@ protected:
         sim::storeLun(&lun, number);
         return lun;
     }
-    static HBA_WWN nameOf(const sim::Target& target)
-    {
-        HBA_WWN name;
-        memcpy(name.wwn, target.wwpn, sizeof name.wwn);
-        return name;
-    }
 
     sim::Port& m_port = port(0xF400);
     HBA_HANDLE m_handle = open(m_port);
-    HBA_WWN m_target = nameOf(sim::targets(m_port)[1]);
+    HBA_WWN m_target = loadLe<HBA_WWN>(sim::targets(m_port)[1].wwpn);
     uint8_t m_data[252] = {};
     uint8_t m_sense[255] = {};
 };

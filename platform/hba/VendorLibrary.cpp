@@ -168,6 +168,14 @@ HBA_STATUS onAdapter(HBA_HANDLE handle, const char* call, const std::function<HB
     return failing ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 
+HBA_STATUS onPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
+                  const std::function<HBA_STATUS(sim::Port& port)>& answer)
+{
+    return onAdapter(handle, call, [&](sim::Port& port) -> HBA_STATUS {
+        return isPort(port, name) ? answer(port) : HBA_STATUS_ERROR_ILLEGAL_WWN;
+    });
+}
+
 bool isPort(const sim::Port& port, const HBA_WWN& name)
 {
     return memcmp(name.wwn, port->wwpn, sizeof name.wwn) == 0;

@@ -29,5 +29,9 @@ struct Entries {
 // refreshed.
 HBA_STATUS onAdapter(HBA_HANDLE handle, const char* call, const std::function<HBA_STATUS(sim::Port& port)>& answer);
 
+// The same for a call that names the adapter's port, too.
+HBA_STATUS onPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
+                  const std::function<HBA_STATUS(sim::Port& port)>& answer);
+
 // Whether the name is that of the adapter's own port.
 bool isPort(const sim::Port& port, const HBA_WWN& name);

@@ -60,17 +60,8 @@ std::vector<KdlBinding> listBindings(Port& port)
 
 int GetFcpBindList(int board, KdlBindingList* list)
 {
-    return onBoard(board, __func__, [&](Port& port) {
-        if (!list)
-            return KDL_FAILED;
-        const std::vector<KdlBinding> all = listBindings(port);
-        const bool fits = all.size() <= list->count;
-        list->count = static_cast<uint32_t>(all.size());
-        if (!fits)
-            return KDL_MORE_DATA;
-        std::copy(all.begin(), all.end(), list->entries);
-        return KDL_OK;
-    });
+    return onBoard(board, __func__,
+                   [&](Port& port) { return list ? fillList(*list, listBindings(port)) : int{KDL_FAILED}; });
 }
 
 int AddBind(int board, char kind, const void* identifier, uint32_t target)

@@ -13,8 +13,6 @@ namespace {
 
 constexpr char LIBRARY_VERSION[] = "2.0.14.0";
 constexpr uint8_t DRIVER_TYPE = 4;
-constexpr uint8_t INFO_VERSION = 4;
-constexpr uint8_t OLD_INFO_VERSION = 2;
 
 int boardCount(const char* call)
 {
@@ -73,8 +71,8 @@ int KDL_InitDiagEnv(KdlBoardInfo* boards, uint32_t capacity)
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return onBoard(board, __func__, [&](Port& port) {
-        const uint64_t newest = port.settingNumber("driver-info-version", INFO_VERSION);
-        if (!info || info->version < OLD_INFO_VERSION || info->version > newest)
+        const uint64_t newest = port.settingNumber("driver-info-version", KDL_DRV_INFO_FEATURES);
+        if (!info || info->version < KDL_DRV_INFO_NAMES || info->version > newest)
             return KDL_FAILED;
         const uint8_t version = info->version;
         *info = {};
@@ -84,7 +82,7 @@ int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
         copyText(info->driverName, port->driverName);
         std::copy_n(port->wwpn, sizeof port->wwpn, info->wwpn.wwn);
         std::copy_n(port->wwnn, sizeof port->wwnn, info->wwnn.wwn);
-        if (version < INFO_VERSION)
+        if (version < KDL_DRV_INFO_FEATURES)
             return KDL_OK;
         info->sliMode = port->sliMode;
         info->features = port->features;

@@ -1,8 +1,10 @@
 // What every public call does around its own work.
 #pragma once
 
+#include <algorithm>
 #include <cerrno>
 #include <mutex>
+#include <vector>
 
 #include "platform/adapters/Faults.h"
 #include "platform/adapters/Store.h"
@@ -33,6 +35,16 @@ int onBoard(int board, const char* call, Work work)
     if (faulty && fault.status)
         errno = static_cast<int>(fault.status);
     return result;
+}
+
+// Fills a caller's list, whose count says how much room there is, and tells there how many entries there are.
+template <typename List, typename Entry>
+int fillList(List& list, const std::vector<Entry>& all)
+{
+    const size_t room = list.count;
+    list.count = static_cast<uint32_t>(all.size());
+    std::copy_n(all.begin(), std::min(room, all.size()), list.entries);
+    return all.size() <= room ? KDL_OK : KDL_MORE_DATA;
 }
 
 }  // namespace sim

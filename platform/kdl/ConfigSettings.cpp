@@ -68,7 +68,13 @@ Trunks trunksOf(const Port& port)
     const uint8_t links = static_cast<uint8_t>(port.settingNumber("links", 4));
     uint8_t mask = port->portNumber < 2 ? MASKS[state.activeTrunkMode][port->portNumber] : 0;
     mask &= static_cast<uint8_t>((1 << links) - 1);
-    return {links, state.trunkMode, state.activeTrunkMode, mask};
+    return {links, state.trunkMode, mask};
+}
+
+uint8_t trunkLinks(const Port& port, const Trunks& trunks)
+{
+    const int up = port->link == LinkState::Up ? trunks.mask : 0;
+    return static_cast<uint8_t>(trunks.mask << 4 | up);
 }
 
 bool setBeacon(const Port& port, bool on, uint32_t seconds)

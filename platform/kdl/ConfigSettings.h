@@ -35,10 +35,11 @@ PortSettings& settingsOf(const Port& port);
 struct Trunks {
     uint8_t links;       // of the adapter: 2 or 4; 0 when it cannot trunk
     uint8_t configured;  // mode: 0 none, 1 trunks of two links, 2 one of four; comes into force with a restart
-    uint8_t active;
-    uint8_t mask;  // the links, bits 0 to 3, that this port's trunk has now
+    uint8_t mask;        // the links, bits 0 to 3, that this port's trunk has now
 };
 Trunks trunksOf(const Port& port);
+// As the port reports them: bits 4 to 7 the links of its trunk, bits 0 to 3 those of them that are up.
+uint8_t trunkLinks(const Port& port, const Trunks& trunks);
 
 // The beacon shines on one port of an adapter at a time: false when another one has it. Seconds 0: until switched off.
 bool setBeacon(const Port& port, bool on, uint32_t seconds = 0);

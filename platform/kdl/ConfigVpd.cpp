@@ -110,6 +110,11 @@ constexpr FruField FRU[] = {
 
 }  // namespace
 
+bool hasVpd(const Port& port)
+{
+    return port.setting("vpd") != "none";
+}
+
 std::string vpdKeyword(const Port& port, const char* name)
 {
     for (const Keyword& keyword : KEYWORDS) {
@@ -121,7 +126,7 @@ std::string vpdKeyword(const Port& port, const char* name)
 
 std::vector<uint8_t> vpdOf(const Port& port)
 {
-    if (port.setting("vpd") == "none")
+    if (!hasVpd(port))
         return {};
     const std::string description = vpdKeyword(port, "V1");
     Bytes data;

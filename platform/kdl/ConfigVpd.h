@@ -14,7 +14,10 @@ namespace sim {
 // is not there.
 std::string vpdKeyword(const Port& port, const char* keyword);
 
-// The whole vital product data as PCI defines them. Empty when the scenario says "vpd = none".
+// An adapter has vital product data unless the scenario says "vpd = none".
+bool hasVpd(const Port& port);
+
+// All of them as PCI defines them; empty when there are none.
 std::vector<uint8_t> vpdOf(const Port& port);
 
 // EEPROM of the field-replaceable unit.

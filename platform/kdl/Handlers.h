@@ -42,10 +42,8 @@ struct MailboxHandler {
 struct ConfigCommand {
     const uint8_t* request;  // reaches to the end of what the caller handed over, whatever the lengths in it say
     size_t requestSize;
-    size_t requestLength = 0;   // what the request's header claims (bytes 8-11)
-    uint8_t version = 0;        // byte 12
-    uint8_t function = 0;       // byte 3
-    uint8_t selectors[2] = {};  // bytes 14 and 15
+    size_t requestLength = 0;  // what the request's header claims (bytes 8-11)
+    uint8_t version = 0;       // byte 12
 
     uint8_t* answer;  // zeroed
     size_t answerRoom;

@@ -82,8 +82,16 @@ RM_API int KDL_InitDiagEnv(KdlBoardInfo* boards, uint32_t capacity);
 #define KDL_FEATURE_PERSIST_TOPOLOGY 0x80000ull
 #define KDL_FEATURE_LOOP_TOPOLOGY 0x100000ull
 
+/* Versions of KdlDrvInfo. */
+enum {
+    KDL_DRV_INFO_NAMES = 2,    /* for drivers that refuse the other */
+    KDL_DRV_INFO_FEATURES = 4, /* with the SLI mode and the features */
+};
+
+#define KDL_SLI_4 4u /* SLI mode of newer adapters */
+
 typedef struct KdlDrvInfo {
-    uint8_t version; /* set by the caller: 4, or 2 for drivers that refuse it */
+    uint8_t version; /* set by the caller */
     uint8_t driverType;
     uint8_t reserved0[6];
     char driverVersion[16];
@@ -91,7 +99,7 @@ typedef struct KdlDrvInfo {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
     uint8_t reserved1[36];
-    uint32_t sliMode; /* this and the features: version 4 only */
+    uint32_t sliMode;
     uint8_t reserved2[4];
     uint64_t features;
 } KdlDrvInfo;

@@ -7,7 +7,6 @@
 #include "platform/kdl/Calls.h"
 #include "platform/kdl/ConfigSettings.h"
 #include "platform/kdl/Handlers.h"
-#include "platform/kdl/LinkInfo.h"
 #include "platform/kdl/Status.h"
 
 namespace sim {
@@ -60,12 +59,6 @@ uint16_t speedCode(uint32_t speed)
 }
 
 }  // namespace
-
-uint8_t trunkLinks(const Port& port, const Trunks& trunks)
-{
-    const int up = port->link == LinkState::Up ? trunks.mask : 0;
-    return static_cast<uint8_t>(trunks.mask << 4 | up);
-}
 
 }  // namespace sim
 

@@ -93,21 +93,15 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
         if (!list)
             return KDL_FAILED;
         const OasRecord& oas = oasOf(port);
-        uint32_t found = 0;
-        for (uint32_t i = 0; i < oas.count; ++i) {
-            const OasEntry& entry = oas.entries[i];
+        std::vector<OASDriverEntry> entries;
+        for (const OasEntry& entry : std::span(oas.entries, oas.count)) {
             const OasSetting& setting = entry.settings[selector];
             if (!setting.known || memcmp(entry.target, target->wwn, sizeof entry.target) != 0)
                 continue;
-            if (found++ >= list->count)
-                continue;
-            OASDriverEntry& out = list->entries[found - 1];
-            out = {.lun = entry.lun, .state = setting.state, .priority = setting.priority};
-            storeLun(out.fcpLun, static_cast<uint32_t>(entry.lun));
+            entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
+            storeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
         }
-        const bool fits = found <= list->count;
-        list->count = found;
-        return fits ? KDL_OK : KDL_MORE_DATA;
+        return fillList(*list, entries);
     });
 }
 

@@ -180,12 +180,6 @@ bool objectSize(const Port& port, const std::string& given, size_t& size)
     return true;
 }
 
-bool readObject(const Port& port, const std::string& given, Bytes& content)
-{
-    const std::string name = absolute(given);
-    return homeOf(port, name).readBlob(CONTENT + name, content) || untouched(port, name, content);
-}
-
 size_t readObjectAt(const Port& port, const std::string& given, size_t offset, void* to, size_t size)
 {
     const std::string name = absolute(given);
@@ -242,12 +236,6 @@ void finishObject(const Port& port, const std::string& given)
     }
 }
 
-void writeObject(const Port& port, const std::string& name, const void* content, size_t size)
-{
-    writeObjectPiece(port, name, 0, content, size);
-    finishObject(port, name);
-}
-
 std::vector<ObjectEntry> listObjects(const Port& port, const std::string& given)
 {
     std::string directory = absolute(given);
@@ -295,7 +283,8 @@ void takeFirmwareDump(const Port& port)
 {
     Bytes dump = program(port, DUMP_OBJECT);
     dump.resize(5000, 0xD5);
-    writeObject(port, DUMP_OBJECT, dump.data(), dump.size());
+    writeObjectPiece(port, DUMP_OBJECT, 0, dump.data(), dump.size());
+    finishObject(port, DUMP_OBJECT);
 }
 
 std::string flashFirmwareOf(const Port& port)

@@ -16,14 +16,12 @@ inline constexpr char DUMP_OBJECT[] = "/dbg/dump.bin";  // always there, empty w
 
 // These are false when there is no such object.
 bool objectSize(const Port& port, const std::string& name, size_t& size);
-bool readObject(const Port& port, const std::string& name, std::vector<uint8_t>& content);
 bool removeObject(const Port& port, const std::string& name);
 
 // What there is from the offset on.
 size_t readObjectAt(const Port& port, const std::string& name, size_t offset, void* to, size_t size);
 
-void writeObject(const Port& port, const std::string& name, const void* content, size_t size);
-// The same in pieces, the first at offset 0; false when one does not follow the piece before it. The object keeps its
+// Writes it in pieces, the first at offset 0; false when one does not follow the piece before it. The object keeps its
 // old contents until finishObject.
 bool writeObjectPiece(const Port& port, const std::string& name, size_t offset, const void* from, size_t size);
 void finishObject(const Port& port, const std::string& name);

@@ -6,7 +6,6 @@
 #include "platform/adapters/Restart.h"
 #include "platform/kdl/ConfigSettings.h"
 #include "platform/kdl/Handlers.h"
-#include "platform/kdl/LinkInfo.h"
 #include "platform/kdl/Status.h"
 
 namespace sim {

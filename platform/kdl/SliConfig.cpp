@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "platform/kdl/ConfigAnswer.h"
 #include "platform/kdl/Status.h"
 
 namespace sim {
@@ -20,17 +21,12 @@ constexpr size_t HEADER_SIZE = 16;
 // The header before a request, and before its answer; offsets from its start.
 constexpr size_t OPCODE = 0;
 constexpr size_t SUBSYSTEM = 1;
-constexpr size_t FUNCTION = 3;
 constexpr size_t REQUEST_LENGTH = 8;
 constexpr size_t VERSION = 12;
-constexpr size_t SELECTORS = 14;
 constexpr size_t RESPONSE_STATUS = 4;
 constexpr size_t ADDITIONAL_STATUS = 5;
 constexpr size_t RESPONSE_LENGTH = 8;
 constexpr size_t WHOLE_RESPONSE_LENGTH = 12;
-
-constexpr uint8_t RESPONSE_ILLEGAL_REQUEST = 2;
-constexpr uint16_t ADDITIONAL_UNKNOWN_OPCODE = 30;
 
 std::map<int, ConfigFunction>& handlers()
 {
@@ -60,8 +56,6 @@ uint16_t sliConfig(Port& port, Mailbox& mailbox)
     command.requestSize = request.size() - HEADER_SIZE;
     command.requestLength = mailbox.u32(header + REQUEST_LENGTH);
     command.version = request[VERSION];
-    command.function = request[FUNCTION];
-    std::copy_n(&request[SELECTORS], sizeof command.selectors, command.selectors);
     command.answer = answer.data();
     command.answerRoom = answer.size();
     if (header == EMBEDDED_HEADER && mailbox.size > DATA_AREA) {
@@ -69,12 +63,8 @@ uint16_t sliConfig(Port& port, Mailbox& mailbox)
         command.extraSize = mailbox.size - DATA_AREA;
     }
 
-    uint8_t status = RESPONSE_ILLEGAL_REQUEST;
-    command.additional = ADDITIONAL_UNKNOWN_OPCODE;
-    if (const auto handler = handlers().find(configCommandOf(mailbox)); handler != handlers().end()) {
-        command.additional = 0;
-        status = handler->second(port, command);
-    }
+    const auto handler = handlers().find(configCommandOf(mailbox));
+    const uint8_t status = handler == handlers().end() ? unsupported(command) : handler->second(port, command);
 
     // An embedded answer takes the place of the request; what lies beyond it belongs to the data area.
     const size_t answerSize = std::min(command.answerSize, answer.size());

@@ -1,8 +1,6 @@
 // Virtual ports: creating and removing them, and what they see.
 #include "platform/adapters/VirtualPorts.h"
 
-#include <algorithm>
-
 #include "common/Bytes.h"
 #include "platform/adapters/Fabric.h"
 #include "platform/adapters/Scsi.h"
@@ -92,15 +90,11 @@ int KDL_VPGetList(int board, KdlVportList* list)
     return onBoard(board, __func__, [&](Port& port) -> int {
         if (!list)
             return KDL_FAILED;
-        const std::span<const VirtualPort> all = virtualPorts(port);
-        const size_t room = list->count;
-        list->count = static_cast<uint32_t>(all.size());
-        for (size_t i = 0; i < std::min(room, all.size()); ++i) {
-            list->entries[i] = {.value = 0x2B2C2D00 + static_cast<uint32_t>(i)};
-            memcpy(&list->entries[i].wwpn, all[i].wwpn, sizeof list->entries[i].wwpn);
-            memcpy(&list->entries[i].wwnn, all[i].wwnn, sizeof list->entries[i].wwnn);
-        }
-        return all.size() <= room ? KDL_OK : KDL_MORE_DATA;
+        std::vector<KdlVportEntry> entries;
+        uint32_t value = 0x2B2C2D00;
+        for (const VirtualPort& each : virtualPorts(port))
+            entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
+        return fillList(*list, entries);
     });
 }
 
@@ -158,9 +152,6 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
             node.flags = NO_TARGET;
             nodes.push_back(node);
         }
-        const size_t room = list->count;
-        list->count = static_cast<uint32_t>(nodes.size());
-        std::copy_n(nodes.begin(), std::min(room, nodes.size()), list->entries);
-        return nodes.size() <= room ? KDL_OK : KDL_MORE_DATA;
+        return fillList(*list, nodes);
     });
 }

@@ -17,7 +17,7 @@ constexpr size_t DATA = 12;
 
 uint16_t readFru(Port& port, Mailbox& mailbox)
 {
-    if (port->sliMode >= 4 || port.setting("vpd") == "none")
+    if (port->sliMode >= 4 || !hasVpd(port))
         return MAILBOX_NOT_SUPPORTED;
     const std::vector<uint8_t> image = fruOf(port);
     const size_t offset = std::min<size_t>(mailbox.u32(OFFSET), image.size());
@@ -40,7 +40,7 @@ int GetVPDInfo(int board, KdlVpdInfo* info)
         if (!info || info->version != 1)
             return KDL_FAILED;
         *info = {.version = 1};
-        if (port.setting("vpd") == "none")
+        if (!hasVpd(port))
             return KDL_OK;
         copyText(info->model, vpdKeyword(port, "V2"));
         copyText(info->programTypes, vpdKeyword(port, "V3"));

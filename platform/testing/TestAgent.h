@@ -26,7 +26,7 @@ namespace sim {
 
 class TestAgent {
 public:
-    // setup: commands that prepare the host.
+    // setup: commands that prepare the host, such as "adapterctl set 8 virtual-functions 3".
     explicit TestAgent(const std::string& network, const std::string& setup = "",
                        const std::string& scenario = "second_host.scn")
         : m_network(network), m_setup(setup), m_scenario(scenario)
@@ -92,8 +92,9 @@ private:
     {
         int ready[2];
         ASSERT_EQ(pipe(ready), 0);
-        const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
-        const std::string command = m_setup + "\nexec " + program + " " + std::to_string(ready[1]);
+        const std::string tools = std::filesystem::read_symlink("/proc/1/exe").parent_path();
+        const std::string command =
+            "PATH=" + tools + ":$PATH\n" + m_setup + "\nexec testagent " + std::to_string(ready[1]);
         m_host.emplace(
             std::vector<std::string>{"--net", m_network, "--scenario", m_scenario, "--", "sh", "-c", command});
         close(ready[1]);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <span>
 
 #include "MakerIds.h"
 #include "rmapi/adapters/Families.h"
@@ -82,13 +81,13 @@ static void write(char (&field)[SIZE], const char* text)
     snprintf(field, SIZE, "%s", text);
 }
 
-static uint8_t lookUp(int (*isOfFamily)(uint32_t device), uint32_t vendor, std::span<const ModelRow> rows,
-                      AdapterModelDesc* desc)
+template <int (*IS_OF_FAMILY)(uint32_t device), uint32_t VENDOR, const auto& ROWS>
+static uint8_t lookUp(AdapterModelDesc* desc)
 {
-    if (!isComplete(*desc) || !isOfFamily(desc->deviceId))
+    if (!isComplete(*desc) || !IS_OF_FAMILY(desc->deviceId))
         return NOT_FOUND;
     const ModelTexts& texts =
-        std::ranges::find_if(rows, [&](const ModelRow& row) { return fits(row, vendor, *desc); })->texts;
+        std::ranges::find_if(ROWS, [&](const ModelRow& row) { return fits(row, VENDOR, *desc); })->texts;
     write(desc->model, texts.model);
     write(desc->familyDesc, texts.familyDesc);
     write(desc->modelDesc, texts.modelDesc);
@@ -96,45 +95,14 @@ static uint8_t lookUp(int (*isOfFamily)(uint32_t device), uint32_t vendor, std::
     return FOUND;
 }
 
-static uint8_t GetMorvaneAdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isMorvaneBoard, MAKER, MORVANE, desc);
-}
-
-static uint8_t GetBrondelAdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isBrondelBoard, CNA_PCI_VENDOR_ID, BRONDEL, desc);
-}
-
-static uint8_t GetDrusselAdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isDrusselBoard, CNA_PCI_VENDOR_ID, DRUSSEL, desc);
-}
-
-static uint8_t GetDirezovG6AdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isDirezovG6Board, MAKER, DIREZOV_G6, desc);
-}
-
-static uint8_t GetDirezovAdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isDirezovBoard, MAKER, DIREZOV, desc);
-}
-
-static uint8_t GetPellixAdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isPellixBoard, MAKER, PELLIX, desc);
-}
-
-static uint8_t GetZevudePlusAdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isZevudePlusBoard, MAKER, ZEVUDE_PLUS, desc);
-}
-
-static uint8_t GetZevudeAdapterModelAndDesc(AdapterModelDesc* desc)
-{
-    return lookUp(isZevudeBoard, MAKER, ZEVUDE, desc);
-}
+static constexpr auto GetMorvaneAdapterModelAndDesc = lookUp<isMorvaneBoard, MAKER, MORVANE>;
+static constexpr auto GetBrondelAdapterModelAndDesc = lookUp<isBrondelBoard, CNA_PCI_VENDOR_ID, BRONDEL>;
+static constexpr auto GetDrusselAdapterModelAndDesc = lookUp<isDrusselBoard, CNA_PCI_VENDOR_ID, DRUSSEL>;
+static constexpr auto GetDirezovG6AdapterModelAndDesc = lookUp<isDirezovG6Board, MAKER, DIREZOV_G6>;
+static constexpr auto GetDirezovAdapterModelAndDesc = lookUp<isDirezovBoard, MAKER, DIREZOV>;
+static constexpr auto GetPellixAdapterModelAndDesc = lookUp<isPellixBoard, MAKER, PELLIX>;
+static constexpr auto GetZevudePlusAdapterModelAndDesc = lookUp<isZevudePlusBoard, MAKER, ZEVUDE_PLUS>;
+static constexpr auto GetZevudeAdapterModelAndDesc = lookUp<isZevudeBoard, MAKER, ZEVUDE>;
 
 uint8_t GetAdapterModelAndDesc(AdapterModelDesc* desc)
 {

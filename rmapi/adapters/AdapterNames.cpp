@@ -8,6 +8,7 @@
 #include "rmapi/adapters/Families.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/config/ConfigRegions.h"
+#include "rmapi/config/FeatureLog.h"
 #include "rmapi/firmware/Wakeup.h"
 
 HBA_NAME turnedName(bool sli4, const void* name)
@@ -26,17 +27,6 @@ namespace {
 struct Names {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
-};
-
-struct NameText {
-    char text[24];
-
-    explicit NameText(const HBA_NAME& name)
-    {
-        const uint8_t* b = name.wwn;
-        snprintf(text, sizeof text, "%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", b[0], b[1], b[2], b[3], b[4], b[5], b[6],
-                 b[7]);
-    }
 };
 
 // ---- reading
@@ -164,8 +154,8 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
         return status;
     *wwpn = names.wwpn;
     *wwnn = names.wwnn;
-    trace(TRACE_ADAPTER, "[ReadAdapterWWN] wwpn: %s\n", NameText(names.wwpn).text);
-    trace(TRACE_ADAPTER, "[ReadAdapterWWN] wwnn: %s\n", NameText(names.wwnn).text);
+    trace(TRACE_ADAPTER, "[ReadAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
+    trace(TRACE_ADAPTER, "[ReadAdapterWWN] wwnn: %s\n", Convert::toString(&names.wwnn).c_str());
     return RM_STATUS_OK;
 }
 
@@ -202,8 +192,8 @@ public:
         const Names stored{turnedName(m_sli4, &names.wwpn), turnedName(m_sli4, &names.wwnn)};
         memcpy(m_mailbox.bytes + WWPN, &stored.wwpn, sizeof stored.wwpn);
         memcpy(m_mailbox.bytes + WWNN, &stored.wwnn, sizeof stored.wwnn);
-        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwnn: %s\n", NameText(names.wwnn).text);
-        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwpn: %s\n", NameText(names.wwpn).text);
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwnn: %s\n", Convert::toString(&names.wwnn).c_str());
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
     }
 
     void clearHardAddresses()
@@ -404,10 +394,10 @@ RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
 
 void printfWwn(HBA_NAME name)
 {
-    rm_printf("ObjectHba=%s", NameText(name).text);
+    rm_printf("ObjectHba=%s", Convert::toString(&name).c_str());
 }
 
 void logPrintfWwn(HBA_NAME name)
 {
-    rm_fprintf(LogFp, "ObjectHba=%s", NameText(name).text);
+    rm_fprintf(LogFp, "ObjectHba=%s", Convert::toString(&name).c_str());
 }

@@ -5,6 +5,7 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/AdapterNames.h"
 #include "rmapi/adapters/BoardMap.h"
+#include "rmapi/adapters/Families.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/firmware/ObjectStore.h"
 
@@ -14,9 +15,8 @@ static constexpr uint32_t WORDS = 32;  // of a plain mailbox, there and back
 
 static bool hasSensor(int board)
 {
-    constexpr uint32_t FAMILIES[] = {0xF100, 0xF011, 0xF015, 0xF104, 0xF112, 0xF111, 0xFC40, 0xF10B, 0xF10A, 0xF180,
-                                     0xE10A, 0xE10C, 0xFC50, 0xE100, 0xE131, 0xE200, 0x338F, 0xF400, 0xE300, 0xF500};
-    return std::find(std::begin(FAMILIES), std::end(FAMILIES), AdapterFamily(board)) != std::end(FAMILIES);
+    const uint32_t family = AdapterFamily(board);
+    return isPellixBoard(family) || isSilvarBoard(family) || isDirezovFCBoard(family) || isZevudeBoard(family);
 }
 
 static int readSensor(int board, Sli4Mailbox& mailbox)

@@ -47,11 +47,7 @@ bool IsProxyLocalhost(HBA_NAME host)
 {
     static constexpr uint8_t LOCALHOST[] = {127, 0, 0, 1};
     RM_IP_INFO info{};
-    if (host.wwn[1] != HOST_IN_TABLE)
-        std::copy_n(host.wwn + 4, sizeof LOCALHOST, info.address);
-    else if (IPAddrTbl_GetIpAddress(host, &info) != RM_STATUS_OK)
-        return false;
-    return memcmp(info.address, LOCALHOST, sizeof LOCALHOST) == 0;
+    return findIpAddress(host, &info) == RM_STATUS_OK && memcmp(info.address, LOCALHOST, sizeof LOCALHOST) == 0;
 }
 
 bool IsPrivilegedUser()

@@ -2,7 +2,7 @@
 #include "rmapi/adapters/AdapterNames.h"
 #include "rmapi/adapters/AttributeSources.h"
 #include "rmapi/adapters/Capabilities.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/cna/CnaMgmt.h"
 #include "rmapi/diag/Diagnostics.h"
 

@@ -5,8 +5,8 @@
 #include <string>
 
 #include "rmapi/adapters/AttributeSources.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/adapters/Mailbox.h"
-#include "rmapi/api/LocalCRM.h"
 #include "rmapi/config/DriverParams.h"
 
 static constexpr struct {

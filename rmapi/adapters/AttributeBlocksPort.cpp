@@ -3,8 +3,8 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/AttributeSources.h"
 #include "rmapi/adapters/Capabilities.h"
-#include "rmapi/api/FwParamFeatures.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/FwParamFeatures.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/cna/CnaMgmt.h"
 
 // ---- State of the link

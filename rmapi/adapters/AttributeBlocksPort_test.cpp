@@ -2,7 +2,7 @@
 #include "common/Settings.h"
 #include "platform/adapters/Control.h"
 #include "rmapi/adapters/AttributeBlocksTest.h"
-#include "rmapi/api/FwParamFeatures.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 
 class PortAttributes : public AttributeBlocksTest {
 protected:
@@ -20,59 +20,24 @@ protected:
 
 // ---- Which attributes each kind has, in their order
 
-static const Tags FCOE = {FunctionType,
-                          PortNodeWWN,
-                          PortWWN,
-                          PortFabricName,
-                          PortSupportedFc4Types,
-                          PortActiveFc4Types,
-                          PortSymbolicName,
-                          OSDeviceName,
-                          CNAType,
-                          PortFcId,
-                          PortType,
-                          PortSupportedClassofService,
-                          PortSupportedSpeed,
-                          PortMaxFrameSize,
-                          NumberofDiscoveredPorts};
-static const Tags OLDER_FC = {FunctionType,
-                              PortNodeWWN,
-                              PortWWN,
-                              PortFabricName,
-                              PortSupportedFc4Types,
-                              PortActiveFc4Types,
-                              PortSymbolicName,
-                              OSDeviceName,
-                              CNAType,
-                              PortFcId,
-                              PortType,
-                              PortSupportedClassofService,
-                              PortSupportedSpeed,
-                              PortMaxFrameSize,
-                              NumberofDiscoveredPorts,
-                              PhysicalPortState,
-                              PortState,
-                              PortSpeed};
-static const Tags SLI4_FC = {FunctionType,
-                             PortNodeWWN,
-                             PortWWN,
-                             PortFabricName,
-                             PortSupportedFc4Types,
-                             PortActiveFc4Types,
-                             PortSymbolicName,
-                             OSDeviceName,
-                             CNAType,
-                             PortFcId,
-                             PortType,
-                             PortSupportedClassofService,
-                             PortMaxFrameSize,
-                             NumberofDiscoveredPorts,
-                             PhysicalPortState,
-                             PortState,
-                             PortSpeed,
-                             FecEnabled,
-                             PortSupportedSpeed,
-                             ForcedLinkSpeed};
+static const Tags NAMES = {FunctionType,
+                           PortNodeWWN,
+                           PortWWN,
+                           PortFabricName,
+                           PortSupportedFc4Types,
+                           PortActiveFc4Types,
+                           PortSymbolicName,
+                           OSDeviceName,
+                           CNAType,
+                           PortFcId,
+                           PortType,
+                           PortSupportedClassofService};
+static const Tags SIZES = {PortMaxFrameSize, NumberofDiscoveredPorts};
+static const Tags LINK = {PhysicalPortState, PortState, PortSpeed};
+
+static const Tags FCOE = joined({NAMES, {PortSupportedSpeed}, SIZES});
+static const Tags OLDER_FC = joined({FCOE, LINK});
+static const Tags SLI4_FC = joined({NAMES, SIZES, LINK, {FecEnabled, PortSupportedSpeed, ForcedLinkSpeed}});
 
 TEST_F(PortAttributes, EachKindHasItsOwn)
 {

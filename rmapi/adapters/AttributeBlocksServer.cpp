@@ -2,7 +2,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/AttributeSources.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME*, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
 {

@@ -5,8 +5,8 @@
 #include "common/Bytes.h"
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/Capabilities.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 #include "rmapi/adapters/NicSettings.h"
-#include "rmapi/api/FwParamFeatures.h"
 #include "rmapi/cna/Iscsi.h"
 
 namespace {

@@ -15,13 +15,6 @@ protected:
     {
         return build([=](auto... arguments) { return buildPortStatistics2(arguments..., extended); }, port);
     }
-
-    template <typename Build>
-    static Block build(Build builder, const sim::Port& port)
-    {
-        const HBA_NAME name = nameOf(port);
-        return Block(ROOM, [&](auto... arguments) { return builder(&name, arguments...); });
-    }
 };
 
 static const Tags FROM_THE_HBA_API = {SecondsSinceLastReset,
@@ -46,14 +39,6 @@ static const Tags EXTENDED = {LinkTransitions, ActiveRPIs,           ActiveXRIs,
 static const Tags FEC = {FecWideCounter, FecRegister01, FecRegister02, FecRegister03, FecRegister04, FecRegister05,
                          FecRegister06,  FecRegister07, FecRegister08, FecRegister09, FecRegister10, FecRegister11,
                          FecRegister12,  FecRegister13, FecRegister14, FecRegister15, FecRegister16};
-
-static Tags joined(std::initializer_list<Tags> parts)
-{
-    Tags all;
-    for (const Tags& part : parts)
-        all.insert(all.end(), part.begin(), part.end());
-    return all;
-}
 
 TEST_F(PortStatistics, EachKindHasItsOwn)
 {

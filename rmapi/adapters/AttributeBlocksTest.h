@@ -13,6 +13,14 @@
 
 using Tags = std::vector<uint16_t>;
 
+inline Tags joined(std::initializer_list<Tags> parts)
+{
+    Tags all;
+    for (const Tags& part : parts)
+        all.insert(all.end(), part.begin(), part.end());
+    return all;
+}
+
 class Block {
 public:
     // build(entries, &count, &used, size)
@@ -69,12 +77,13 @@ private:
 
 class AttributeBlocksTest : public AdapterTest {
 protected:
-    using Builder = RM_STATUS (*)(const HBA_NAME*, void*, uint32_t*, uint16_t*, uint16_t);
+    using Builder = PortBlock::Builder;
     static constexpr size_t ROOM = 4096;
 
     AttributeBlocksTest() { startLocalAdapters(); }
 
-    static Block build(Builder builder, const sim::Port& port, size_t room = ROOM)
+    template <typename Build>
+    static Block build(Build builder, const sim::Port& port, size_t room = ROOM)
     {
         const HBA_NAME name = nameOf(port);
         return Block(room, [&](auto... arguments) { return builder(&name, arguments...); });

@@ -98,7 +98,7 @@ static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* 
     return buildPortStatistics(port, entries, count, used, size, 1);
 }
 
-using Builder = RM_STATUS (*)(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+using Builder = PortBlock::Builder;
 
 static bool build(Builder builder, int board)
 {

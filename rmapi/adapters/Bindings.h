@@ -55,6 +55,3 @@ RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME port, void* list);  // 2: not offered
 
 // Adds what the driver's flags of a remote port mean to the state (RM_NodeState).
 void SetNodeState(uint32_t driverFlags, uint32_t* nodeState);
-// Turns entries from the byte order of the wire to that of the host, or back. The size is in bytes; source and
-// destination may be the same. Always 1.
-int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* source, uint32_t size);

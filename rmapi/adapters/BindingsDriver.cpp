@@ -16,7 +16,6 @@
 #include "rmapi/adapters/DriverTypes.h"
 #include "rmapi/adapters/EntryList.h"
 #include "rmapi/adapters/Luns.h"
-#include "rmapi/adapters/Nvme.h"
 
 namespace {
 
@@ -161,9 +160,13 @@ void SetNodeState(uint32_t driverFlags, uint32_t* nodeState)
 
 namespace {
 
+constexpr std::string_view SCSI_HOST = "/sys/class/scsi_host/host";
+
 struct LocalPort {
     char name[256];  // the operating system's
     TargetNames targetNames;
+    int host = -1;         // its SCSI host, when it has names in the device tree
+    SysfsTargets targets;  // of this host
 };
 
 RM_STATUS readLocalPort(const HBA_NAME& port, LocalPort& local)
@@ -180,7 +183,9 @@ RM_STATUS readLocalPort(const HBA_NAME& port, LocalPort& local)
     GetDriverType(port, 0, &type);  // takes the semaphore itself; tells the older one when it fails
     const DriverTraits* driver = driverTraits(type);
     local.targetNames = driver ? driver->targetNames : TargetNames::None;
-    copyText(local.name, {attributes.OSDeviceName, strnlen(attributes.OSDeviceName, sizeof attributes.OSDeviceName)});
+    copyText(local.name, attributes.OSDeviceName);
+    if (local.targetNames == TargetNames::DeviceTree && std::string_view(local.name).starts_with(SCSI_HOST))
+        local.host = atoi(local.name + SCSI_HOST.size());
     return RM_STATUS_OK;
 }
 
@@ -191,30 +196,35 @@ bool isListed(const KdlBinding& binding)
            binding.portId != FABRIC_PORT;
 }
 
+// Without a SCSI target number of its own a remote port is found by its name.
+bool isNumbered(const KdlBinding& binding)
+{
+    return !(binding.flags & (KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED));
+}
+
 // Below the directory of the port's SCSI host.
-void nameInDeviceTree(const char* port, int host, const KdlBinding& binding, RM_NodeInfoEntry& entry)
+void nameInDeviceTree(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
 {
     char remotePort[256];
     const int bus = static_cast<int>(entry.pathID), target = static_cast<int>(entry.targetID);
-    // Without a SCSI target number of its own the remote port is found by its name.
-    const bool numbered = !(binding.flags & (KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED));
-    const int missing = numbered ? getSysfsTargetOSDeviceName(host, bus, target, remotePort)
-                                 : getSysfsNvmeTargetOSDeviceName(host, bus, entry.wwpn, remotePort);
+    const bool numbered = isNumbered(binding);
+    const int missing = numbered ? getSysfsTargetOSDeviceName(local.targets, local.host, bus, target, remotePort)
+                                 : getSysfsNvmeTargetOSDeviceName(local.targets, entry.wwpn, remotePort);
     if (!missing)
-        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/%s", port, remotePort);
+        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/%s", local.name, remotePort);
     else if (numbered)
-        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/target%d:%d:%d", port, host, bus, target);
+        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/target%d:%d:%d", local.name, local.host, bus,
+                 target);
     else
         copyText(entry.OSDeviceName, "Not Available");
 }
 
 void nameNode(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
 {
-    constexpr std::string_view SCSI_HOST = "/sys/class/scsi_host/host";
     if (entry.nodeState & NODE_STATE_PORT_NAME)
         copyText(entry.OSDeviceName, local.name);
-    else if (local.targetNames == TargetNames::DeviceTree && std::string_view(local.name).starts_with(SCSI_HOST))
-        nameInDeviceTree(local.name, atoi(local.name + SCSI_HOST.size()), binding, entry);
+    else if (local.host >= 0)
+        nameInDeviceTree(local, binding, entry);
     else if (local.targetNames == TargetNames::DiskNode)
         snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/sd@%d,%d", local.name, entry.pathID,
                  entry.targetID);
@@ -262,6 +272,9 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, RM_NodeInfo* list)
     list->NumberOfEntries = count;
     if (!fits)
         return RM_STATUS_ERROR_MORE_DATA;
+    const auto needsName = [](const KdlBinding& binding) { return isListed(binding) && !isNumbered(binding); };
+    if (local.host >= 0)
+        local.targets = readSysfsTargets(local.host, std::any_of(bindings.begin(), bindings.end(), needsName));
     RM_NodeInfoEntry* entry = list->entries;
     for (const KdlBinding& binding : bindings)
         if (isListed(binding))

@@ -1,7 +1,4 @@
 // The targets that a port sees.
-#include <cstring>
-
-#include "common/Bytes.h"
 #include "common/Log.h"
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/Bindings.h"
@@ -9,8 +6,6 @@
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/DriverTypes.h"
 #include "rmapi/adapters/EntryList.h"
-#include "rmapi/adapters/Mailbox.h"
-#include "rmapi/config/FeatureLog.h"
 
 RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
 {
@@ -75,46 +70,4 @@ RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeIn
     if (known && nvme == 0 && wanted == NODES_NVME)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     return GetAllNodeInfo(port, handle, list);
-}
-
-// ---- Byte order
-
-static void logNode(const char* side, const RM_NodeInfoEntry& node)
-{
-    LogMessage2(LogFp, "\nSwapBindingData(%s): Type=%08x, pathID=%u, targetID=%u, lun=%u,nodeState=%08x, d_id=%08x",
-                side, node.Type, node.pathID, node.targetID, node.lun, node.nodeState, node.d_id);
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s:", side, Convert::toString(&node.wwpn).c_str());
-    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", side, Convert::toString(&node.wwnn).c_str());
-}
-
-template <typename T>
-static T inWireOrder(T number)
-{
-    return gHostEndian == 0 ? byteSwap(number) : number;
-}
-
-int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* source, uint32_t size)
-{
-    const size_t count = size / sizeof *source;
-    trace(TRACE_DETAIL, "\nSwapBindingData: nLength = %08x, NumEntries=%08zx", size, count);
-    for (size_t i = 0; i < count; ++i) {
-        const RM_NodeInfoEntry from = source[i];  // they may be the same list
-        RM_NodeInfoEntry& to = destination[i];
-        to.Type = inWireOrder(from.Type);
-        copyText(to.OSDeviceName, {from.OSDeviceName, strnlen(from.OSDeviceName, sizeof from.OSDeviceName)});
-        to.pathID = inWireOrder(from.pathID);
-        to.targetID = inWireOrder(from.targetID);
-        to.lun = inWireOrder(from.lun);
-        to.d_id = inWireOrder(from.d_id);
-        to.wwnn = from.wwnn;
-        to.wwpn = from.wwpn;
-        to.FcpLun = inWireOrder(from.FcpLun);
-        copyText(to.LUID, {from.LUID, strnlen(from.LUID, sizeof from.LUID)});
-        to.nodeState = inWireOrder(from.nodeState);
-        if (tracing(TRACE_DETAIL)) {
-            logNode("SOURCE", from);
-            logNode("DEST", to);
-        }
-    }
-    return 1;
 }

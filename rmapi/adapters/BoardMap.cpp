@@ -14,6 +14,7 @@
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/Families.h"
 #include "rmapi/adapters/Mailbox.h"
+#include "rmapi/config/FeatureLog.h"
 
 BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
@@ -125,7 +126,7 @@ static ListedPort readListedPort(int index)
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;
     listed.hasAttributes = readAdapter(handle, adapter);
-    copyText(listed.serialNumber, {adapter.SerialNumber, strnlen(adapter.SerialNumber, sizeof adapter.SerialNumber)});
+    copyText(listed.serialNumber, adapter.SerialNumber);
     return listed;
 }
 
@@ -145,7 +146,7 @@ static std::vector<ListedPort> readListedPorts()
 static BoardMapEntry describeBoard(int board, const std::vector<ListedPort>& ports)
 {
     BoardMapEntry entry{.hbaapi_boardNumber = -1, .adapter_family = GetAdapterFamily(board)};
-    KdlDrvInfo info{.version = 2};
+    KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
     if (KDL_GetDrvInfo(board, &info) != KDL_OK)
         return entry;
     entry.wwpn = info.wwpn;
@@ -335,12 +336,10 @@ uint32_t PrintRizBoardTable()
     printf("_gBoardNumberMap[%d]:\n", _gBoardMapCount);
     for (int i = 0; isMapped(i); ++i) {
         const BoardMapEntry& entry = _gBoardNumberMap[i];
-        const uint8_t* name = entry.wwpn.wwn;
         printf("\t_gBoardNumberMap[%d]:\n", i);
         printf("\t\tDovove board # = %d\n", i);
         printf("\t\t_gBoardNumberMap[%d].hbaapi_boardNumber = %d\n", i, entry.hbaapi_boardNumber);
-        printf("\t\t_gBoardNumberMap[%d].wwpn = %02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x\n", i, name[0], name[1],
-               name[2], name[3], name[4], name[5], name[6], name[7]);
+        printf("\t\t_gBoardNumberMap[%d].wwpn = %s\n", i, Convert::toString(&entry.wwpn).c_str());
         printf("\t\t_gBoardNumberMap[%d].adapter_family = %d\n", i, entry.adapter_family);
         printf("\t\t_gBoardNumberMap[%d].target_mode = %d\n", i, entry.target_mode);
     }

@@ -1,8 +1,5 @@
 // The programs that the management of local ports may have to signal.
-#include <cctype>
 #include <cerrno>
-#include <cstdio>
-#include <string>
 
 #include "common/Files.h"
 #include "common/Log.h"
@@ -12,28 +9,11 @@
 static constexpr char DIZA_PROCESS[] = "diza2d";
 static constexpr char ADM_SERVER_PROCESS[] = "zadovaziro";
 
-// Processes come and go while they are looked at: one that is gone is passed over.
-int findProcess(const char* process, const char* caller, bool isDaemon)
+int findProcess(const char* name, const char* caller, bool isDaemon)
 {
-    for (const std::string& entry : directoryEntries("/proc")) {
-        if (!isdigit(static_cast<unsigned char>(entry[0])))
-            continue;
-        const std::string path = "/proc/" + entry + "/stat";
-        std::string status;
-        if (!readWholeFile(path.c_str(), status)) {
-            if (errno != ENOENT && errno != ESRCH)
-                rm_fprintf(LogFp, "\n%s: ERROR: fopen of %s errno = %d", caller, path.c_str(), errno);
-            continue;
-        }
-        int pid = 0;
-        char name[64] = "";
-        char state;
-        int parent = 0;
-        if (sscanf(status.c_str(), "%d (%63[^)]) %c %d", &pid, name, &state, &parent) == 4 &&
-            (parent == 1 || !isDaemon) && std::string(process) == name)
-            return pid;
-    }
-    return 0;
+    return findProcess(name, isDaemon, [=](const char* path) {
+        rm_fprintf(LogFp, "\n%s: ERROR: fopen of %s errno = %d", caller, path, errno);
+    });
 }
 
 int GetDizaPid()

@@ -30,8 +30,8 @@ static bool hasChip(uint32_t word)
 
 static bool isSli4(int board)
 {
-    KdlDrvInfo info{.version = 4};
-    return KDL_GetDrvInfo(board, &info) == KDL_OK && info.sliMode == 4;
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
+    return KDL_GetDrvInfo(board, &info) == KDL_OK && info.sliMode == KDL_SLI_4;
 }
 
 uint16_t ReadJedecID(int board)

@@ -8,7 +8,7 @@
 #include "RmAttributes.h"
 #include "common/Bytes.h"
 #include "rmapi/adapters/Capabilities.h"
-#include "rmapi/api/FwParamFeatures.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 
 // ---- What is known of each parameter
 

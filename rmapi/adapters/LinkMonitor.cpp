@@ -15,7 +15,6 @@
 #include <system_error>
 #include <thread>
 
-#include "common/Bytes.h"
 #include "common/Files.h"
 #include "common/Log.h"
 #include "rmapi/adapters/PortEvents.h"

@@ -1,6 +1,5 @@
 #include "rmapi/adapters/Luns.h"
 
-#include <cstring>
 #include <string>
 
 #include "RmAttributes.h"

@@ -4,8 +4,8 @@
 // bytes that REPORT LUNS returns (fcpLun), in the order in which they came. A port in target mode gives 9.
 #pragma once
 
+#include <map>
 #include <string>
-#include <vector>
 
 #include "RmStorage.h"
 
@@ -50,10 +50,16 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
 // reads them anew for a LUN that it does not find among them, the second only when it is forced to.
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256]);
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force);
-// The sysfs names of the remote ports that a SCSI host sees: few, while all hosts together may have thousands.
-std::vector<std::string> remotePortsOf(int host);
-// 0 with the sysfs name of the remote port behind a SCSI target, such as "rport-2:0-3" (room for 256 characters), or 1.
-int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name);
+// The remote ports that a SCSI host sees, such as "rport-2:0-3". Read once for all targets of the host, since it takes
+// a look at each of them, and a second one for their names.
+struct SysfsTargets {
+    std::map<std::string, std::string> byNumber;  // of the SCSI target behind the port: "target2:0:1"
+    std::map<HBA_NAME, std::string> byName;       // empty unless they were asked for
+};
+SysfsTargets readSysfsTargets(int host, bool withNames);
+// 0 with the remote port of a target (room for 256 characters), or 1.
+int getSysfsTargetOSDeviceName(const SysfsTargets& targets, int host, int bus, int target, char* name);
+int getSysfsNvmeTargetOSDeviceName(const SysfsTargets& targets, HBA_NAME target, char* name);
 
 // ---- SCSI commands
 

@@ -1,6 +1,4 @@
 // The operating system's names of LUNs and targets.
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -15,6 +13,8 @@
 #include "rmapi/adapters/DriverTypes.h"
 #include "rmapi/adapters/EntryList.h"
 #include "rmapi/adapters/Luns.h"
+#include "rmapi/adapters/Nvme.h"
+#include "rmapi/config/DriverParams.h"
 
 namespace {
 
@@ -113,23 +113,43 @@ RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char 
     return status == RM_STATUS_ERROR_NOT_FOUND ? getCachedOsDeviceName(port, target, fcpLun, name, 1) : status;
 }
 
-std::vector<std::string> remotePortsOf(int host)
+SysfsTargets readSysfsTargets(int host, bool withNames)
 {
+    SysfsTargets targets;
     const std::string device = "/sys/class/fc_host/host" + std::to_string(host) + "/device";
-    std::vector<std::string> names = directoryEntries(device.c_str());
-    std::erase_if(names, [](const std::string& name) { return !name.starts_with("rport-"); });
-    return names;
+    for (const std::string& port : directoryEntries(device.c_str())) {
+        if (!port.starts_with("rport-"))
+            continue;
+        const std::string remotePort = "/sys/class/fc_remote_ports/" + port;
+        for (const std::string& entry : directoryEntries((remotePort + "/device").c_str()))
+            if (entry.starts_with("target"))
+                targets.byNumber.emplace(entry, port);
+        char text[24];
+        HBA_NAME name;
+        if (withNames && readSysfsNode((remotePort + "/port_name").c_str(), text, sizeof text) == 0 &&
+            strWwn2HbaName(&name, text) == 0)
+            targets.byName.emplace(name, port);
+    }
+    return targets;
 }
 
-int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name)
+template <typename Key>
+static int findRemotePort(const std::map<Key, std::string>& ports, const Key& key, char* name)
 {
-    const std::string device =
-        "/device/target" + std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
-    for (const std::string& port : remotePortsOf(host)) {
-        if (access(("/sys/class/fc_remote_ports/" + port + device).c_str(), F_OK) != 0)
-            continue;
-        strcpy(name, port.c_str());
-        return 0;
-    }
-    return 1;
+    const auto found = ports.find(key);
+    if (found == ports.end())
+        return 1;
+    strcpy(name, found->second.c_str());
+    return 0;
+}
+
+int getSysfsTargetOSDeviceName(const SysfsTargets& targets, int host, int bus, int target, char* name)
+{
+    const std::string number = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
+    return findRemotePort(targets.byNumber, "target" + number, name);
+}
+
+int getSysfsNvmeTargetOSDeviceName(const SysfsTargets& targets, HBA_NAME target, char* name)
+{
+    return findRemotePort(targets.byName, target, name);
 }

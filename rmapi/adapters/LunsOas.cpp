@@ -2,7 +2,6 @@
 // configured one, with which it starts the next time.
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "common/Log.h"
 #include "platform/kdl/Kdl.h"
@@ -29,7 +28,7 @@ RM_STATUS findDriver(const HBA_NAME& port, int& board)
     board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    KdlDrvInfo info{.version = 4};
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
     if (KDL_GetDrvInfo(board, &info) != KDL_OK)
         return RM_STATUS_ERROR;
     return info.features & KDL_FEATURE_OAS ? RM_STATUS_OK : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

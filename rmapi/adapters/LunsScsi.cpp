@@ -5,6 +5,7 @@
 #include <string>
 
 #include "common/Bytes.h"
+#include "common/HexText.h"
 #include "common/Log.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/BoardMap.h"
@@ -114,13 +115,7 @@ static_assert(sizeof(LongCapacity) == 32);
 
 std::string inHex(const void* bytes, size_t size)
 {
-    std::string text;
-    for (size_t i = 0; i < size; ++i) {
-        char byte[4];
-        snprintf(byte, sizeof byte, "%02x ", static_cast<const uint8_t*>(bytes)[i]);
-        text += byte;
-    }
-    return text;
+    return hexText(bytes, size, " ") + ' ';
 }
 
 void logSense(const FcpResponse& response, size_t size)

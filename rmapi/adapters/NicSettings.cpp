@@ -6,11 +6,11 @@
 #include <cstdio>
 #include <cstring>
 #include <utility>
-#include <vector>
 
 #include "RmAttributes.h"
 #include "common/Log.h"
 #include "rmapi/adapters/Capabilities.h"
+#include "rmapi/adapters/EntryList.h"
 #include "rmapi/cna/Mal.h"
 #include "rmapi/cna/MalNic.h"
 
@@ -212,10 +212,10 @@ RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list)
         return failed;
 
     const uint32_t room = std::min(list->count, MAL_MAX_INSTANCES);
-    std::vector<uint32_t> memory((sizeof(MAL_MacList) + room * sizeof(MAL_MacAddress)) / sizeof(uint32_t) + 1);
-    auto* found = reinterpret_cast<MAL_MacList*>(memory.data());
-    found->count = room;
-    const RM_STATUS status = MAL_EnumNIC_SRIOV_VFs(static_cast<int32_t>(physical), found);
+    const EntryList<MAL_MacList> found = makeEntryList(&MAL_MacList::count, room);
+    if (!found)
+        return RM_STATUS_ERROR_MEMORY;
+    const RM_STATUS status = MAL_EnumNIC_SRIOV_VFs(static_cast<int32_t>(physical), found.get());
     list->count = found->count;
     for (uint32_t i = 0; !status && i < std::min(room, found->count); ++i) {
         list->entries[i] = {};

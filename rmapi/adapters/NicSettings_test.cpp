@@ -1,8 +1,6 @@
 // run: simhost
 #include "rmapi/adapters/NicSettings.h"
 
-#include <cstring>
-
 #include "rmapi/adapters/LocalAdapters.h"
 
 namespace {

@@ -17,15 +17,12 @@
 #include "common/Files.h"
 #include "common/Log.h"
 #include "rmapi/adapters/BoardMap.h"
-#include "rmapi/adapters/EntryList.h"
-#include "rmapi/adapters/Luns.h"
 #include "rmapi/config/DriverParams.h"
 
 namespace {
 
 constexpr char CONTROLLERS[] = "/sys/class/nvme-fabrics/ctl/";
 constexpr char FC_HOSTS[] = "/sys/class/fc_host/";
-constexpr char REMOTE_PORTS[] = "/sys/class/fc_remote_ports/";
 
 bool readText(const std::string& path, std::string& text)
 {
@@ -307,21 +304,4 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
         ++entry;
     }
     return RM_STATUS_OK;
-}
-
-// ---- Remote ports
-
-int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name)
-{
-    const std::string beginning = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';
-    for (const std::string& remotePort : remotePortsOf(host)) {
-        std::string text;
-        HBA_NAME found;
-        if (!remotePort.starts_with(beginning) || !readText(REMOTE_PORTS + remotePort + "/port_name", text) ||
-            strWwn2HbaName(&found, text.c_str()) != 0 || !(found == target))
-            continue;
-        strcpy(name, remotePort.c_str());
-        return 0;
-    }
-    return 1;
 }

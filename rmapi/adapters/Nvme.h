@@ -12,8 +12,6 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
 // there.
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map);
 
-// 0 with the sysfs name of a target's remote port, such as "rport-2:0-3" (room for 256 characters), or 1.
-int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name);
 int strWwn2HbaName(HBA_NAME* name, const char* text);  // "0x" and 16 digits; 0, or 1 with a zero name
 
 // Commands passed through to the controller are not supported: 2, nothing is read or written. A 64-bit argument is a

@@ -1,7 +1,6 @@
 #include "rmapi/api/AdapterInfo.h"
 
 #include <algorithm>
-#include <cstring>
 #include <iterator>
 
 #include "MakerIds.h"
@@ -42,7 +41,7 @@ static void describeAdapter(const AttributeValues& block, HBA_info_v4& info)
     serialNumber.copy(info.serialNumber, sizeof info.serialNumber);
     copyText(info.vpdPortNumber, block.text(VpdPortNumber));
     copyText(info.adapterId, block.text(AdapterIdString));
-    info.subAdapterId = uint16_t(block.number(CnaHbaAttr559));
+    info.physicalPort = uint16_t(block.number(CnaHbaAttr559));
     info.pciFunction = uint16_t(block.number(PciFunctionNumber, info.pciFunction));
     info.pciBus = uint16_t(block.number(PciBusNumber, info.pciBus));
 }

@@ -211,7 +211,7 @@ TEST(AdapterInfoFlags, FollowTheProtocol)
         EXPECT_EQ(port.portState, 6);
         EXPECT_EQ(port.physicalState, row.local & 0x2 ? 2 : 0) << row.functionType;
         EXPECT_EQ(info.adapterType, 0xA0000710u);
-        EXPECT_EQ(info.subAdapterId, 7);
+        EXPECT_EQ(info.physicalPort, 7);
         EXPECT_STREQ(info.hostName, "UNKNOWN HOST");
         EXPECT_EQ(info.pciFunction, UNKNOWN);
         EXPECT_EQ(info.pciBus, UNKNOWN);

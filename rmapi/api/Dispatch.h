@@ -21,10 +21,6 @@ inline bool isCimHost(const HBA_NAME& host)
 {
     return host.wwn[0] == HOST_CIM;
 }
-inline bool isOutOfBandHost(const HBA_NAME& host)
-{
-    return host.wwn[0] == HOST_OUT_OF_BAND;
-}
 inline bool isLocalPort(const HBA_NAME& port)
 {
     return RizGetBoardNumber(&port) != -1;

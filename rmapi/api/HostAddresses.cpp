@@ -2,7 +2,7 @@
 
 #include "RmApi.h"
 #include "common/Bytes.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/remote/AddressTable.h"
 #include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/OobTransport.h"

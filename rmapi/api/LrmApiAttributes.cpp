@@ -6,7 +6,7 @@
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Capabilities.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 // Has the caller's block filled by build(entries, &count, &used, room). An adapter that stopped because it is too hot
 // has a good block, too.

@@ -5,9 +5,9 @@
 
 #include "LrmApi.h"
 #include "rmapi/adapters/AdapterUtil.h"
-#include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/FwParams.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/config/DriverParams.h"
 
 // ---- Firmware
@@ -29,15 +29,10 @@ RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8
 
 // ---- Driver
 
-static RM_STATUS findDriverType(const HBA_NAME& port, uint32_t& type)
+static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
 {
-    if (lacksFeature(port, FEATURE_DRVPARAMS))
-        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    const LocalAdapter adapter(port);
-    if (!adapter)
-        return RM_STATUS_ERROR_WWN_FORMAT;
-    const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type);
-    return failed ? RM_STATUS(RM_STATUS_ERROR_DRIVER_TYPE) : failed;
+    return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+                                                 : findDriverType(port, &type);
 }
 
 using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);
@@ -78,7 +73,7 @@ static void takeGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, u
 RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     uint32_t type = 0;
-    if (const RM_STATUS failed = findDriverType(port, type))
+    if (const RM_STATUS failed = findDriverWithParams(port, type))
         return failed;
     if (const RM_STATUS failed = copyList(GetDriverParams, port, params, count))
         return failed;
@@ -90,7 +85,7 @@ RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* c
 RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     uint32_t type = 0;
-    if (const RM_STATUS failed = findDriverType(port, type))
+    if (const RM_STATUS failed = findDriverWithParams(port, type))
         return failed;
     return copyList(GetDriverParamsGlobal, port, params, count);
 }

@@ -1,7 +1,7 @@
 // Control of the ports of this host.
 #include "LrmApi.h"
 #include "common/Log.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/firmware/Download.h"
 
 RM_STATUS LRM_ResetHBA(HBA_NAME port, int type)

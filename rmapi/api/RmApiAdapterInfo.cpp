@@ -57,15 +57,16 @@ RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attribut
 // What the port registered with the name server of its fabric; empty when it did not.
 static RM_STATUS readRegisteredName(HBA_HANDLE adapter, uint32_t fcId, std::string& name)
 {
-    constexpr size_t COMMAND = 8;  // of the request; the reply has its response there
     constexpr uint16_t GSPN_ID = 0x0118;
-    uint8_t request[CT_PREAMBLE_SIZE + sizeof fcId] = {1, 0, 0, 0, 0xFC, 0x02};  // to the name server
-    storeBe(request + COMMAND, GSPN_ID);
+    const CtPreamble toNameServer{.revision = 1, .gsSubtype = 0x02, .gsType = 0xFC, .command = GSPN_ID};
+    uint8_t request[CT_PREAMBLE_SIZE + sizeof fcId];
+    memcpy(request, &toNameServer, sizeof toNameServer);
+    convertCtWords(request, CT_PREAMBLE_SIZE / sizeof(uint32_t));
     storeBe(request + CT_PREAMBLE_SIZE, fcId & 0xFFFFFF);
     uint8_t reply[1024] = {};
     if (const HBA_STATUS failed = HBA_SendCTPassThru(adapter, request, sizeof request, reply, sizeof reply))
         return failed;
-    if (loadBe<uint16_t>(reply + COMMAND) == CT_ACCEPT) {
+    if (ctPreambleOf(reply).command == CT_ACCEPT) {
         ByteReader answer(reply + CT_PREAMBLE_SIZE, sizeof reply - CT_PREAMBLE_SIZE);
         name = answer.text(answer.u8());
     }

@@ -47,10 +47,9 @@ protected:
 
 TEST_F(Attributes, AreTheSameFromAnotherHostAsThere)
 {
-    const std::string adapterctl = std::filesystem::read_symlink("/proc/1/exe").replace_filename("adapterctl");
     const sim::Port& hot = port(0xF400, 1);
     const sim::TestAgent agent("api-attributes=10.43.0.2",
-                               adapterctl + " temperature " + std::to_string(hot->board) + " 110 overheated");
+                               "adapterctl temperature " + std::to_string(hot->board) + " 110 overheated");
 
     for (const uint16_t kind : {0xF100, 0xE200, 0xF400, 0xF500, 0x0714}) {
         const HBA_NAME name = onSecondHost(nameOf(port(kind)));

@@ -13,6 +13,7 @@
 #include "common/Files.h"
 #include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 #include "platform/simhost/Host.h"
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/BoardMap.h"
@@ -29,13 +30,6 @@ extern "C" RM_STATUS __wrap_RM_InitCimLookupTable()
 namespace {
 
 constexpr char ADAPTER_SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
-
-std::string contentOf(const char* path)
-{
-    std::string content;
-    readWholeFile(path, content);
-    return content;
-}
 
 size_t countOf(const std::string& text, const std::string& part)
 {

@@ -4,7 +4,7 @@
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocks.h"
 #include "rmapi/adapters/LocalAdapters.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/config/Inventory.h"
 
 namespace {

@@ -20,7 +20,7 @@ protected:
     // A command that keeps that host from booting from a port.
     static std::string withoutBoot(uint16_t kind)
     {
-        return "$(dirname $(readlink /proc/1/exe))/adapterctl set " + std::to_string(port(kind)->board) + " boot 0";
+        return "adapterctl set " + std::to_string(port(kind)->board) + " boot 0";
     }
     static HBA_NAME nameThere(uint16_t kind)
     {

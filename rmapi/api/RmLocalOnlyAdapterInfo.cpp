@@ -137,7 +137,7 @@ static void describeModel(int board, HBA_info& info)
 {
     KdlVpdInfo vpd{.version = 1};
     if (TVXKDLGetVPD(board, &vpd, sizeof vpd) == KDL_OK && vpd.model[0])
-        copyText(info.modelDescription, {vpd.model, strnlen(vpd.model, sizeof vpd.model)});
+        copyText(info.modelDescription, vpd.model);
     else
         GetAdapterType(info.adapterType, info.modelDescription);
 }
@@ -174,7 +174,7 @@ RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
     info->adapterType = (AdapterFamily(board) & ADAPTER_TYPE_CODE) | ADAPTER_TYPE_LOCAL;
     utsname host;
     copyText(info->hostName, uname(&host) == 0 ? host.nodename : "UNKNOWN HOST");
-    copyText(info->manufacturer, {adapter.Manufacturer, strnlen(adapter.Manufacturer, sizeof adapter.Manufacturer)});
+    copyText(info->manufacturer, adapter.Manufacturer);
     describeModel(board, *info);
     return RM_STATUS_OK;
 }

@@ -59,10 +59,6 @@ WEAK RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t, HBA_NAME, MAL_VirtualFunction*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t, int)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 WEAK RM_STATUS MAL_10GBaseT_ClearCounters(int32_t)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -7,9 +7,9 @@
 #include "MakerIds.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/Families.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/adapters/SliConfig.h"
-#include "rmapi/api/LocalCRM.h"
 
 static bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values)
 {
@@ -75,7 +75,7 @@ static bool isExcluded(const HbaPort& port, uint32_t tag)
         case FEATURE_POSTTEST:
         case FEATURE_FLASHLOADLIST:
         case FEATURE_WAKEUPS:
-            return isDirezovFCBoard(port.m_DevId) || isZevudeBoard(port.m_DevId);
+            return isSli4Fc(port);
         default:
             return false;
     }
@@ -166,7 +166,7 @@ static bool driverOffers(const HbaPort& port)
 
 static bool keepsTopology(const HbaPort& port)
 {
-    return port.m_PortType != PORT_TYPE_DIREZOV_FCOE && port.m_SliMode == SLI_4 &&
+    return port.m_PortType != PORT_TYPE_DIREZOV_FCOE && port.m_SliMode == KDL_SLI_4 &&
            driverOffers<KDL_FEATURE_PERSIST_TOPOLOGY>(port);
 }
 
@@ -209,7 +209,7 @@ static constexpr struct {
     {FEATURE_FA_PWWN_SUPPORTED, isSli4Fc},
     {FEATURE_GET_FW_PARAMS_SUPPORTED, isSli4Fc},
     {FEATURE_IS_SLI4_FC_ADAPTER,
-     [](const HbaPort& port) { return port.m_SliMode == SLI_4 && !isDirezovFCoEUsingBoardNum(port.m_BoardNum); }},
+     [](const HbaPort& port) { return port.m_SliMode == KDL_SLI_4 && !isDirezovFCoEUsingBoardNum(port.m_BoardNum); }},
     {FEATURE_DYNAMIC_DPORT_SUPPORTED, hasDynamicDPort},
     {FEATURE_TRUNKING_SUPPORTED, canTrunk},
     {FEATURE_BEACON_DURATION_SUPPORTED, driverOffers<KDL_FEATURE_BEACON_DURATION>},

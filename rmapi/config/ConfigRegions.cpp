@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "MakerIds.h"
+#include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/config/RegionMailbox.h"
 #include "rmapi/firmware/LoadList.h"
@@ -156,20 +157,12 @@ RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
 }
 
 // The adapter keeps this form as words with the most significant byte first.
-static void turnWords(const void* from, uint8_t (&to)[REGION_SIZE_BOOT_OB])
-{
-    for (size_t i = 0; i < sizeof to; i += 4)
-        storeLe(to + i, loadBe<uint32_t>(static_cast<const uint8_t*>(from) + i));
-}
-
 RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image)
 {
-    if (const RM_STATUS failed = readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_OB, image))
-        return failed;
-    uint8_t turned[REGION_SIZE_BOOT_OB];
-    turnWords(image, turned);
-    memcpy(image, turned, sizeof turned);
-    return RM_STATUS_OK;
+    const RM_STATUS status = readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_OB, image);
+    if (status == RM_STATUS_OK)
+        SwapDataBlock(image, image, REGION_SIZE_BOOT_OB);
+    return status;
 }
 
 RM_STATUS BFS_ReadConfigRegion9(int board, void* image)
@@ -238,7 +231,7 @@ RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
 RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image)
 {
     uint8_t turned[REGION_SIZE_BOOT_OB];
-    turnWords(image, turned);
+    SwapDataBlock(turned, image, sizeof turned);
     return writeBootRegion(board, REGION_BOOT, sizeof turned, turned);
 }
 

@@ -29,7 +29,6 @@ enum ConfigRegion : uint16_t {
 };
 
 enum ConfigRegionSize : uint32_t {
-    REGION_SIZE_NV_PARAMS = 20,
     REGION_SIZE_WAKEUP = 60,
     REGION_SIZE_BOOT_X86 = 60,
     REGION_SIZE_BOOT_OB = 40,

@@ -5,8 +5,8 @@
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Capabilities.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 #include "rmapi/adapters/SliConfig.h"
-#include "rmapi/api/FwParamFeatures.h"
 #include "rmapi/config/RegionMailbox.h"
 
 // What did not come would be written back as zeros.

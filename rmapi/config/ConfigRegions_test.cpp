@@ -10,8 +10,8 @@
 #include "platform/adapters/Names.h"
 #include "platform/kdl/ConfigSettings.h"
 #include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 #include "rmapi/adapters/LocalAdapters.h"
-#include "rmapi/api/FwParamFeatures.h"
 
 namespace {
 
@@ -23,11 +23,7 @@ constexpr uint32_t NEVER_WRITTEN = 0xFFF7;
 
 class Regions : public StartedAdapterTest {
 protected:
-    Regions()
-    {
-        setDefaultOptions();
-        startLocalAdapters();
-    }
+    Regions() { setDefaultOptions(); }
     ~Regions() override { setDefaultOptions(); }
 
     template <typename Check>

@@ -115,13 +115,6 @@ struct ShortDriverParam {
 static_assert(sizeof(ShortDriverParam) == 116);
 }  // namespace
 
-// Records of other hosts may lack the ends of their texts.
-template <size_t N>
-static std::string_view textOf(const char (&field)[N])
-{
-    return {field, strnlen(field, N)};
-}
-
 template <typename Param>
 static RM_DriverParam copyOf(const Param& param)
 {
@@ -131,8 +124,8 @@ static RM_DriverParam copyOf(const Param& param)
                         .current = param.current,
                         .flags = param.flags,
                         .activation = param.activation};
-    copyText(copy.name, textOf(param.name));
-    copyText(copy.help, textOf(param.help));
+    copyText(copy.name, param.name);
+    copyText(copy.help, param.help);
     return copy;
 }
 

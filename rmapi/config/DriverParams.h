@@ -8,7 +8,6 @@
 #include <vector>
 
 #include "RmParams.h"
-#include "common/Semaphores.h"
 
 // The records of the last list call, one buffer per thread; callers copy them out before the next call.
 extern thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
@@ -59,23 +58,14 @@ int IsCommentLine(const char* line, int* position = nullptr);
 char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
 char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
 
-// Held from reading a driver configuration file to having replaced it, by every writer of one on the host. False when
-// the library's directories are not known or not there.
-class DriverConfLock {
-public:
-    DriverConfLock() : m_lock("driverconf_lock") {}
-    explicit operator bool() const { return static_cast<bool>(m_lock); }
-
-private:
-    FileLock m_lock;
-};
+// The FileLock that every writer on the host holds from reading a driver configuration file to having replaced it.
+#define DRIVER_CONF_LOCK "driverconf_lock"
 
 // A symbolic link to the driver's configuration file.
 #define FRFC_CONF_FILE "/etc/frfc.conf"
 
-// Changes options in FRFC_CONF_FILE, under a DriverConfLock of its own; the old file stays beside it as ".old". The
-// function is called for each line that sets an option and may replace the line. It never sees comments and other
-// lines.
+// Changes options in FRFC_CONF_FILE, under DRIVER_CONF_LOCK; the old file stays beside it as ".old". The function is
+// called for each line that sets an option and may replace the line. It never sees comments and other lines.
 //
 //     changeFrfcConf([&](const std::string& option, std::string& line) {
 //         if (option == "frfc0_automap")
@@ -86,7 +76,7 @@ private:
 RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change);
 
 // Replaces FRFC_CONF_FILE, or the options of modprobe, by these lines, which have line ends; the old file stays as
-// ".old". 0, 159 or 160. The caller holds the DriverConfLock. The options line goes to the end, under a header of its
+// ".old". 0, 159 or 160. The caller holds DRIVER_CONF_LOCK. The options line goes to the end, under a header of its
 // own, or behind the header that the lines hold already.
 RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines);
 RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader,

@@ -9,6 +9,7 @@
 #include <filesystem>
 
 #include "common/Files.h"
+#include "common/Semaphores.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/config/DriverParamsFiles.h"
 #include "rmapi/config/DriverParamsRecords.h"
@@ -69,7 +70,7 @@ RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
 
 RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change)
 {
-    const DriverConfLock lock;
+    const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     Lines lines;

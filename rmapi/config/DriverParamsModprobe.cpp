@@ -15,6 +15,7 @@
 #include <iterator>
 
 #include "common/Files.h"
+#include "common/Semaphores.h"
 #include "rmapi/config/DriverParamsFiles.h"
 #include "rmapi/config/DriverParamsRecords.h"
 
@@ -39,8 +40,7 @@ static bool makeOwnFile()
     const Descriptor file(open(FILES[0].path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
     if (!file)
         return errno == EEXIST;
-    return fchmod(file.get(), 0644) == 0 &&
-           write(file.get(), CONTENT.data(), CONTENT.size()) == ssize_t(CONTENT.size());
+    return fchmod(file.get(), 0644) == 0 && writeAll(file.get(), CONTENT);
 }
 
 int getDriverParamFileType(uint32_t* kind)
@@ -199,7 +199,7 @@ static std::string mergeOptions(Lines& lines, const RequestedParam& param)
 
 static RM_STATUS changeOptions(const RequestedParam& param)
 {
-    const DriverConfLock lock;
+    const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
         return RM_STATUS_ERROR_PARAM_FILE_WRITE;
     Lines lines;

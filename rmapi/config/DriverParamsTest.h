@@ -8,6 +8,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/TestFolder.h"
 #include "rmapi/adapters/LocalAdapters.h"
 #include "rmapi/config/DriverParams.h"
 
@@ -49,11 +50,5 @@ protected:
         return param == end ? ~0u : param->current;
     }
 
-    static std::string contentOf(const std::string& path)
-    {
-        std::string content;
-        EXPECT_TRUE(readWholeFile(path.c_str(), content)) << path;
-        return content;
-    }
     static void write(const char* path, std::string_view content) { ASSERT_TRUE(replaceFile(path, content, 0644)); }
 };

@@ -10,25 +10,21 @@
 #include <cstring>
 #include <ctime>
 
-// ---- Log file
+#include "common/HexText.h"
 
-static bool isOurs(uid_t owner)
-{
-    return owner == 0 || owner == geteuid();
-}
+// ---- Log file
 
 // Opens the log anew. Its folder may be one where others can write too, and what lies there under its name a trap:
 // links of others are not followed, and a file that is not ours alone is left as it is.
 static Descriptor openLog(const std::string& path)
 {
-    struct stat state;
-    const std::string folder = path.substr(0, path.rfind('/'));
-    if (lstat(folder.c_str(), &state) == 0 && S_ISLNK(state.st_mode) && !isOurs(state.st_uid))
+    if (leadsThroughForeignLink(path))
         return Descriptor();
 
     constexpr mode_t OWNER_ONLY = 0600;
     Descriptor file(
         open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, OWNER_ONLY));
+    struct stat state;
     const bool usable = file && fstat(file.get(), &state) == 0 && S_ISREG(state.st_mode) && state.st_uid == geteuid() &&
                         state.st_nlink == 1 && fchmod(file.get(), OWNER_ONLY) == 0 && ftruncate(file.get(), 0) == 0;
     return usable ? std::move(file) : Descriptor();
@@ -39,12 +35,7 @@ HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openLog(p
 void HBAFeatureLogFile::write(const std::string& block)
 {
     std::lock_guard lock(m_Lock);
-    for (size_t done = 0; done < block.size();) {
-        const ssize_t written = ::write(m_File.get(), block.data() + done, block.size() - done);
-        if (written <= 0)
-            return;  // a full disk costs the log, nothing else
-        done += size_t(written);
-    }
+    writeAll(m_File.get(), block);  // a full disk costs the log, nothing else
 }
 
 void HBAFeatureLogFile::writeHeader(const std::string& title)
@@ -73,17 +64,6 @@ std::string HBAFeatureLogFile::todayDate()
 
 // ---- Conversions
 
-static std::string hexDigits(const uint8_t* bytes, size_t count, const char* separator)
-{
-    std::string text;
-    for (size_t i = 0; i < count; ++i) {
-        char digits[3];
-        snprintf(digits, sizeof digits, "%02x", bytes[i]);
-        text.append(i ? separator : "").append(digits);
-    }
-    return text;
-}
-
 constexpr size_t MAC_SIZE = 6;
 
 std::string Convert::toString(unsigned char value)
@@ -98,19 +78,19 @@ std::string Convert::toString(const uint8_t* bytes, size_t length)
     if (!bytes)
         return "";
     if (length == MAC_SIZE && bytes[0] == 0 && bytes[1] == 0)
-        return hexDigits(bytes, length, "");
+        return hexText(bytes, length);
     const auto* text = reinterpret_cast<const char*>(bytes);
     return std::string(text, strnlen(text, length));
 }
 
 std::string Convert::toString(const HBA_NAME* name)
 {
-    return name ? hexDigits(name->wwn, sizeof name->wwn, ":") : "";
+    return name ? hexText(name->wwn, sizeof name->wwn, ":") : "";
 }
 
 std::string Convert::MACtoString(const uint8_t* mac)
 {
-    return mac ? hexDigits(mac, MAC_SIZE, "-") : "";
+    return mac ? hexText(mac, MAC_SIZE, "-") : "";
 }
 
 int32_t Convert::StringToInt32(const std::string& text)

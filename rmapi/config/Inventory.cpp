@@ -158,13 +158,13 @@ bool CRizFeatureList::IsComStarPort(HBA_NAME name) const
 bool CRizFeatureList::IsSLI4(HBA_NAME name) const
 {
     const HbaPort* port = GetHbaPortObject(name);
-    return port && port->m_SliMode == SLI_4;
+    return port && port->m_SliMode == KDL_SLI_4;
 }
 
 bool CRizFeatureList::IsSLI4(unsigned int board) const
 {
     const HbaPort* port = GetHbaPortObject(board);
-    return port && port->m_SliMode == SLI_4;
+    return port && port->m_SliMode == KDL_SLI_4;
 }
 
 const HbaPortList* CRizFeatureList::GetHbaPortList() const

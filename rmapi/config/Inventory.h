@@ -38,7 +38,6 @@ enum HbaPortType : uint8_t {
 };
 
 constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
-constexpr uint32_t SLI_4 = 4;
 
 struct HbaPort {
     int32_t m_BoardNum = -1;

@@ -4,10 +4,6 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/config/Inventory.h"
 
-// Versions of the driver's information record: the old one tells the names of a port and nothing else.
-constexpr uint8_t DRIVER_INFO_WITH_FEATURES = 4;
-constexpr uint8_t DRIVER_INFO_WITH_NAMES = 2;
-
 struct InventoryContents {
     std::vector<std::unique_ptr<HbaPort>> ports;
     HbaPortList portList;

@@ -8,8 +8,8 @@
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Families.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/adapters/SliConfig.h"
-#include "rmapi/api/LocalCRM.h"
 #include "rmapi/config/ConfigRegions.h"
 #include "rmapi/config/InventoryContents.h"
 
@@ -32,8 +32,8 @@ int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
 
 void HbaPort::ReadDriverFeatures()
 {
-    KdlDrvInfo info{.version = DRIVER_INFO_WITH_FEATURES};
-    if (m_drvInfoVer == DRIVER_INFO_WITH_FEATURES && KDL_GetDrvInfo(m_BoardNum, &info) == KDL_OK)
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
+    if (m_drvInfoVer == KDL_DRV_INFO_FEATURES && KDL_GetDrvInfo(m_BoardNum, &info) == KDL_OK)
         m_drvFeatureList = info.features;
 }
 
@@ -51,11 +51,11 @@ static bool readDriverInfo(int board, uint8_t version, KdlDrvInfo& info, HBAFeat
 static void readDriver(HbaPort& port, HBAFeatureLogFile* log)
 {
     KdlDrvInfo info;
-    if (readDriverInfo(port.m_BoardNum, DRIVER_INFO_WITH_FEATURES, info, log)) {
+    if (readDriverInfo(port.m_BoardNum, KDL_DRV_INFO_FEATURES, info, log)) {
         port.m_drvType = info.driverType;
         port.m_drvFeatureList = info.features;
         port.m_SliMode = info.sliMode;
-    } else if (!readDriverInfo(port.m_BoardNum, DRIVER_INFO_WITH_NAMES, info, log)) {
+    } else if (!readDriverInfo(port.m_BoardNum, KDL_DRV_INFO_NAMES, info, log)) {
         return;
     }
     port.m_drvInfoVer = info.version;

@@ -22,7 +22,7 @@ TEST_F(InventoryTest, PortsAreDescribed)
     const HbaPort& g6 = known(port(0xE300));
     EXPECT_EQ(inventory.GetHbaPortObject(port(0xE300)->board), &g6);
     EXPECT_EQ(g6.m_PortType, PORT_TYPE_DIREZOV_FC);
-    EXPECT_EQ(g6.m_SliMode, SLI_4);
+    EXPECT_EQ(g6.m_SliMode, KDL_SLI_4);
     EXPECT_EQ(g6.m_VpdModel, "KZ32000");
     EXPECT_EQ(g6.m_VpdSerialNumber, port(0xE300)->serialNumber);
     EXPECT_TRUE(g6.m_IsZov);

@@ -7,6 +7,7 @@
 #include "common/Bytes.h"
 #include "common/Log.h"
 #include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/AdapterUtil.h"
 
 // ---- words of a file
 
@@ -142,8 +143,7 @@ uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last)
 
 void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length)
 {
-    for (unsigned i = 0; i < length / 4u * 4; ++i)
-        destination[i ^ 3] = source[i];
+    SwapDataBlock(destination, source, length);
 }
 
 void setOnline(int board)

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/Bytes.h"
+#include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/firmware/Images.h"
 
@@ -174,7 +175,7 @@ int GetProgramDescription(int board, short fromFlash, LoadListEntry* entry)
         if (const int failed = DumpMemory(board, words, static_cast<uint32_t>(textPlace), std::size(words)))
             return failed;
         // The first character stands in the highest byte of a word.
-        SwapBytes(reinterpret_cast<const uint8_t*>(words), reinterpret_cast<uint8_t*>(text), sizeof text);
+        SwapDataBlock(text, words, sizeof text);
     }
     describe(entry, text);
     return 0;

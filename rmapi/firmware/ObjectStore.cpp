@@ -106,18 +106,17 @@ uint32_t SwapString(uint8_t* destination, const char* name)
 
 bool IsIssueMboxV2ExtSupported(int board)
 {
-    constexpr uint32_t SLI4 = 4;
-    KdlDrvInfo info{.version = 4};
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
     if (const int failed = KDL_GetDrvInfo(board, &info)) {
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
         return false;
     }
-    return info.sliMode == SLI4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
+    return info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
 }
 
 bool IsPciBusResetSupported(uint8_t board)
 {
-    KdlDrvInfo info{.version = 4};
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
     if (const int failed = KDL_GetDrvInfo(board, &info)) {
         trace(TRACE_ADAPTER, "[IsPciBusResetSupported] KDL_GetDrvInfo(v4) returned: %d for board: %d", failed, board);
         return false;

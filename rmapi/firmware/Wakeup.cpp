@@ -4,6 +4,7 @@
 
 #include "common/Log.h"
 #include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/Families.h"
@@ -152,7 +153,7 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_P
     uint8_t bytes[sizeof *header];
     if (fread(bytes, sizeof bytes, 1, file) != 1)
         return IMAGE_FILE_ERROR;
-    SwapBytes(bytes, reinterpret_cast<uint8_t*>(header), sizeof bytes);
+    SwapDataBlock(header, bytes, sizeof bytes);
 
     const uint64_t first = firstProgram(board, *header);
     if (first == 0)

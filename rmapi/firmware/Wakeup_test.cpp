@@ -22,8 +22,6 @@ constexpr ProgramId NONE{};
 
 class Wakeup : public StartedAdapterTest {
 protected:
-    Wakeup() { startLocalAdapters(); }
-
     // What the adapter keeps.
     static RM_WAKEUP_PARAMS stored(const sim::Port& port)
     {

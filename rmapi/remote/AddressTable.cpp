@@ -8,7 +8,8 @@
 
 namespace {
 
-constexpr size_t ID_OFFSET = 4;
+constexpr size_t PORT_OFFSET = 2;
+constexpr size_t ADDRESS_OFFSET = 4;  // of an IPv4 address, or of an id in the table
 
 class CRizIPAddrTable {
 public:
@@ -68,7 +69,7 @@ int IPAddrTbl_AddIpAddress(HBA_NAME* host, RM_IP_INFO info)
     if (!host)
         return RM_STATUS_ERROR_INVALID_ARG;
     *host = {{uint8_t(info.flags & RM_IP_CIM ? HOST_CIM : HOST_OUT_OF_BAND), HOST_IN_TABLE}};
-    storeLe(host->wwn + ID_OFFSET, addressTable().AddIPAddress(info));
+    storeLe(host->wwn + ADDRESS_OFFSET, addressTable().AddIPAddress(info));
     return RM_STATUS_OK;
 }
 
@@ -80,6 +81,15 @@ int IPAddrTbl_RemoveIpAddress(RM_IP_INFO info)
 
 int IPAddrTbl_GetIpAddress(HBA_NAME host, RM_IP_INFO* info)
 {
-    const uint32_t id = loadLe<uint32_t>(host.wwn + ID_OFFSET);
+    const uint32_t id = loadLe<uint32_t>(host.wwn + ADDRESS_OFFSET);
     return addressTable().GetIPAddress(id, *info) ? RM_STATUS_OK : RM_STATUS_ERROR_HOST_UNREACHABLE;
+}
+
+RM_STATUS findIpAddress(HBA_NAME host, RM_IP_INFO* info)
+{
+    if (host.wwn[1] == HOST_IN_TABLE)
+        return RM_STATUS(IPAddrTbl_GetIpAddress(host, info));
+    *info = {.port = loadLe<uint16_t>(host.wwn + PORT_OFFSET)};
+    memcpy(info->address, host.wwn + ADDRESS_OFFSET, sizeof(uint32_t));
+    return RM_STATUS_OK;
 }

@@ -7,3 +7,5 @@
 int IPAddrTbl_AddIpAddress(HBA_NAME* host, RM_IP_INFO info);
 int IPAddrTbl_RemoveIpAddress(RM_IP_INFO info);
 int IPAddrTbl_GetIpAddress(HBA_NAME host, RM_IP_INFO* info);  // 0 or 301
+// The same for either form of host address.
+RM_STATUS findIpAddress(HBA_NAME host, RM_IP_INFO* info);

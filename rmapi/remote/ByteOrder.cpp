@@ -7,6 +7,7 @@
 #include "common/Bytes.h"
 #include "common/Log.h"
 #include "rmapi/adapters/Mailbox.h"
+#include "rmapi/config/FeatureLog.h"
 #include "rmapi/remote/RecordFields.h"
 
 // ---- Words of CT requests
@@ -163,5 +164,32 @@ int SwapRcvdGftmData(RM_FcpScsiEntry* to, const RM_FcpScsiEntry* from, uint32_t 
     const bool isLittleEndian = gHostEndian == 0;
     for (size_t entry = 0; entry < size / sizeof *from; ++entry)
         transferFields(to + entry, from + entry, Travels<RM_FcpScsiEntry>::FIELDS, isLittleEndian);
+    return 1;
+}
+
+// ---- Targets and bindings
+
+TRAVELS(RM_NodeInfoEntry, FIELD(Type), FIELD(OSDeviceName), FIELDS_TO(pathID, d_id), FIELD(wwnn), FIELD(wwpn),
+        FIELD(FcpLun), FIELD(LUID), FIELD(nodeState))
+
+static void logNode(const char* side, const RM_NodeInfoEntry& node)
+{
+    if (!tracing(TRACE_DETAIL))
+        return;
+    LogMessage2(LogFp, "\nSwapBindingData(%s): Type=%08x, pathID=%u, targetID=%u, lun=%u,nodeState=%08x, d_id=%08x",
+                side, node.Type, node.pathID, node.targetID, node.lun, node.nodeState, node.d_id);
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwpn=%s:", side, Convert::toString(&node.wwpn).c_str());
+    LogMessage2(LogFp, "\nSwapBindingData(%s): wwnn= %s:", side, Convert::toString(&node.wwnn).c_str());
+}
+
+int SwapBindingData(RM_NodeInfoEntry* to, const RM_NodeInfoEntry* from, uint32_t size)
+{
+    const size_t count = size / sizeof *from;
+    trace(TRACE_DETAIL, "\nSwapBindingData: nLength = %08x, NumEntries=%08zx", size, count);
+    for (size_t entry = 0; entry < count; ++entry) {
+        logNode("SOURCE", from[entry]);
+        transferFields(to + entry, from + entry, Travels<RM_NodeInfoEntry>::FIELDS, gHostEndian == 0);
+        logNode("DEST", to[entry]);
+    }
     return 1;
 }

@@ -29,6 +29,10 @@ RM_API uint32_t swapAttrBlock2(RM_AttributeBlock* block, uint32_t size, int dire
 // converted.
 RM_API int SwapRcvdGftmData(RM_FcpScsiEntry* destination, const RM_FcpScsiEntry* source, uint32_t size);
 
+// The whole entries of that many bytes of a list of targets or bindings, in either direction. Source and destination
+// may be the same. Always 1.
+int SwapBindingData(RM_NodeInfoEntry* destination, const RM_NodeInfoEntry* source, uint32_t size);
+
 // ---- Records. Each function converts from host order to that of the wire and back, from one record into another or in
 // place. What does not travel of a record stays as it is in the destination. Texts are cut so that they end in a NUL,
 // but for the short names of event logs, which may fill their field. Counts were checked by the caller.

@@ -12,6 +12,7 @@
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/remote/WireSamples.h"
 
+using testing::ElementsAre;
 using testing::ElementsAreArray;
 
 TEST(SwapCounts, OfEveryOpcode)
@@ -183,4 +184,38 @@ TEST(TargetMappings, ArriveInHostOrder)
     EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry), 1);
     gHostEndian = 0;
     EXPECT_EQ(bytesOf(unchanged), bytesOf(entry));
+}
+
+TEST(NodeEntries, TravelInTheOtherByteOrder)
+{
+    RM_NodeInfoEntry entries[3] = {};
+    entries[1] = {.Type = 1,
+                  .OSDeviceName = "name",
+                  .pathID = 2,
+                  .targetID = 3,
+                  .lun = 4,
+                  .d_id = 5,
+                  .wwnn = {{1, 2}},
+                  .wwpn = {{3, 4}},
+                  .FcpLun = 6,
+                  .LUID = "id",
+                  .nodeState = 7,
+                  .isNvme = 8};
+    RM_NodeInfoEntry swapped[3] = {};
+    memset(&swapped[2], 0xEE, sizeof swapped[2]);
+    EXPECT_EQ(SwapBindingData(swapped, entries, 1200), 1);
+    const RM_NodeInfoEntry& node = swapped[1];
+    EXPECT_THAT((std::vector{node.Type, node.pathID, node.targetID, node.lun, node.d_id, node.nodeState, node.isNvme}),
+                ElementsAre(1u << 24, 2u << 24, 3u << 24, 4u << 24, 5u << 24, 7u << 24, 0u));
+    EXPECT_EQ(node.FcpLun, 6ull << 56);
+    EXPECT_STREQ(node.OSDeviceName, "name");
+    EXPECT_STREQ(node.LUID, "id");
+    EXPECT_EQ(node.wwnn, entries[1].wwnn);
+    EXPECT_EQ(node.wwpn, entries[1].wwpn);
+    EXPECT_EQ(swapped[2].Type, 0xEEEEEEEE) << "only whole entries";
+
+    gHostEndian = 1;
+    SwapBindingData(swapped, entries, sizeof entries);
+    gHostEndian = 0;
+    EXPECT_EQ(swapped[1].Type, 1u);
 }

@@ -8,7 +8,7 @@
 #include <string>
 
 #include "RmApi.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/remote/AddressTable.h"
 #include "rmapi/remote/CimApi.h"
 

@@ -9,7 +9,6 @@
 
 #include "common/Log.h"
 #include "common/SecureMgmt.h"
-#include "rmapi/adapters/Mailbox.h"
 #include "rmapi/remote/AddressTable.h"
 #include "rmapi/remote/ByteOrder.h"
 #include "rmapi/remote/OobTransport.h"
@@ -39,23 +38,6 @@ uint32_t GetOOBTimeout()
 }
 
 // ---- Headers
-
-CtPreamble ctPreambleOf(const void* message)
-{
-    uint8_t words[sizeof(CtPreamble)];
-    memcpy(words, message, sizeof words);
-    for (size_t i = 0; i < sizeof words; i += 4)
-        storeLe(words + i, loadBe<uint32_t>(words + i));
-    return std::bit_cast<CtPreamble>(words);
-}
-
-void convertCtWords(void* message, uint32_t words)
-{
-    if (gHostEndian)
-        return;
-    for (uint8_t* word = static_cast<uint8_t*>(message); words > 0; word += 4, --words)
-        storeBe(word, loadLe<uint32_t>(word));
-}
 
 static CtPreamble preambleOf(const uint8_t* request)
 {
@@ -119,15 +101,6 @@ private:
 };
 
 }  // namespace
-
-static RM_STATUS findPeer(HBA_NAME host, RM_IP_INFO* peer)
-{
-    if (host.wwn[1] == HOST_IN_TABLE)
-        return RM_STATUS(IPAddrTbl_GetIpAddress(host, peer));
-    *peer = {.port = loadLe<uint16_t>(host.wwn + 2)};
-    std::copy_n(host.wwn + 4, 4, peer->address);
-    return RM_STATUS_OK;
-}
 
 // ---- Frame
 
@@ -295,7 +268,7 @@ RM_STATUS sendCtCommand(const CtCommand& command)
     if (command.host.wwn[0] != HOST_OUT_OF_BAND)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     RM_IP_INFO peer;
-    if (RM_STATUS status = findPeer(command.host, &peer))
+    if (RM_STATUS status = findIpAddress(command.host, &peer))
         return status;
 
     RM_STATUS outcome;

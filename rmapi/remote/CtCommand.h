@@ -18,12 +18,6 @@ struct CtCommand {
 // As IssueMgmtCmd, but the reply stays as it came.
 RM_STATUS sendCtCommand(const CtCommand& command);
 
-// The preamble of a message in wire order.
-CtPreamble ctPreambleOf(const void* message);
-
-// Reverses the bytes of the first words, on hosts that need it.
-void convertCtWords(void* message, uint32_t words);
-
 // ---- Trace
 
 void traceCtCommand(const CtCommand& command);

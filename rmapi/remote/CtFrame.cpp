@@ -5,6 +5,8 @@
 #include <cstring>
 
 #include "common/Log.h"
+#include "rmapi/adapters/AdapterUtil.h"
+#include "rmapi/adapters/Mailbox.h"
 #include "rmapi/remote/CtCommand.h"
 
 struct RequestForm {
@@ -93,6 +95,21 @@ RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply)
     release(REQUEST, request);
     release(REPLY, reply);
     return RM_STATUS_OK;
+}
+
+// ---- Order of the wire
+
+CtPreamble ctPreambleOf(const void* message)
+{
+    CtPreamble preamble;
+    SwapDataBlock(&preamble, message, sizeof preamble);
+    return preamble;
+}
+
+void convertCtWords(void* message, uint32_t words)
+{
+    if (gHostEndian == 0)
+        SwapDataBlock(message, message, words * sizeof(uint32_t));
 }
 
 // ---- Exchange

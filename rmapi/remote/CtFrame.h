@@ -10,6 +10,7 @@
 
 constexpr uint32_t CT_GS3_REPLY_DATA = 108;
 constexpr uint32_t CT_GS4_REPLY_DATA = 240;
+constexpr uint32_t CT_REQUEST_SIZE = 128;   // of requests with nothing behind the common head of a payload
 constexpr uint32_t CT_REPLY_SIZE = 9216;    // room for most replies
 constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of each payload
 
@@ -34,6 +35,11 @@ struct CT_Rsp;
 RM_STATUS CT_Prep(CT_Req** request, CT_Rsp** reply, uint32_t requestSize, uint32_t replySize, uint8_t type);
 RM_STATUS CT_Cleanup(CT_Req* request, CT_Rsp* reply);
 
+// The preamble of a message in wire order.
+CtPreamble ctPreambleOf(const void* message);
+// Brings the first words of a message from host order into that of the wire, or back.
+void convertCtWords(void* message, uint32_t words);
+
 // Sends a request and waits for its reply; secures it when secure management is on and the opcode changes state.
 //
 // The header and the payload words that ByteOrder.h counts for the opcode are in host order, in the reply too; all
@@ -56,10 +62,10 @@ extern uint32_t gOOB_Timeout;
 //
 //     RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 //     {
-//         CtExchange exchange(GET_DRIVER_TYPE, 128, 112);      // sizes include the headers
+//         CtExchange exchange(GET_DRIVER_TYPE, CT_REQUEST_SIZE, 112);  // sizes include the headers
 //         exchange.address(host, port);
-//         if (RM_STATUS status = exchange.issue(host, port, 4))
-//             return status;                                   // there is no reply
+//         if (RM_STATUS status = exchange.issue(host, port))
+//             return status;                                           // there is no reply
 //         if (RM_STATUS refusal = exchange.refusal(exchange.explanation()))
 //             return refusal;
 //         return exchange.readNumber(CT_GS3_REPLY_DATA, type);
@@ -90,7 +96,7 @@ public:
     const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }
 
     // 0 when there is a reply, 193 without memory, 4 when a field did not fit, else as IssueMgmtCmd.
-    RM_STATUS issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds);
+    RM_STATUS issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds = 4);
 
     // ---- The reply, after a good issue().
 

@@ -4,6 +4,7 @@
 #include <string>
 #include <utility>
 
+#include "common/HexText.h"
 #include "common/Log.h"
 #include "common/TestFolder.h"
 #include "platform/testing/TestAgent.h"
@@ -32,13 +33,12 @@ inline std::string bytes(const std::string& digits)
 
 inline std::string hex(const std::string& bytes)
 {
-    std::string text;
-    char pair[3];
-    for (const char byte : bytes) {
-        snprintf(pair, sizeof pair, "%02x", uint8_t(byte));
-        text += pair;
-    }
-    return text;
+    return hexText(bytes.data(), bytes.size());
+}
+
+inline std::string hex(const HBA_NAME& name)
+{
+    return hex({reinterpret_cast<const char*>(name.wwn), sizeof name.wwn});
 }
 
 // What the function writes into the log under these trace bits.

@@ -4,29 +4,15 @@
 #include <vector>
 
 #include "common/Log.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
+#include "rmapi/config/FeatureLog.h"
 #include "rmapi/remote/CtCommand.h"
-
-template <typename... Arguments>
-static std::string textOf(const char* format, Arguments... arguments)
-{
-    char text[512];
-    snprintf(text, sizeof text, format, arguments...);
-    return text;
-}
-
-static std::string nameText(HBA_NAME name)
-{
-    const uint8_t* byte = name.wwn;
-    return textOf("%02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", byte[0], byte[1], byte[2], byte[3], byte[4], byte[5],
-                  byte[6], byte[7]);
-}
 
 void traceCtCommand(const CtCommand& command)
 {
     trace(TRACE_DETAIL, "IssueMgmtCmd: Before call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
     trace(TRACE_REMOTE, "SendMgmtCmd: ObjHba=%s:, pCmd=%p, cSize2=%08x, pRsp=%p, *rSize=%08x",
-          nameText(command.port).c_str(), static_cast<void*>(command.request), command.requestSize,
+          Convert::toString(&command.port).c_str(), static_cast<void*>(command.request), command.requestSize,
           static_cast<void*>(command.reply), *command.replySize);
 }
 
@@ -124,7 +110,7 @@ static std::string statusText(RM_STATUS status)
         case RM_STATUS_ERROR_REMOTE_NOT_ALLOWED:
             return "ERROR: Request to managment host";
         default:
-            return textOf("Unknown Response Code: %d", int(status));
+            return "Unknown Response Code: " + std::to_string(int(status));
     }
 }
 
@@ -134,7 +120,7 @@ void logCtOutcome(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS st
     CRM_IPtoStrA(&peer, address);
     std::string line = (command.host.wwn[1] == HOST_IN_TABLE ? "Host= " : "Host=") + std::string(address) + ", ";
     if (command.port.wwn[0] != 0xFF)
-        line += "adapter " + nameText(command.port) + ", ";
+        line += "adapter " + Convert::toString(&command.port) + ", ";
     const uint16_t opcode = loadLe<CtPreamble>(command.request).command;
     LogMessage2(LogFp, "SendMgmtCommand - %sOpCode 0x%x, Status=%d - %s", line.c_str(), opcode, int(status),
                 statusText(status).c_str());

@@ -7,24 +7,16 @@
 #include "common/Bytes.h"
 #include "common/Log.h"
 #include "common/Semaphores.h"
-#include "rmapi/adapters/AdapterUtil.h"
+#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/BoardMap.h"
-#include "rmapi/adapters/Mailbox.h"
 #include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/Fabric.h"
 
 // ---- Through one port
 
-// Of a reply whose preamble is in host order.
-static uint16_t responseOf(const void* reply)
-{
-    return loadLe<uint16_t>(static_cast<const uint8_t*>(reply) + offsetof(CtPreamble, command));
-}
-
 static void convertPreamble(void* message)
 {
-    if (gHostEndian == 0)
-        SwapDataBlock(message, message, CT_PREAMBLE_SIZE);
+    convertCtWords(message, CT_PREAMBLE_SIZE / sizeof(uint32_t));
 }
 
 static void dump(const char* caller, const char* what, const void* message, uint32_t size)
@@ -68,8 +60,7 @@ static int sendThrough(const char* caller, const void* request, uint32_t size, v
     if (const int failed = send(handle, wire.data(), uint32_t(wire.size())))
         return failed;
 
-    constexpr size_t RESPONSE_ON_WIRE = 8;
-    const bool isReject = loadBe<uint16_t>(static_cast<uint8_t*>(reply) + RESPONSE_ON_WIRE) == CT_REJECT;
+    const bool isReject = ctPreambleOf(reply).command == CT_REJECT;
     dump(caller, "Response", reply, isReject ? CT_PREAMBLE_SIZE : replySize);
     convertPreamble(reply);
     return 0;
@@ -172,7 +163,7 @@ static bool isAcceptedThrough(const AskedAdapter& adapter, const void* request, 
         HBA_PORTATTRIBUTES port{};
         if (adapter.read(index, port) == 0 && reachesFabric(port) &&
             IssueCtPassthruV2Low({}, request, size, reply, replySize, adapter.hbaIndex(), adapter.board()) == 0 &&
-            responseOf(reply) == CT_ACCEPT)
+            loadLe<CtPreamble>(reply).command == CT_ACCEPT)
             return true;
     }
     return false;

@@ -15,7 +15,7 @@ RM_STATUS RRM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISC
 {
     constexpr uint32_t OPTIONS = 112;  // in the reply, the properties behind them
     constexpr uint32_t TIMEOUT = 30;   // seconds
-    CtExchange exchange(INITIATOR_PROPERTIES, 128, CT_REPLY_SIZE);
+    CtExchange exchange(INITIATOR_PROPERTIES, CT_REQUEST_SIZE, CT_REPLY_SIZE);
     if (host.wwn[0] != HOST_OUT_OF_BAND)
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     exchange.address(host, port);

@@ -9,12 +9,6 @@ namespace {
 constexpr HBA_NAME FUNCTION = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 8}};  // of the second host, its board 8
 constexpr HBA_NAME CIM_HOST = {{0xFE}};
 
-std::string setup()
-{
-    const std::string tool = std::filesystem::read_symlink("/proc/1/exe").replace_filename("adapterctl");
-    return tool + " set 8 iscsi-targets 40";
-}
-
 class RemoteIscsi : public CtTest {
 protected:
     RM_STATUS read(uint32_t room, HBA_NAME host, HBA_NAME function = FUNCTION)
@@ -25,7 +19,7 @@ protected:
     }
     _RM_ISCSI_TARGET_LIST* list() { return reinterpret_cast<_RM_ISCSI_TARGET_LIST*>(m_bytes.data()); }
 
-    sim::TestAgent agent{"iscsi=10.52.0.2", setup()};
+    sim::TestAgent agent{"iscsi=10.52.0.2", "adapterctl set 8 iscsi-targets 40"};
 
 private:
     std::vector<uint8_t> m_bytes;
@@ -59,7 +53,6 @@ TEST_F(RemoteIscsi, TargetsComePageByPage)
 
 TEST_F(RemoteIscsi, RepliesThatDoNotHoldWhatTheySay)
 {
-    const std::string accept = hex(bytes("02000000 0a102000 80024000 00000000") + std::string(88, 0));
     const std::string target = hex("iqn.one" + std::string(509, 0));
     const struct {
         std::string payload;
@@ -73,7 +66,7 @@ TEST_F(RemoteIscsi, RepliesThatDoNotHoldWhatTheySay)
         {"000000c9 00000001 00000000 00000003 00000000" + target + target + target, 0, 2},  // more than fit
     };
     for (const auto& row : rows) {
-        agent.tell("answer 301 " + accept + hex(bytes(row.payload)));
+        agent.tell(acceptWith("301", row.payload));
         EXPECT_EQ(read(2, agent.host()), row.status) << row.payload.substr(0, 44);
         EXPECT_EQ(list()->num_entries, row.count) << row.payload.substr(0, 44);
     }
@@ -90,8 +83,7 @@ TEST_F(RemoteIscsi, InitiatorIsRead)
     EXPECT_EQ(initiator.auth.AuthMethod, 1u);
     EXPECT_EQ(options.MaxConnections, 8u);
     const std::string request = hex(agent.received().at(0).substr(104));
-    EXPECT_EQ(request, "000000c900000000" + hex({reinterpret_cast<const char*>(FUNCTION.wwn), 8}) +
-                           hex({reinterpret_cast<const char*>(agent.host().wwn), 8}));
+    EXPECT_EQ(request, "000000c900000000" + hex(FUNCTION) + hex(agent.host()));
 
     agent.tell("refuse 302 ff 0 2");
     EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(agent.host(), FUNCTION, &initiator, &options), 2u);

@@ -1,3 +1,5 @@
+#include <new>
+
 #include "rmapi/remote/OobTable.h"
 
 using namespace std::chrono_literals;
@@ -117,7 +119,7 @@ int RizOBTcpSockUninit()
 }
 
 static int openConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
-{
+try {
     const auto client = running().get();
     if (!client)
         return OOB_NOT_RUNNING;
@@ -140,6 +142,8 @@ static int openConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO
         return OOB_TABLE_FULL;
     *handle = connection->handle;
     return OOB_OK;
+} catch (const std::bad_alloc&) {
+    return OOB_NO_MEMORY;
 }
 
 int RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer)

@@ -4,6 +4,7 @@
 #include <sys/uio.h>
 
 #include <cerrno>
+#include <new>
 
 int OobConnection::submit(OobItem& item)
 {
@@ -103,7 +104,11 @@ void OobConnection::write()
         if (OobItem* item = std::exchange(m_writing, nullptr))
             frameWritten(*item);
         const auto next = std::find_if(m_items.begin(), m_items.end(), [](OobItem* item) { return !item->begun; });
-        if (next == m_items.end() || !beginFrame(**next))
+        if (next == m_items.end())
+            return;
+        if (!makeRoomForRest(**next))
+            finish(**next, OOB_NO_MEMORY);
+        else if (!beginFrame(**next))
             return;
     }
 }
@@ -132,6 +137,15 @@ bool OobConnection::writeRest()
         return false;
     m_rest.clear();
     return true;
+}
+
+// Before its first byte goes out: a frame once begun must come to its end.
+bool OobConnection::makeRoomForRest(const OobItem& item)
+try {
+    m_rest.reserve(OOB_HEADER_SIZE + item.length);
+    return true;
+} catch (const std::bad_alloc&) {
+    return false;
 }
 
 // The payload is its owner's, who may withdraw it: what does not go at once is copied.

@@ -86,6 +86,7 @@ private:
     void write();
     size_t send(iovec* parts, size_t count);
     bool writeRest();
+    bool makeRoomForRest(const OobItem& item);
     bool beginFrame(OobItem& item);
     void read(OobPoller& poller);
     void useReceived();

@@ -239,13 +239,15 @@ void Server::accept(int listener, Key key)
 }
 
 void Server::add(Descriptor socket, const SocketAddress& address)
-{
+try {
     RizSockSetOpMode(socket.get());
     RM_IP_INFO peer = ipInfoOf(&address.any);
     peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // as it is on the wire
     const auto connection = std::make_shared<ServerConnection>(std::move(socket), peer);
     if (connections.add(connection) && !connection->watch(m_poller))
         connections.remove(connection->handle);
+} catch (const std::bad_alloc&) {
+    // No room for one more station: its connection is closed.
 }
 
 void Server::attend(const Connection& connection)

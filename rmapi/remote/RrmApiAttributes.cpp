@@ -26,9 +26,7 @@ enum FabricRequestCode : uint16_t {
 
 }  // namespace
 
-constexpr uint32_t REQUEST_SIZE = 128;  // with the common payload
 constexpr uint32_t FABRIC_REQUEST_SIZE = 112;
-constexpr uint32_t TIMEOUT = 4;  // seconds
 
 // ---- Attribute blocks
 
@@ -106,9 +104,9 @@ static RM_STATUS takeBlock(const CtExchange& exchange, RM_AttributeBlock* block,
 static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
                            uint32_t* size)
 {
-    CtExchange exchange(request.opcode, REQUEST_SIZE, CtExchange::replyRoom(*size), CT_GS3, request.builder);
+    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::replyRoom(*size), CT_GS3, request.builder);
     exchange.address(host, port);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return request.tellsTransport ? failed : RM_STATUS(RM_STATUS_ERROR);
     if (request.older && exchange.rejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         return readBlock(*request.older, host, port, block, size);
@@ -153,7 +151,7 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
     constexpr uint32_t SIZE = 120, PORT = 8;  // names no host
     CtExchange exchange(SERVER_ATTRIBUTES, SIZE, CtExchange::replyRoom(*size));
     exchange.payload(PORT).raw(port);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
         return refused;
@@ -166,7 +164,7 @@ static RM_STATUS askFabric(const char* builder, FabricRequestCode opcode, HBA_NA
 {
     CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::replyRoom(size), CT_GS3_FDMI, builder);
     exchange.payload(0).raw(port);
-    return exchange.issue({}, port, TIMEOUT);
+    return exchange.issue({}, port);
 }
 
 RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)

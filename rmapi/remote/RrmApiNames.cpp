@@ -7,9 +7,6 @@
 
 enum : uint16_t { CAPABILITY = 0x200, CAPABILITY_LIST = 0x201 };
 
-constexpr uint32_t REQUEST_SIZE = 128;
-constexpr uint32_t TIMEOUT = 4;  // seconds
-
 static RM_STATUS refusalOf(const CtExchange& exchange)
 {
     return exchange.refusal(exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? 0 : exchange.explanation());
@@ -19,9 +16,9 @@ RM_STATUS RRM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t
 {
     if (!value)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    CtExchange exchange(CAPABILITY, REQUEST_SIZE, CT_GS3_REPLY_DATA + sizeof *value);
+    CtExchange exchange(CAPABILITY, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + sizeof *value);
     exchange.address(host, port, tag);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     if (const RM_STATUS refused = refusalOf(exchange))
         return refused;
@@ -32,9 +29,9 @@ RM_STATUS RRM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, ui
 {
     if (!values)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    CtExchange exchange(CAPABILITY_LIST, REQUEST_SIZE, CT_GS3_REPLY_DATA + FEATURE_COUNT);
+    CtExchange exchange(CAPABILITY_LIST, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + FEATURE_COUNT);
     exchange.address(host, port, count);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     if (const RM_STATUS refused = refusalOf(exchange))
         return refused;

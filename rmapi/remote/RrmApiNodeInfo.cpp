@@ -6,9 +6,10 @@
 #include <string>
 
 #include "common/Log.h"
-#include "rmapi/adapters/Bindings.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
+#include "rmapi/config/FeatureLog.h"
 #include "rmapi/remote/AddressTable.h"
+#include "rmapi/remote/ByteOrder.h"
 #include "rmapi/remote/CtFrame.h"
 #include "rmapi/remote/RrmApi.h"
 
@@ -18,7 +19,6 @@ enum : uint16_t {
 };
 
 constexpr char BUILDER[] = "RRM_GetAllNodeInfo";
-constexpr uint32_t TIMEOUT = 4;       // seconds
 constexpr uint32_t REPLY_DATA = 120;  // the count, or entries
 
 namespace {
@@ -37,12 +37,8 @@ struct Question {
 static std::string hostText(const HBA_NAME& host)
 {
     char text[40];
-    if (host.wwn[1] != HOST_IN_TABLE) {
-        snprintf(text, sizeof text, "%d.%d.%d.%d", host.wwn[4], host.wwn[5], host.wwn[6], host.wwn[7]);
-        return text;
-    }
     RM_IP_INFO address;
-    return IPAddrTbl_GetIpAddress(host, &address) == 0 ? CRM_IPtoStrA(&address, text) : "";
+    return findIpAddress(host, &address) == RM_STATUS_OK ? CRM_IPtoStrA(&address, text) : "";
 }
 
 template <typename... Numbers>
@@ -63,11 +59,10 @@ static RM_STATUS badPage(const Question& question, int page, const char* problem
 {
     char text[128];
     snprintf(text, sizeof text, problem, numbers...);
-    const uint8_t *host = question.host.wwn, *port = question.port.wwn;
+    const uint8_t* host = question.host.wwn;
     LogMessage2(LogFp, "%s: ", BUILDER);
-    LogMessage2(LogFp, "Loop# %d: %s for host %d.%d.%d.%d, adapter %02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x", page, text,
-                host[4], host[5], host[6], host[7], port[0], port[1], port[2], port[3], port[4], port[5], port[6],
-                port[7]);
+    LogMessage2(LogFp, "Loop# %d: %s for host %d.%d.%d.%d, adapter %s", page, text, host[4], host[5], host[6], host[7],
+                Convert::toString(&question.port).c_str());
     return RM_STATUS_ERROR_BAD_DATA;
 }
 
@@ -80,7 +75,7 @@ static RM_STATUS readCount(const Question& question, uint32_t& count)
     ByteWriter& payload = exchange.payload(isV2 ? 20 : 16);
     payload.raw(question.port);
     payload.raw(question.host);
-    if (const RM_STATUS failed = exchange.issue(question.host, question.port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(question.host, question.port))
         return failed;
     if (const RM_STATUS refused = exchange.refusal(exchange.vendorUnique()))
         return refused;
@@ -88,9 +83,7 @@ static RM_STATUS readCount(const Question& question, uint32_t& count)
     const uint32_t size = exchange.announced(), length = size - REPLY_DATA;
     if (size > CT_REPLY_SIZE)
         return badCount(question, "received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
-    ByteReader reply = exchange.reply(REPLY_DATA);
-    count = reply.u32be();
-    if (!reply.ok())
+    if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
         return badCount(question, "returned data length %d (0x%x) > request length %d", length, length, CT_REPLY_SIZE);
     return RM_STATUS_OK;
 }
@@ -139,7 +132,7 @@ static RM_STATUS readPages(const Question& question, std::span<RM_NodeInfoEntry>
               reinterpret_cast<unsigned long>(missing.data()), index, missing.size_bytes());
         CtExchange exchange(NODES, 136, CT_REPLY_SIZE, CT_GS3, BUILDER);
         writePageRequest(exchange, question, index);
-        if (const RM_STATUS failed = exchange.issue(question.host, question.port, TIMEOUT))
+        if (const RM_STATUS failed = exchange.issue(question.host, question.port))
             return failed;
         const uint32_t size = exchange.announced();
         if (size <= CT_REPLY_SIZE && !exchange.accepted())

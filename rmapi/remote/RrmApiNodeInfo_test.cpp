@@ -31,7 +31,7 @@ public:
     {
         std::set<std::string> names;
         for (uint32_t i = 0; i < m_room; ++i)
-            names.insert(hex({reinterpret_cast<const char*>((*this)->entries[i].wwpn.wwn), 8}));
+            names.insert(hex((*this)->entries[i].wwpn));
         names.erase(std::string(16, '0'));
         return names.size();
     }
@@ -156,7 +156,7 @@ TEST_F(RemoteNodes, TellWhyThereIsNoCount)
 
 TEST_F(RemoteNodes, AreAskedForInTheLayoutThatHostsAgreedOn)
 {
-    const std::string port = "100002d0f0200000", address = hex({reinterpret_cast<const char*>(host.wwn), 8});
+    const std::string port = "100002d0f0200000", address = hex(host);
     const std::string none = "00000000", page = "00000001", mark = "000000c9";
     NodeList list(40);
     RRM_GetAllNodeInfo(host, name, list);

@@ -16,11 +16,8 @@ enum : uint16_t {
     FW_PARAMS = 0x18B,
 };
 
-constexpr uint32_t TIMEOUT = 4;  // seconds
-
 // ---- Lists
 
-constexpr uint32_t LIST_REQUEST_SIZE = 128;
 constexpr uint32_t RECORDS = 112;  // where they begin in a reply
 
 // The records of a reply, as they came. count: the caller's room, then how many there are. 0 only with a record.
@@ -49,10 +46,10 @@ RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint
     constexpr uint32_t MOST = (CT_REPLY_SIZE - RECORDS) / sizeof(RM_FwParam);
     const uint32_t replySize = RECORDS + std::min(*count, MOST) * uint32_t(sizeof(RM_FwParam));
     trace(TRACE_ENTRY, "RRM_GetFwParams:");
-    CtExchange exchange(FW_PARAMS, LIST_REQUEST_SIZE, replySize, CT_GS3, nullptr);
+    CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, nullptr);
     exchange.address(host, port);
     trace(TRACE_REMOTE, "\nRRM_GetFwParams: Before call IssueMgmtCmd: rSize=%08x", replySize);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_FwParam* received = nullptr;
     if (const RM_STATUS failed = findRecords(exchange, received, count))
@@ -70,7 +67,7 @@ RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
     RM_FwParam sent = *param;
     storeBe(&sent.value, uint32_t(param->value));
     payload.raw(sent);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
 
     // The hosts exchange this word in their own order.
@@ -105,9 +102,9 @@ static RM_STATUS readDriverParams(uint16_t opcode, const char* builder, HBA_NAME
                                   RM_DriverParam* params, uint32_t* count)
 {
     constexpr uint32_t REPLY_SIZE = 21236;
-    CtExchange exchange(opcode, LIST_REQUEST_SIZE, REPLY_SIZE, CT_GS3, builder);
+    CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, builder);
     exchange.address(host, port);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     const RM_DriverParam* received = nullptr;
     if (const RM_STATUS failed = findRecords(exchange, received, count))
@@ -134,7 +131,7 @@ RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, 
     CtExchange exchange(SET_DRIVER_PARAM, 132 + length, 112);
     exchange.address(host, port, uint32_t(flags));
     exchange.payload(REQUEST).bytes(request, length + 1);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     return exchange.refusal(exchange.vendorUnique());
 }

@@ -37,7 +37,7 @@ protected:
 
     sim::TestAgent agent{"rrm-params=10.44.0.2", "", "none"};
     const HBA_NAME host = agent.host();
-    const std::string portAndHost = "10000090fa010203" + hex({reinterpret_cast<const char*>(host.wwn), 8});
+    const std::string portAndHost = "10000090fa010203" + hex(host);
 };
 
 }  // namespace

@@ -10,14 +10,12 @@ enum : uint16_t {
     PORT_ENABLED = 0x431,
 };
 
-constexpr uint32_t TIMEOUT = 4;  // seconds
-
 RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 {
     constexpr uint8_t NO_SUCH_PORT = 16;
-    CtExchange exchange(RESET, 128, CT_REPLY_SIZE);
+    CtExchange exchange(RESET, CT_REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.address(host, port, uint32_t(type));
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT)) {
+    if (const RM_STATUS failed = exchange.issue(host, port)) {
         LogMessage2(LogFp, "\nRRM_ResetHba: IssueMgmtCmd status error: rmStatus=%08x", failed);
         return failed;
     }
@@ -45,10 +43,9 @@ RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* 
         return refused;
 
     trace(TRACE_DETAIL, "\nRRM_SetPortEnabled: rSize=%08x", exchange.announced());
-    ByteReader reply = exchange.reply(ACTIVATION);
-    const uint32_t value = reply.u32be();
-    if (!reply.ok())
-        return RM_STATUS_ERROR_BAD_DATA;
+    uint32_t value;
+    if (const RM_STATUS cut = exchange.readNumber(ACTIVATION, &value))
+        return cut;
     *activation = uint8_t(value);
     return RM_STATUS_OK;
 }
@@ -57,7 +54,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
     CtExchange exchange(STATUS, 116, 124);
     exchange.payload(8).u32be(value);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     return exchange.rejected() ? exchange.refusal(RM_STATUS_OK) : RM_STATUS(RM_STATUS_OK);
 }
@@ -70,7 +67,7 @@ RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first,
     *second = 0;
     CtExchange exchange(DRIVER_LIBRARY_VERSION, 124, REPLY_SIZE, CT_GS3, nullptr);
     trace(TRACES, "\nRRM_getKdlLibraryVersion: Before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
-    if (exchange.issue(host, port, TIMEOUT) != RM_STATUS_OK)
+    if (exchange.issue(host, port) != RM_STATUS_OK)
         return RM_STATUS_ERROR;
     if (const RM_STATUS refused = exchange.vendorRefusal())
         return refused;

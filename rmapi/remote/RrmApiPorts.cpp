@@ -9,13 +9,11 @@ constexpr uint16_t CLEAR_PHY_COUNTERS = 0x11F;
 constexpr uint16_t DRIVER_TYPE = 0x180;
 constexpr uint16_t NODE_ADDRESSES = 0x182;
 
-constexpr uint32_t TIMEOUT = 4;  // seconds
-
 RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
-    CtExchange exchange(DRIVER_TYPE, 128, CT_GS3_REPLY_DATA + sizeof *type);
+    CtExchange exchange(DRIVER_TYPE, CT_REQUEST_SIZE, CT_GS3_REPLY_DATA + sizeof *type);
     exchange.address(host, port);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
         return refused;
@@ -29,7 +27,7 @@ RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
     ByteWriter& payload = exchange.payload(PORT);
     payload.raw(port);
     payload.raw(host);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     return exchange.refusal(std::max<RM_STATUS>(exchange.vendorUnique(), RM_STATUS_ERROR));
 }
@@ -42,17 +40,16 @@ RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
     trace(TRACE_DETAIL, "RRM_GetAllNodeAddr: pNodeAddr->NumberOfEntries=%08x, HBA_NAME=%08x", room,
           loadBe<uint32_t>(host.wwn + 4));
 
-    CtExchange exchange(NODE_ADDRESSES, 128, CT_REPLY_SIZE);
+    CtExchange exchange(NODE_ADDRESSES, CT_REQUEST_SIZE, CT_REPLY_SIZE);
     exchange.address(host, {});
-    if (const RM_STATUS failed = exchange.issue(host, {}, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, {}))
         return host.wwn[0] == HOST_OUT_OF_BAND ? failed : RM_STATUS(RM_STATUS_ERROR);
     if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
         return refused;
 
-    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
-    const uint32_t count = reply.u32be();
-    if (!reply.ok())
-        return RM_STATUS_ERROR_BAD_DATA;
+    uint32_t count;
+    if (const RM_STATUS failed = exchange.readNumber(CT_GS3_REPLY_DATA, &count))
+        return failed;
     if (count > room) {
         if (room > 0)
             list->count = count;

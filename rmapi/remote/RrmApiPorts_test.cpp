@@ -46,12 +46,11 @@ TEST_F(RemotePorts, OfAHost)
 
 TEST_F(RemotePorts, AnswerSmallQuestions)
 {
-    const std::string header = hex(bytes("02000000 0a102000 80024000 00000000")) + std::string(2 * 88, '0');
     uint32_t type = 77;
-    agent.tell("answer 180 " + header + "00000000000000");
+    agent.tell(acceptWith("180", "00000000 000000"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), 188u);
     EXPECT_EQ(type, 77u);
-    agent.tell("answer 180 " + header + "0000000000000005ffff");
+    agent.tell(acceptWith("180", "00000000 00000005 ffff"));
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), 0u);
     EXPECT_EQ(type, 5u);
     agent.tell("normal");
@@ -59,10 +58,9 @@ TEST_F(RemotePorts, AnswerSmallQuestions)
     EXPECT_EQ(RRM_GetDriverType(agent.host(), PORT, &type), 1u);
 
     agent.tell("normal");
-    agent.tell("answer 11f " + header + "00000000");
+    agent.tell(acceptWith("11f", "00000000"));
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 0u);
-    EXPECT_EQ(hex(agent.received().at(0).substr(104)),
-              "000000c910000090fa010203" + hex({reinterpret_cast<const char*>(agent.host().wwn), 8}));
+    EXPECT_EQ(hex(agent.received().at(0).substr(104)), "000000c910000090fa010203" + hex(agent.host()));
     agent.tell("normal");
     agent.tell("refuse 11f 9 5 6");
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 6u);

@@ -14,7 +14,7 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
     payload.raw(passed);
     payload.raw(host);
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
-    const RM_STATUS failed = exchange.issue(host, {}, 4);
+    const RM_STATUS failed = exchange.issue(host, {});
     trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon: after call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", failed,
           exchange.announced());
     if (failed)

@@ -8,8 +8,6 @@
 
 enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
-constexpr uint32_t TIMEOUT = 4;  // seconds
-
 // Takes what the list has room for: a number, and its entries right behind it, as they are on the wire. 188 when they
 // did not all arrive. 191 when there are more; the list then tells how many.
 template <typename List>
@@ -58,7 +56,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
     CtExchange exchange(VIRTUAL_PORTS, 156, CT_REPLY_SIZE);
     exchange.address(host, port);
     exchange.payload(24).u32be(list->count);
-    if (const RM_STATUS failed = exchange.issue(host, port, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
     if (const RM_STATUS refused = refusalOf(exchange, __func__, STATUS, &list->count))
         return refused;
@@ -97,7 +95,7 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
     exchange.payload(32).u32be(room);
     exchange.payload(40).u32be(list->count);
     trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", BUILDER, CT_REPLY_SIZE, list->count);
-    const RM_STATUS failed = exchange.issue(host, port, TIMEOUT);
+    const RM_STATUS failed = exchange.issue(host, port);
     trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", BUILDER, failed,
           exchange.announced());
     if (failed)
@@ -146,7 +144,7 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
     CtExchange exchange(VIRTUAL_FUNCTIONS, 268, uint32_t(std::min<size_t>(wanted, CT_REPLY_SIZE)), CT_GS4);
     exchange.address(host, function);
     exchange.payload(24).u32be(list->count);
-    if (const RM_STATUS failed = exchange.issue(host, function, TIMEOUT))
+    if (const RM_STATUS failed = exchange.issue(host, function))
         return failed;
     const RM_STATUS refused = exchange.extendedRefusal();
     if (refused == RM_STATUS_OK)

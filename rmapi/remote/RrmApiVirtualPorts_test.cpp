@@ -31,17 +31,15 @@ using PortRoom = Room<RM_VPORT_LIST, RM_VPORT_ENTRY>;
 using TargetRoom = Room<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry>;
 using FunctionRoom = Room<RM_VF_LIST, HBA_NAME>;
 
-std::string setup()
-{
-    const std::string adapterctl = std::filesystem::read_symlink("/proc/1/exe").replace_filename("adapterctl");
-    return adapterctl + " add-virtual-port 8 28:00:00:00:00:00:00:01\n" + adapterctl +
-           " add-virtual-port 8 28:00:00:00:00:00:00:02\n" + adapterctl + " add-target 8 50:00:00:00:00:00:00:01 60\n" +
-           adapterctl + " set 8 virtual-functions 3\n";
-}
+constexpr char SETUP[] =
+    "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:01\n"
+    "adapterctl add-virtual-port 8 28:00:00:00:00:00:00:02\n"
+    "adapterctl add-target 8 50:00:00:00:00:00:00:01 60\n"
+    "adapterctl set 8 virtual-functions 3";
 
 class RemoteVirtualPorts : public CtTest {
 protected:
-    sim::TestAgent agent{"virtual-ports=10.37.0.2", setup()};
+    sim::TestAgent agent{"virtual-ports=10.37.0.2", SETUP};
 };
 
 }  // namespace

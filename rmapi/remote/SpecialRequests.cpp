@@ -100,7 +100,7 @@ RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
 RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
     trace(TRACE_ENTRY, "\n\nRRM_QueryHBA:");
-    CtExchange exchange(REQUEST_QUERY_ADAPTER, 128, CT_REPLY_SIZE, CT_GS3, nullptr);
+    CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
     exchange.address(host, port);
     const RM_STATUS status = issueTraced(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
     if (status != RM_STATUS_OK)
@@ -342,12 +342,7 @@ RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* res
         logRefusedTest(exchange, status);
         return status;
     }
-    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
-    const uint32_t started = reply.u32be();
-    if (!reply.ok())
-        return RM_STATUS_ERROR_BAD_DATA;
-    *handle = started;
-    return RM_STATUS_OK;
+    return exchange.readNumber(CT_GS3_REPLY_DATA, handle);
 }
 
 // ---- Hosts

@@ -1,6 +1,5 @@
 #include "rmapi/adapters/eventtests/Below.h"
 
-#include <algorithm>
 #include <cstring>
 #include <mutex>
 

@@ -4,10 +4,10 @@
 #include "common/Bytes.h"
 #include "rmapi/adapters/Capabilities.h"
 #include "rmapi/adapters/Families.h"
+#include "rmapi/adapters/LocalCRM.h"
+#include "rmapi/adapters/LocalPort.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/adapters/SliConfig.h"
-#include "rmapi/api/LocalCRM.h"
-#include "rmapi/api/LocalPort.h"
 #include "rmapi/cna/MalNic.h"
 
 void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status)

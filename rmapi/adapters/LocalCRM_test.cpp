@@ -1,5 +1,5 @@
 // run: simhost
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 #include <gmock/gmock.h>
 #include <sys/utsname.h>

@@ -1,5 +1,5 @@
 // run: simhost --speed 20
-#include "rmapi/api/FwParamFeatures.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 
 #include <gmock/gmock.h>
 

@@ -1,7 +1,7 @@
 #include <cstdio>
 
 #include "common/Bytes.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 // The first run of zero groups, be it a single one, is written "::", at the end of the address "::0".
 static void writeIpv6(const uint8_t address[16], char* text)

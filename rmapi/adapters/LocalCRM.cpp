@@ -1,4 +1,4 @@
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 #include <sys/utsname.h>
 
@@ -10,8 +10,8 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/AdapterUtil.h"
 #include "rmapi/adapters/AttributeBlocks.h"
+#include "rmapi/adapters/LocalPort.h"
 #include "rmapi/adapters/SliConfig.h"
-#include "rmapi/api/LocalPort.h"
 #include "rmapi/config/DriverParams.h"
 #include "rmapi/firmware/ObjectStore.h"
 
@@ -71,6 +71,15 @@ RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)
 
 // ---- Its driver
 
+RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
+{
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    const RM_STATUS failed = GetDriverType(port, adapter.handle(), type);
+    return failed ? RM_STATUS(RM_STATUS_ERROR_DRIVER_TYPE) : failed;
+}
+
 static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 {
     constexpr uint32_t USUAL_ROOM = 52;
@@ -82,15 +91,9 @@ static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
 
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)
 {
-    {
-        const LocalAdapter adapter(port);
-        uint32_t type = 0;
-        if (!adapter)
-            return RM_STATUS_ERROR_WWN_FORMAT;
-        if (GetDriverType(port, adapter.handle(), &type) != RM_STATUS_OK)
-            return RM_STATUS_ERROR_DRIVER_TYPE;
-    }
-    uint32_t count = 0;
+    uint32_t type = 0, count = 0;
+    if (const RM_STATUS failed = findDriverType(port, &type))
+        return failed;
     if (const RM_STATUS failed = readDriverParams(port, count))
         return failed;
     RM_DriverParam* end = gDriverParamsBuf1 + std::min<uint32_t>(count, MAX_DRIVER_PARAMS);

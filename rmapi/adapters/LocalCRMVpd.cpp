@@ -8,13 +8,14 @@
 #include <vector>
 
 #include "common/Bytes.h"
+#include "common/HexText.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/AdapterNames.h"
 #include "rmapi/adapters/BoardMap.h"
 #include "rmapi/adapters/Families.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/config/ConfigRegions.h"
 #include "rmapi/firmware/ObjectStore.h"
 
@@ -77,12 +78,9 @@ private:
         const uint8_t* data = m_in.take(length);
         if (!data)
             return false;
-        std::string text;
-        for (size_t i = 0; i < std::min<size_t>(length, MAX_BYTES); ++i) {
-            char digits[DIGITS + 1];
-            snprintf(digits, sizeof digits, "%02x ", data[i]);
-            text += digits;
-        }
+        std::string text = hexText(data, std::min<size_t>(length, MAX_BYTES), " ");
+        if (length)
+            text += ' ';
         add(keyword, text, uint8_t(text.size()));
         return true;
     }

@@ -4,7 +4,7 @@
 #include <iterator>
 
 #include "RmApi.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 struct StatusText {
     int32_t code;

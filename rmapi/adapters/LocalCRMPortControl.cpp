@@ -4,8 +4,8 @@
 
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/AttributeBlocks.h"
-#include "rmapi/api/LocalCRM.h"
-#include "rmapi/api/LocalPort.h"
+#include "rmapi/adapters/LocalCRM.h"
+#include "rmapi/adapters/LocalPort.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
 #include "rmapi/firmware/Download.h"
 
@@ -86,8 +86,7 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
 
 static RM_STATUS holdLinkDown(int board, bool hold)
 {
-    constexpr uint8_t WITH_FEATURES = 4;
-    KdlDrvInfo driver{.version = WITH_FEATURES};
+    KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
     if (KDL_GetDrvInfo(board, &driver) != KDL_OK)
         return RM_STATUS_ERROR_LIBKDL;
     if (!(driver.features & KDL_FEATURE_PERSIST_LINK_DOWN))

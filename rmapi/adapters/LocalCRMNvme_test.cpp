@@ -1,7 +1,7 @@
 // run: simhost
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/LocalAdapters.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 class NvmeBootTest : public AdapterTest {};
 

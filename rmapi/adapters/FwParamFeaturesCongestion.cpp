@@ -6,9 +6,9 @@
 #include "RmAttributes.h"
 #include "common/Bytes.h"
 #include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 #include "rmapi/adapters/FwParams.h"
-#include "rmapi/api/FwParamFeatures.h"
-#include "rmapi/api/LocalPort.h"
+#include "rmapi/adapters/LocalPort.h"
 #include "rmapi/firmware/ObjectStore.h"
 
 namespace {

@@ -1,5 +1,5 @@
+#include "rmapi/adapters/LocalCRM.h"
 #include "rmapi/adapters/SliConfig.h"
-#include "rmapi/api/LocalCRM.h"
 
 RM_STATUS CRM_QueryNVMeBootParamSupport(int board)
 {

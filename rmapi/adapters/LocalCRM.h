@@ -18,8 +18,10 @@ RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 // Whether the link is to stay down after a restart. 2: the port knows no such setting.
 RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
 RM_API RM_STATUS CRM_QueryNVMeBootParamSupport(int board);
+// A DriverType (AdapterUtil.h). 5: the port is not here, 185: its driver is not known.
+RM_STATUS findDriverType(HBA_NAME port, uint32_t* type);
 // The present value of a driver parameter; the pointer leads into a buffer of the calling thread and holds until its
-// next list of parameters. 5: the port is not here, 185: its driver is not known, 2: it has no such parameter.
+// next list of parameters. 2: it has no such parameter; else as findDriverType or GetDriverParams.
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
 
 // The product data of an adapter.

@@ -1,11 +1,11 @@
-#include "rmapi/api/FwParamFeatures.h"
+#include "rmapi/adapters/FwParamFeatures.h"
 
 #include <iterator>
 
 #include "RmAttributes.h"
+#include "rmapi/adapters/LocalPort.h"
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/adapters/SliConfig.h"
-#include "rmapi/api/LocalPort.h"
 
 static RM_STATUS setFeature(int board, uint32_t feature, uint32_t value)
 {

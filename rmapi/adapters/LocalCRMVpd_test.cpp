@@ -5,7 +5,7 @@
 
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/LocalAdapters.h"
-#include "rmapi/api/LocalCRM.h"
+#include "rmapi/adapters/LocalCRM.h"
 
 using Bytes = std::vector<uint8_t>;
 using namespace std::string_literals;

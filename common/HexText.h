@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+// Bytes as two digits each, such as "10:00:02".
+inline std::string hexText(const void* bytes, size_t count, std::string_view separator = {})
+{
+    constexpr char DIGITS[] = "0123456789abcdef";
+    std::string text;
+    for (size_t i = 0; i < count; ++i) {
+        const uint8_t byte = static_cast<const uint8_t*>(bytes)[i];
+        if (i)
+            text += separator;
+        text += {DIGITS[byte >> 4], DIGITS[byte & 15]};
+    }
+    return text;
+}
