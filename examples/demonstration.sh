@@ -3,8 +3,44 @@
 # Everything that it starts ends with the host.
 set -eu
 PATH=$1:$PATH
+interval=5 # seconds, the shortest that the daemon takes
+patience=30
+
+# await TEXT: shows what watchports prints, up to the line with the text.
+await() {
+    local line
+    while IFS= read -r -t "$patience" -u "$changes" line; do
+        echo "$line"
+        [[ $line = *"$1"* ]] && return
+    done
+    echo "$0: watchports does not tell \"$1\"" >&2
+    exit 1
+}
 
 # A second host, whose management agent says when it is ready.
-read -r < <(simhost --net lab=10.1.0.2 --scenario lab_2.scn -- testagent 1)
+exec {agent}< <(exec simhost --net lab=10.1.0.2 --scenario lab_2.scn -- testagent 1)
+host=$!
+read -r -u "$agent"
 
+echo "showports reads the adapter ports of two hosts."
 showports 10.1.0.2
+
+echo
+echo "watchports starts the discovery daemon, which looks at both hosts every $interval seconds."
+printf '%s:%d\n' DISC_INTERVAL "$interval" OOB_DISC_INTERVAL "$interval" >>/etc/dovove/vorevuzad/dovoveDiscConfig
+exec {changes}< <(exec watchports 10.1.0.2)
+watcher=$!
+await "Changes"
+
+echo "          (a cable of lab-1 is pulled)"
+adapterctl link 0 unplugged
+await "link down"
+echo "          (it is plugged in again)"
+adapterctl link 0 up
+await "link up"
+echo "          (lab-2 is switched off)"
+kill "$host"
+await "lab-2  gone"
+
+kill "$watcher"
+wait "$watcher"

@@ -10,6 +10,7 @@
 
 #include "HbaApi.h"
 #include "RmApi.h"
+#include "Texts.h"
 
 static std::string textOf(RM_STATUS status)
 {
@@ -55,35 +56,6 @@ private:
 };
 
 // ---- Texts of what a port tells
-
-static std::string nameText(HBA_NAME name)
-{
-    std::string text;
-    char byte[4];
-    for (const uint8_t value : name.wwn) {
-        snprintf(byte, sizeof byte, text.empty() ? "%02x" : ":%02x", value);
-        text += byte;
-    }
-    return text;
-}
-
-static std::string stateText(uint32_t state)
-{
-    switch (state) {
-        case HBA_PORTSTATE_ONLINE:
-        case FC_PORT_ONLINE_PERSIST_DOWN:
-            return "up";
-        case HBA_PORTSTATE_LINKDOWN:
-        case FC_PORT_DOWN_PERSIST_DOWN:
-            return "down";
-        case FC_PORT_HELD_DOWN:
-            return "disabled";
-        case HBA_PORTSTATE_LOOPBACK:
-            return "loopback";
-        default:
-            return "-";
-    }
-}
 
 static std::string speedText(uint32_t speed)
 {

@@ -1,0 +1,38 @@
+// Texts that the examples share.
+#pragma once
+
+#include <cstdio>
+#include <string>
+
+#include "HbaApi.h"
+#include "RmAttributes.h"
+
+inline std::string nameText(HBA_NAME name)
+{
+    std::string text;
+    char byte[4];
+    for (const uint8_t value : name.wwn) {
+        snprintf(byte, sizeof byte, text.empty() ? "%02x" : ":%02x", value);
+        text += byte;
+    }
+    return text;
+}
+
+// Of the attribute PortState, which discovery reports too.
+inline std::string stateText(uint32_t state)
+{
+    switch (state) {
+        case HBA_PORTSTATE_ONLINE:
+        case FC_PORT_ONLINE_PERSIST_DOWN:
+            return "up";
+        case HBA_PORTSTATE_LINKDOWN:
+        case FC_PORT_DOWN_PERSIST_DOWN:
+            return "down";
+        case FC_PORT_HELD_DOWN:
+            return "disabled";
+        case HBA_PORTSTATE_LOOPBACK:
+            return "loopback";
+        default:
+            return "unknown";
+    }
+}
