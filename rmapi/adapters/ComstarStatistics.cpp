@@ -13,7 +13,11 @@ RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
 
 void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)
 {
-    *destination = *source;
+    destination->first = source->first;
+    std::ranges::copy(source->groupOne, destination->groupOne);
+    std::ranges::copy(source->groupTwo, destination->groupTwo);
+    std::ranges::copy(source->totals, destination->totals);
+    std::ranges::copy(source->counters, destination->counters);
 }
 
 void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)

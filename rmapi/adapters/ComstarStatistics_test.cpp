@@ -7,6 +7,16 @@
 #include "rmapi/adapters/Mailbox.h"
 #include "rmapi/adapters/NicSettings.h"
 
+TEST(ComstarStatistics, UnusedBytesOfTheDriverAreNotHandedOn)
+{
+    RM_ComstarPortStats fromDriver, copy{};
+    memset(&fromDriver, 0x5A, sizeof fromDriver);
+    CRM_XfrKdlComstarPortStatistics(&copy, &fromDriver);
+
+    memset(fromDriver.reserved, 0, sizeof fromDriver.reserved);
+    EXPECT_EQ(memcmp(&copy, &fromDriver, sizeof copy), 0);
+}
+
 TEST(ComstarStatistics, RecordsFromOtherHosts)
 {
     RM_ComstarPortStats sent;
