@@ -136,7 +136,9 @@ TEST_F(Daemon, EndsItsClientsAndItselfWell)
         sigset_t all;  // as threads that start it may have blocked them
         sigfillset(&all);
         pthread_sigmask(SIG_BLOCK, &all, nullptr);
-        return runDaemonWith("-debug");
+        atexit([] { _exit(1); });  // where static objects go, which threads still use
+        exit(runDaemonWith("-debug"));
+        return 1;
     });
     ASSERT_TRUE(daemon.waitUntilServing());
     RegisteredClient first, second, deaf;

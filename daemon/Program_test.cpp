@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <filesystem>
 #include <fstream>
 
 #include "common/Settings.h"
@@ -16,19 +15,12 @@
 
 namespace {
 
-int runProgram(const char* argument)
-{
-    const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
-    execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
-    return 127;
-}
-
 class Program : public AdapterTest {
 protected:
     void SetUp() override
     {
         std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:5\nOOB_DISC_INTERVAL:5\n";
-        m_daemon.emplace([] { return runProgram("-debug"); });
+        m_daemon.emplace([] { return becomeDaemon("-debug"); });
         ASSERT_TRUE(m_daemon->waitUntilServing());
     }
 
@@ -128,7 +120,7 @@ TEST(ProgramStart, ServesManagementGroupsWhenTheLibraryIsSecured)
 {
     addAccount("member", "-G vtmuser", "secret");
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
-    RunningDaemon daemon([] { return runProgram(nullptr); });
+    RunningDaemon daemon([] { return becomeDaemon(nullptr); });
     ASSERT_TRUE(daemon.waitUntilServing());
     EXPECT_TRUE(isAnswered("member"));
 }

@@ -6,6 +6,7 @@
 
 #include <cstring>
 #include <fstream>
+#include <set>
 
 #include "common/Settings.h"
 #include "common/TestAccounts.h"
@@ -146,6 +147,22 @@ TEST_F(Requests, EachCallbackReachesEachRegisteredClient)
     EXPECT_TRUE(first.atEnd());
     directed::callBack(DISC_REASON_EVERY);
     EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
+}
+
+// A client that ends its registration late must not end that of somebody else.
+TEST_F(Requests, RegistrationIdsNeverComeAgain)
+{
+    std::set<RegistrationId> ids;
+    for (int life = 0; life < 2; ++life) {
+        start();
+        for (int i = 0; i < 10; ++i) {
+            RegisteredClient client;
+            EXPECT_TRUE(ids.insert(client.id).second);
+            Client(DISC_REQ_UNREGISTER).send(client.id);
+            EXPECT_TRUE(client.atEnd());
+        }
+        m_daemon.reset();
+    }
 }
 
 TEST_F(Requests, CallbacksDuringAPushAreNotLost)

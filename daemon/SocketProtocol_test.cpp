@@ -1,6 +1,7 @@
 #include "daemon/SocketProtocol.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <unistd.h>
 
 #include <cstring>
@@ -112,6 +113,32 @@ TEST_F(SocketProtocol, WritenGivesUpOnAPeerThatDoesNotRead)
     EXPECT_EQ(writen(m_near.get(), much.data(), much.size(), 5000), int(much.size())) << "one that reads gets all";
     m_near = Descriptor();
     reader.join();
+}
+
+TEST_F(SocketProtocol, SignalsDoNotEndATransfer)
+{
+    struct sigaction interrupt {};  // without SA_RESTART
+    interrupt.sa_handler = [](int) {};
+    ASSERT_EQ(sigaction(SIGUSR1, &interrupt, nullptr), 0);
+    const auto disturb = [waiting = pthread_self()] {
+        for (int i = 0; i < 20; ++i) {
+            usleep(5000);
+            pthread_kill(waiting, SIGUSR1);
+        }
+    };
+    std::string much(4 << 20, 'x');
+    std::thread peer([&] {
+        disturb();
+        EXPECT_EQ(writen(m_far.get(), "abc", 3), 3);
+        disturb();
+        std::string read(much.size(), 0);
+        readn(m_far.get(), read.data(), read.size());
+    });
+    char buffer[3];
+    EXPECT_EQ(readn(m_near.get(), buffer, 3), 3);
+    EXPECT_EQ(writen(m_near.get(), much.data(), much.size()), int(much.size()));
+    shutdown(m_near.get(), SHUT_WR);
+    peer.join();
 }
 
 TEST_F(SocketProtocol, ReadlineEndsAtNewlineOrFullBuffer)

@@ -3,6 +3,8 @@
 #include <pwd.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "daemon/Daemon.h"
 
 static Descriptor connectToDaemon()
@@ -79,4 +81,11 @@ int runDaemonWith(std::string argument)
     char name[] = "daemon";
     char* arguments[] = {name, argument.data(), nullptr};
     return runDaemon(argument.empty() ? 1 : 2, arguments);
+}
+
+int becomeDaemon(const char* argument)
+{
+    const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
+    return 127;
 }

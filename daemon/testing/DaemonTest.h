@@ -98,3 +98,6 @@ private:
 
 // The daemon's main function; an empty argument is none.
 int runDaemonWith(std::string argument);
+
+// Replaces the calling process by the built program, with the real discovery; returns only when that fails.
+int becomeDaemon(const char* argument);
