@@ -31,7 +31,7 @@ static bool sendPort(int connection, PushedPort& port)
         return true;
     });
     LogMsg("%s: calling writen (discinfo) for %zu bytes on socket %d", caller, bytes.size(), connection);
-    if (!sendBytes(connection, caller, "HbaInfo", bytes.data(), bytes.size()))
+    if (!sendBytes(connection, caller, "HbaInfo", bytes.data(), bytes.size(), "ERROR: "))
         return false;
     LogMsg("%s: writen (discinfo) for %zu bytes on socket %d completed", caller, bytes.size(), connection);
     return true;
@@ -73,6 +73,9 @@ static std::optional<std::vector<CIMCredentials>> readCimHosts()
     LogMsg("SendCimListToClient: Got from HBADisc_GetCimEntries(), cimCount = %d, bStatus=%d", count, status);
     if (status)
         return std::nullopt;
+    for (uint32_t i = 0; i < count; ++i)
+        LogMsg("SendCimListToClient: Got from HBADisc_GetCimEntries(), ppCC[%d]->IpAddress = %.64s", i,
+               hosts[i].address);
     return hosts;
 }
 

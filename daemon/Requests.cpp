@@ -20,9 +20,8 @@ static constexpr int FAILED = -1;
 
 // ---- What the handlers share
 
-static bool receive(int connection, const char* caller, const char* name, void* field, size_t size)
+static bool readField(int connection, const char* caller, const char* name, void* field, size_t size)
 {
-    LogMsg("%s: Calling readn (%s) for %zu bytes on socket %d", caller, name, size, connection);
     const int received = readn(connection, field, size);
     if (received != int(size)) {
         LogMsg("%s: readn failed: trying to read %s. nBytes=%d", caller, name, received);
@@ -32,9 +31,15 @@ static bool receive(int connection, const char* caller, const char* name, void* 
     return true;
 }
 
+static bool receive(int connection, const char* caller, const char* name, void* field, size_t size)
+{
+    LogMsg("%s: Calling readn (%s) for %zu bytes on socket %d", caller, name, size, connection);
+    return readField(connection, caller, name, field, size);
+}
+
 static int answer(int connection, const char* caller, const char* name, int32_t value)
 {
-    return sendNumber(connection, caller, name, value) ? DONE : FAILED;
+    return sendNumber(connection, caller, name, value, "ERROR: ") ? DONE : FAILED;
 }
 
 // ---- Lists and registrations
@@ -74,7 +79,8 @@ static int ProcessRegisterRequest(int connection)
 static int ProcessUnregisterRequest(int connection)
 {
     RegistrationId id;
-    if (!receive(connection, __func__, "regid", &id, sizeof id))
+    LogMsg("%s: Calling readn (regid) for %zu bytes on socket %d", __func__, sizeof id, connection);
+    if (!readField(connection, __func__, "tid", &id, sizeof id))
         return FAILED;
     if (RTMarkTerminated(id))
         LogMsg("%s: Calling pthread_kill(TERMINATE_SIGNAL) for thread %lld", __func__, static_cast<long long>(id));
@@ -230,7 +236,8 @@ try {
         return;
     }
     int32_t request;
-    if (!receive(socket, __func__, "client request", &request, sizeof request))
+    LogMsg("%s: Calling readn for %zu bytes on socket %d", __func__, sizeof request, socket);
+    if (!readField(socket, __func__, "client request", &request, sizeof request))
         return;
     LogMsg("ResponseThread: request = %d", request);
     processRequest(request, socket);

@@ -10,6 +10,7 @@
 
 #include "common/Settings.h"
 #include "common/TestAccounts.h"
+#include "common/TestFolder.h"
 #include "daemon/testing/DaemonTest.h"
 #include "daemon/testing/DirectedDiscovery.h"
 
@@ -316,6 +317,32 @@ TEST_F(Requests, LogTellsOfPortsAndNeverOfPasswords)
                              "  System Name:   dumped-host\n", "somebody", "KillSignalHandler: Signal Caught!"})
         EXPECT_THAT(log, HasSubstr(text));
     EXPECT_THAT(log, Not(HasSubstr("hidden")));
+}
+
+TEST_F(Requests, LogTellsWhereAnExchangeBrokeOff)
+{
+    constexpr char LOG[] = "/tmp/broken.log";
+    std::ofstream(DISC_SETTINGS_FILE) << "LOG_MODE:1\nLOG_PATH:" << LOG << "\n";
+    directed::ports = {portNamed(1)};
+    directed::cimHosts = {{"10.0.0.1", 5988}};
+    start();
+    Client(DISC_REQ_UNREGISTER).send('x');
+    receiveAll(Client(DISC_REQ_GET_CIM_LIST));
+    RegisteredClient();  // and gone
+    directed::callBack(DISC_REASON_EVERY);
+
+    const auto comes = [&](const char* text) {
+        for (int attempt = 0; attempt < 1000 && contentOf(LOG).find(text) == std::string::npos; ++attempt)
+            usleep(50000);
+        return contentOf(LOG).find(text) != std::string::npos;
+    };
+    for (const char* text :
+         {"DD: ResponseThread: Calling readn for 4 bytes on socket ",
+          "DD: ProcessUnregisterRequest: readn failed: trying to read tid.",
+          "DD: SendCimListToClient: Got from HBADisc_GetCimEntries(), ppCC[0]->IpAddress = 10.0.0.1\n",
+          "DD: SendListToClient: only wrote -1 bytes out of 4 bytes for CBReason\n",
+          "DD: ProcessRegisterRequest: SendListToClient failed\n"})
+        EXPECT_TRUE(comes(text)) << text;
 }
 
 }  // namespace

@@ -1,4 +1,5 @@
-// How the daemon writes to its clients. The log lines begin with the caller; false: the client did not take all.
+// How the daemon writes to its clients. The log lines begin with the caller, that of a failure with the alarm before
+// it; false: the client did not take all.
 #pragma once
 
 #include <cstdint>
@@ -6,22 +7,23 @@
 #include "daemon/SocketLog.h"
 #include "daemon/SocketProtocol.h"
 
-inline bool sendBytes(int connection, const char* caller, const char* name, const void* data, size_t size)
+inline bool sendBytes(int connection, const char* caller, const char* name, const void* data, size_t size,
+                      const char* alarm = "")
 {
     constexpr int LIMIT_MS = 10000;  // a client that takes nothing for so long has lost its connection
     const int written = writen(connection, data, size, LIMIT_MS);
     if (written == int(size))
         return true;
-    LogMsg("ERROR: %s: only wrote %d bytes out of %zu bytes for %s", caller, written, size, name);
+    LogMsg("%s%s: only wrote %d bytes out of %zu bytes for %s", alarm, caller, written, size, name);
     return false;
 }
 
 template <typename Number>
-bool sendNumber(int connection, const char* caller, const char* name, Number value)
+bool sendNumber(int connection, const char* caller, const char* name, Number value, const char* alarm = "")
 {
     const auto shown = static_cast<long long>(value);
     LogMsg("%s: calling writen %s = %lld for %zu bytes on socket %d", caller, name, shown, sizeof value, connection);
-    if (!sendBytes(connection, caller, name, &value, sizeof value))
+    if (!sendBytes(connection, caller, name, &value, sizeof value, alarm))
         return false;
     LogMsg("%s: writen %s = %lld for %zu bytes on socket %d completed", caller, name, shown, sizeof value, connection);
     return true;
