@@ -17,30 +17,68 @@ struct CPortInfo::LocalPort {
 
     bool Read(uint32_t board, uint32_t boards);  // false: it cannot be read now
     bool Is(RM_FunctionFlag function) const { return info.functionFlags & function; }
-    bool SeesStorage() const  // through Fibre Channel
-    {
-        return !Is(FUNCTION_ISCSI) && !Is(FUNCTION_NIC) && !(info.adapterType & ADAPTER_TYPE_TARGET_MODE);
-    }
 };
 
 // ---- Storage that the local ports see
+
+static bool seesStorage(const HBA_info_v4& port)  // through Fibre Channel
+{
+    return !(port.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) && !(port.adapterType & ADAPTER_TYPE_TARGET_MODE);
+}
 
 namespace {
 // The storage ports of other makers that each local port has reported, for the life of the process.
 class SeenStorage {
 public:
-    void BeginCycle()
+    void BeginCycle(bool lite)
     {
         std::lock_guard lock(m_lock);
+        if (lite)
+            m_unready.clear();
         for (auto& [port, storage] : m_storage) {
             storage.ResetCycleDiscoveredPorts();
             storage.SetListChanged(false);
         }
     }
 
-    void Add(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
+    void AddReported(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
     {
         std::lock_guard lock(m_lock);
+        Add(port, targets);
+        std::vector<RM_NodeInfoEntry>& unready = m_unready[port];
+        unready.assign(targets.begin(), targets.end());
+        std::erase_if(unready, [](const RM_NodeInfoEntry& target) { return target.nodeState & NODE_STATE_READY; });
+    }
+
+    // Lists may lack storage that is not ready. It counts all the same, or each cycle would become a full one.
+    void AddListed(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
+    {
+        std::lock_guard lock(m_lock);
+        Add(port, targets);
+        Add(port, m_unready[port]);
+    }
+
+    // For a port that cannot tell now what it sees.
+    void Keep(const HBA_NAME& port)
+    {
+        std::lock_guard lock(m_lock);
+        for (auto& [name, seen] : m_storage[port])
+            seen.SetDiscoveredDuringCycle(seen.IsDiscovered());
+    }
+
+    // Whether storage came or went for any port. What this cycle saw is what the next one is compared with.
+    bool Compare()
+    {
+        std::lock_guard lock(m_lock);
+        bool changed = false;
+        for (auto& [port, storage] : m_storage)
+            changed |= Compare(storage);
+        return changed;
+    }
+
+private:
+    void Add(const HBA_NAME& port, std::span<const RM_NodeInfoEntry> targets)
+    {
         CDiscoWWPNList& storage = m_storage[port];
         for (const RM_NodeInfoEntry& target : targets) {
             if (!(target.nodeState & NODE_STATE_FCP))
@@ -54,26 +92,7 @@ public:
         }
     }
 
-    // For a port that cannot tell now what it sees.
-    void Keep(const HBA_NAME& port)
-    {
-        std::lock_guard lock(m_lock);
-        for (auto& [name, seen] : m_storage[port])
-            seen.SetDiscoveredDuringCycle(seen.IsDiscovered());
-    }
-
-    // Whether storage came or went for any port since this was asked in an earlier cycle.
-    bool HasChanged()
-    {
-        std::lock_guard lock(m_lock);
-        bool changed = false;
-        for (auto& [port, storage] : m_storage)
-            changed |= HasChanged(storage);
-        return changed;
-    }
-
-private:
-    static bool HasChanged(CDiscoWWPNList& storage)
+    static bool Compare(CDiscoWWPNList& storage)
     {
         bool changed = storage.IsListChanged();
         for (auto& [name, port] : storage) {
@@ -85,6 +104,7 @@ private:
 
     std::mutex m_lock;
     std::map<HBA_NAME, CDiscoWWPNList> m_storage;
+    std::map<HBA_NAME, std::vector<RM_NodeInfoEntry>> m_unready;  // as the last lite cycle saw it
 };
 }  // namespace
 
@@ -119,7 +139,7 @@ static void updateAllDiscoPortsWithTargets(const HBA_NAME& port)
     if (!targets)
         disco_printf(DISC_LOG_IN_BAND, &port, "ERROR - unable to allocate node info for get targets");
     if (targets && readTargets(port, targets))
-        allDiscoPorts().Add(port, targets.GetEntries());
+        allDiscoPorts().AddReported(port, targets.GetEntries());
     else
         allDiscoPorts().Keep(port);
 }
@@ -127,11 +147,14 @@ static void updateAllDiscoPortsWithTargets(const HBA_NAME& port)
 void RecordStorage(const CHbaList& ports)
 {
     for (const auto& [name, port] : ports) {
+        if (!seesStorage(port.GetHbaInfo()))
+            continue;
         std::vector<RM_NodeInfoEntry> targets(port.GetTargetCount());
         uint32_t count = targets.size();
         port.GetTargets(targets.data(), &count);
-        allDiscoPorts().Add(name, targets);
+        allDiscoPorts().AddListed(name, targets);
     }
+    allDiscoPorts().Compare();
 }
 
 // ---- One port of this host
@@ -184,7 +207,11 @@ static std::vector<uint32_t> readBoards()
     uint32_t count = 256;
     std::vector<uint32_t> boards(count, NO_BOARD);  // fewer may be written than are counted
     RM_STATUS status = RM_GetAllLocalHBAInstances(&count, boards.data());
-    if (status == RM_STATUS_ERROR_MORE_DATA && count <= MOST_BOARDS) {
+    if (status == RM_STATUS_ERROR_MORE_DATA) {
+        if (count > MOST_BOARDS) {
+            disco_printf(DISC_LOG_PORT_ERRORS, nullptr, "Failed to allocate memory for %u board instances", count);
+            return {};
+        }
         boards.resize(count, NO_BOARD);
         status = RM_GetAllLocalHBAInstances(&count, boards.data());
     }
@@ -205,12 +232,12 @@ DiscoPortsResult CPortInfo::BuildDiscoPortsList(const std::shared_ptr<CHbaList>&
     m_newList = newList;
     m_lite = lite;
     m_mark = mark;
-    allDiscoPorts().BeginCycle();
+    allDiscoPorts().BeginCycle(lite);
     mainList->SetModified(false);
 
     DiscoPortsResult result = GetLocalPorts(readBoards());
     if (lite && result == DISCO_PORTS_READY) {
-        if (allDiscoPorts().HasChanged())
+        if (allDiscoPorts().Compare())
             result = DISCO_PORTS_TARGETS_CHANGED;
         else
             ProcessLiteDiscovery(slowList.get());
@@ -230,7 +257,7 @@ DiscoPortsResult CPortInfo::GetLocalPorts(const std::vector<uint32_t>& boards)
             KeepKnownPort(port.info.wwpn);
             continue;
         }
-        if (m_lite && port.SeesStorage())  // workers read it in a full cycle
+        if (m_lite && seesStorage(port.info))  // workers read it in a full cycle
             updateAllDiscoPortsWithTargets(port.info.wwpn);
         std::optional<CHbaEntry> known = m_lite ? MarkKnownPort(port.info.wwpn) : std::nullopt;
         if (!known)

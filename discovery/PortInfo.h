@@ -46,5 +46,5 @@ private:
     uint32_t m_mark = 0;
 };
 
-// After a full cycle: what its local ports see is known, and no reason for the next lite cycle to ask for another.
+// After a full cycle: the next lite one compares what the local ports see with what stands in this list.
 void RecordStorage(const CHbaList& ports);

@@ -41,6 +41,13 @@ protected:
         EXPECT_EQ(ports.BuildDiscoPortsList(mainList, newList, nullptr, false, 0), DISCO_PORTS_READY);
         mainList->MergeLists(*newList, true, true);
     }
+    void fullCycleWithWorkers()
+    {
+        fullCycle();
+        letWorkersRead(newList);
+        RecordStorage(*newList);
+        mainList->MergeLists(*newList, true, true);
+    }
     DiscoPortsResult liteCycle()
     {
         const DiscoPortsResult result = ports.BuildDiscoPortsList(mainList, nullptr, nullptr, true, ++mark);
@@ -143,12 +150,44 @@ TEST_F(PortInfo, StorageThatAFullCycleFoundIsNoNews)
 {
     api.nodes = {storage(400)};  // no other test has seen it
     api.nodes[0].nodeState |= NODE_STATE_READY;
-    fullCycle();
     api.calls.clear();
-    letWorkersRead(newList);
-    RecordStorage(*newList);
+    fullCycleWithWorkers();
     EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
     EXPECT_EQ(api.countOf("GetAllNodeInfo"), 2) << "once in each cycle";
+}
+
+// As after a link that came back: the full cycle that follows may be there before the storage is.
+TEST_F(PortInfo, StorageThatChangesBackAfterAFullCycleIsNews)
+{
+    RM_NodeInfoEntry disks = storage(1);
+    disks.nodeState |= NODE_STATE_READY;
+    for (const bool isThere : {true, false}) {
+        api.nodes.assign(isThere, disks);
+        liteCycle();
+        api.nodes.assign(!isThere, disks);
+        fullCycleWithWorkers();
+        api.nodes.assign(isThere, disks);
+        EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED) << isThere;
+    }
+}
+
+TEST_F(PortInfo, StorageThatTheListLeavesOutIsNewsOnce)
+{
+    api.driverType = 1;  // its targets count only when they are ready
+    api.nodes = {storage(1)};
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_TARGETS_CHANGED);
+    fullCycleWithWorkers();
+    EXPECT_EQ(known().GetTargetCount(), 0u);
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+}
+
+TEST_F(PortInfo, PortThatBecameATargetSeesNoStorage)
+{
+    api.nodes = {storage(1)};
+    fullCycleWithWorkers();
+    api.localPorts[0].info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
+    fullCycleWithWorkers();
+    EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
 }
 
 TEST_F(PortInfo, StorageStaysWhileItsPortCannotTell)
