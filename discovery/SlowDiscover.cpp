@@ -7,16 +7,17 @@
 
 using namespace std::chrono_literals;
 
-static std::chrono::seconds readInterval()
+static constexpr auto SHORTEST_PAUSE = 5s;
+
+static std::optional<std::chrono::seconds> readInterval()
 {
-    constexpr int USUAL = 240;
     char value[256];
     getKeyValue("/etc/dovove_disc.conf", "DISCO_SLOW_INTERVAL", value, sizeof value);
     const int interval = atoi(value);
-    return std::chrono::seconds(interval > 0 ? interval : USUAL);
+    return interval > 0 ? std::optional(std::chrono::seconds(interval)) : std::nullopt;
 }
 
-CSlowHbaDiscover::CSlowHbaDiscover() : m_interval(readInterval()) {}
+CSlowHbaDiscover::CSlowHbaDiscover() : m_configured(readInterval()), m_interval(m_configured.value_or(240s)) {}
 
 void CSlowHbaDiscover::Startup(DiscoveryOwner* owner)
 {
@@ -79,12 +80,29 @@ void CSlowHbaDiscover::Pause(bool pause)
     m_stopCycle |= pause;
 }
 
+// The wait that has begun stays as long as it is.
+void CSlowHbaDiscover::ChangeDiscoveryInterval(uint32_t seconds)
+{
+    std::lock_guard lock(m_lock);
+    m_paused = seconds == 0;
+    if (m_paused) {
+        m_stopCycle = true;
+        disco_printf(DISC_LOG_SLOW, nullptr, "Discovery interval = 0 - pausing slow discovery");
+        m_interval = SHORTEST_PAUSE;
+        return;
+    }
+    const std::chrono::seconds suitable(std::min<int64_t>(int64_t(seconds) * 5 / 2, INT32_MAX));
+    m_interval = std::max(suitable, m_configured.value_or(60s));
+    disco_printf(DISC_LOG_SLOW, nullptr, "New slow discovery interval = %d seconds", int(m_interval.count()));
+}
+
 void CSlowHbaDiscover::Reset()
 {
     std::lock_guard lock(m_lock);
     if (!m_list)
         return;
     disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery: reset");
+    disco_printf(DISC_LOG_SLOW, nullptr, "Slow Discovery thread: resetting list");
     m_list = std::make_shared<CHbaList>();
     m_next = Clock::now() + m_interval;
     m_stopCycle = true;
@@ -131,7 +149,6 @@ bool CSlowHbaDiscover::WaitForCycle()
 
 void CSlowHbaDiscover::EndCycle(Clock::time_point start)
 {
-    constexpr auto SHORTEST_PAUSE = 5s;
     std::lock_guard lock(m_lock);
     m_inCycle = false;
     const Clock::time_point now = Clock::now();

@@ -14,8 +14,9 @@ public:
     void Startup(DiscoveryOwner* owner);
     bool Terminate();  // false: a cycle was running, and its thread ends by itself
     void Pause(bool pause);
-    void Reset();                                  // empties the list
-    std::shared_ptr<CHbaList> GetHbaList() const;  // null before Startup
+    void ChangeDiscoveryInterval(uint32_t seconds);  // to suit this one of the cycles; 0 pauses, others resume
+    void Reset();                                    // empties the list
+    std::shared_ptr<CHbaList> GetHbaList() const;    // null before Startup
 
 private:
     using Clock = std::chrono::steady_clock;
@@ -27,12 +28,13 @@ private:
     void MergeResults(CHbaList& results, CHbaList& slowList);
     bool IsStopped() const;
 
-    const std::chrono::seconds m_interval;
+    const std::optional<std::chrono::seconds> m_configured;  // the interval in the settings
     DiscoveryOwner* m_owner = nullptr;
 
     mutable std::mutex m_lock;  // over all that follows
     std::condition_variable m_change;
     std::shared_ptr<CHbaList> m_list;  // null before Startup
+    std::chrono::seconds m_interval;
     Clock::time_point m_next;
     bool m_paused = false;
     bool m_inCycle = false;

@@ -21,7 +21,6 @@ protected:
         discoverer = std::make_unique<CSlowHbaDiscover>();
         EXPECT_EQ(discoverer->GetHbaList(), nullptr);
         discoverer->Startup(&owner);
-        list({nameOf(port(0xE200)), GONE});
     }
     ~SlowDiscovery() override
     {
@@ -36,6 +35,7 @@ protected:
         for (const HBA_NAME& port : ports)
             slowList->AddEntry(CHbaEntry(port));
     }
+    void listTwo() { list({nameOf(port(0xE200)), GONE}); }
     uint32_t listed() const { return discoverer->GetHbaList()->InterlockedGetCount(); }
 
     TestOwner owner;
@@ -46,6 +46,7 @@ protected:
 
 TEST_F(SlowDiscovery, PortsThatCanBeReadAgainMoveToTheMainList)
 {
+    listTwo();
     while (!owner.callbacks)
         std::this_thread::sleep_for(100ms);
     EXPECT_EQ(listed(), 1u);
@@ -60,6 +61,7 @@ TEST_F(SlowDiscovery, PortsThatCanBeReadAgainMoveToTheMainList)
 TEST_F(SlowDiscovery, RestsWhilePaused)
 {
     discoverer->Pause(true);
+    listTwo();
     std::this_thread::sleep_for(25s);
     EXPECT_EQ(listed(), 2u);
     discoverer->Pause(false);
@@ -69,10 +71,27 @@ TEST_F(SlowDiscovery, RestsWhilePaused)
     EXPECT_EQ(listed(), 0u);
 }
 
+TEST_F(SlowDiscovery, FollowsTheIntervalOfTheCycles)
+{
+    discoverer->ChangeDiscoveryInterval(0);
+    listTwo();
+    std::this_thread::sleep_for(15s);
+    EXPECT_EQ(listed(), 2u) << "paused";
+    const auto start = std::chrono::steady_clock::now();
+    discoverer->ChangeDiscoveryInterval(12);
+    while (!owner.callbacks)
+        std::this_thread::sleep_for(100ms);
+    list({nameOf(port(0xE200, 1))});
+    while (owner.callbacks < 2)
+        std::this_thread::sleep_for(100ms);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 30s) << "two and a half times as long";
+}
+
 TEST_F(SlowDiscovery, EndsWithoutWaitingForAPort)
 {
     sim::resetCallCounts();
     sim::inject({.board = int(port(0xE200)->board), .delayMs = 30000, .execute = true});
+    listTwo();
     while (!sim::callCount(port(0xE200)->board))
         std::this_thread::sleep_for(100ms);
     const auto start = std::chrono::steady_clock::now();
