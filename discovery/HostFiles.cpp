@@ -127,6 +127,16 @@ std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
     return host;
 }
 
+CimEntry EnterCimHost(const CIMCredentials& host)
+{
+    CIMCredentials known;
+    if (RM_GetCimHostEntry(host.address, &known) != RM_STATUS_OK)
+        return RM_HandleCimHostEntry(&host, CIM_HOST_ADD) == RM_STATUS_OK ? CimEntry::Added : CimEntry::Refused;
+    if (memcmp(&known, &host, sizeof host) == 0)
+        return CimEntry::Known;
+    return RM_HandleCimHostEntry(&host, CIM_HOST_REPLACE) == RM_STATUS_OK ? CimEntry::Replaced : CimEntry::Refused;
+}
+
 // ---- Files
 
 const HostsFileKind OOB_HOSTS_FILE = {"hbahosts.lst", HOST_LIST_LOCK};

@@ -40,6 +40,10 @@ std::optional<ListedHost> ParseListedHost(std::string_view line);
 
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line);
 
+// Into the table of the management library, in place of a host with the same address.
+enum class CimEntry { Added, Replaced, Known, Refused };
+CimEntry EnterCimHost(const CIMCredentials& host);
+
 // ---- Files. They are replaced as a whole, so that readers need no lock.
 
 struct HostsFileKind {

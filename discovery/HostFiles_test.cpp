@@ -230,6 +230,27 @@ TEST_F(HostFiles, KeepWhatOthersChangeMeanwhile)
     EXPECT_EQ(left, expected);
 }
 
+TEST_F(HostFiles, NameTheHostsWithACimServer)
+{
+    std::filesystem::remove(path(CIM_HOSTS_FILE));
+    EXPECT_FALSE(discoverer.CheckDuplicateCIMHostEntry("10.3.0.1"));
+    EXPECT_FALSE(std::filesystem::exists(path(CIM_HOSTS_FILE)));
+
+    const std::string lines = "10.3.0.1,5989,first\n# 10.3.0.3\n10.3.0.20\n10.3.0.1,5990,later";
+    write(CIM_HOSTS_FILE, lines);
+    EXPECT_FALSE(discoverer.CheckDuplicateCIMHostEntry("10.3.0.2"));
+    EXPECT_TRUE(discoverer.CheckDuplicateCIMHostEntry("10.3.0.20"));
+    EXPECT_EQ(read(CIM_HOSTS_FILE), lines + "\n");
+
+    COobIpAddressList hosts;
+    discoverer.ProcessCimHostsFile(hosts);
+    ASSERT_EQ(hosts.GetCount(), 2u);
+    EXPECT_EQ(hosts.InterlockedGetNextEntry()->flags, RM_IP_CIM);
+    CIMCredentials host;
+    ASSERT_EQ(RM_GetCimHostEntry("10.3.0.1", &host), 0u);
+    EXPECT_STREQ(host.userName, "later");
+}
+
 // ---- What other processes ask
 
 TEST_F(HostFiles, ListTheirHosts)

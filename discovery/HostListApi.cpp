@@ -61,17 +61,6 @@ int HBADisc_GetCimEntries(uint32_t count, CIMCredentials** credentials)
     return 0;
 }
 
-// A later line with the same address replaces an earlier one.
-static bool enterCimHost(const CIMCredentials& host)
-{
-    CIMCredentials known;
-    if (RM_GetCimHostEntry(host.address, &known) != RM_STATUS_OK)
-        return RM_HandleCimHostEntry(&host, CIM_HOST_ADD) == RM_STATUS_OK;
-    if (memcmp(&known, &host, sizeof host) == 0)
-        return true;
-    return RM_HandleCimHostEntry(&host, CIM_HOST_REPLACE) == RM_STATUS_OK;
-}
-
 int HBADisc_UpdateCimEntries()
 {
     constexpr size_t MAX_HOSTS = 1000;
@@ -80,6 +69,7 @@ int HBADisc_UpdateCimEntries()
         return 0;
     hosts.resize(std::min(hosts.size(), MAX_HOSTS));
     RM_ClearCimLookupTable();
-    const auto failures = std::ranges::count_if(hosts, [](const CIMCredentials& host) { return !enterCimHost(host); });
+    const auto failures = std::ranges::count_if(
+        hosts, [](const CIMCredentials& host) { return EnterCimHost(host) == CimEntry::Refused; });
     return failures ? FAILED : 0;
 }

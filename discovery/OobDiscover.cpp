@@ -244,6 +244,14 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
     disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
 }
 
+static void addHost(COobIpAddressList& hosts, const RM_IP_INFO& address)
+{
+    const bool isNew = hosts.AddEntry(address);
+    disco_printf(DISC_LOG_OOB, nullptr,
+                 isNew ? "OOB: Adding host %s to host list" : "OOB: Duplicate host %s in host file",
+                 FmtIpAddress(address).c_str());
+}
+
 void COOBHbaDiscover::ProcessHostsFile(COobIpAddressList& hosts) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing host list");
@@ -257,12 +265,31 @@ void COOBHbaDiscover::ProcessHostsFile(COobIpAddressList& hosts) const
             return;
         const auto entry = ParseHostEntry(line, m_port);
         RM_IP_INFO address;
-        if (!entry || RM_RemoteOOBHostAddrV2(entry->address.c_str(), entry->port, &address) != RM_STATUS_OK)
+        if (entry && RM_RemoteOOBHostAddrV2(entry->address.c_str(), entry->port, &address) == RM_STATUS_OK)
+            addHost(hosts, address);
+    }
+}
+
+void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
+{
+    disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing Cim host list");
+    const auto lines = ReadHostsFile(CIM_HOSTS_FILE);
+    if (!lines) {
+        disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery - cimhost file not found");
+        return;
+    }
+    for (const std::string& line : *lines) {
+        if (IsStopRequested())
+            return;
+        const auto host = ParseCimHostEntry(line);
+        RM_IP_INFO address;
+        if (!host || RM_RemoteCimHostAddrV2(host->address, uint16_t(host->port), &address) != RM_STATUS_OK)
             continue;
-        const bool isNew = hosts.AddEntry(address);
-        disco_printf(DISC_LOG_OOB, nullptr,
-                     isNew ? "OOB: Adding host %s to host list" : "OOB: Duplicate host %s in host file",
-                     FmtIpAddress(address).c_str());
+        addHost(hosts, address);
+        static constexpr const char* VERBS[] = {"Adding", "Updating", "Duplicate"};
+        if (const CimEntry entry = EnterCimHost(*host); entry != CimEntry::Refused)
+            disco_printf(DISC_LOG_OOB, nullptr, "OOB: %s Cim host %s in RMAPI/CIMAPI List", VERBS[int(entry)],
+                         host->address);
     }
 }
 

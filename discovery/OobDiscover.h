@@ -48,6 +48,10 @@ public:
     int AddCimHost(const CIMCredentials* credentials);     // OOB_HOST_INVALID: not supported
     int RemoveCimHost(const CIMCredentials* credentials);  // as RemoveOOBHost; only the address counts
 
+    // Cycles do not ask hosts with a CIM server, and so use neither of these.
+    void ProcessCimHostsFile(COobIpAddressList& hosts) const;    // into the list and the management library's table
+    bool CheckDuplicateCIMHostEntry(const char* address) const;  // leaves the file ready for another line
+
 private:
     // Shared with the workers, so that whoever stops a cycle need not wait for them.
     struct Cycle {

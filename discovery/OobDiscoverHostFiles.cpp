@@ -34,6 +34,15 @@ static std::string_view takeAddress(std::string_view& text)
     return address;
 }
 
+// False when it had its end already.
+static bool completeLastLine(Lines& lines)
+{
+    if (lines.empty() || lines.back().ends_with('\n'))
+        return false;
+    lines.back() += '\n';
+    return true;
+}
+
 // ---- Adding a host that has an agent
 
 static std::optional<EnteredHost> parseEnteredHost(std::string_view text)
@@ -116,8 +125,7 @@ static OobHostResult addToFile(const RM_IP_INFO& address, const std::string& new
     const bool written = EditHostsFile(OOB_HOSTS_FILE, [&](Lines& lines) {
         const std::string text = FmtIpAddress(address);
         isListed = std::ranges::any_of(lines, [&](const std::string& line) { return hasAddress(line, text); });
-        if (!lines.empty() && !lines.back().ends_with('\n'))
-            lines.back() += '\n';
+        completeLastLine(lines);
         lines.push_back(newLine);
         return !isListed;
     });
@@ -185,6 +193,21 @@ int COOBHbaDiscover::RemoveOOBHost(const char* host)
     return removeFromFile(OOB_HOSTS_FILE, [&](const std::string& line) { return hasAddress(line, address); });
 }
 
+// ---- Hosts with a CIM server
+
+static bool hasCimAddress(const std::string& line, std::string_view address)
+{
+    const auto entry = ParseCimHostEntry(line);
+    return entry && entry->address == address;
+}
+
+bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
+{
+    EditHostsFile(CIM_HOSTS_FILE, completeLastLine);
+    const Lines lines = ReadHostsFile(CIM_HOSTS_FILE).value_or(Lines());
+    return std::ranges::any_of(lines, [&](const std::string& line) { return hasCimAddress(line, address); });
+}
+
 int COOBHbaDiscover::AddCimHost(const CIMCredentials*)
 {
     return OOB_HOST_INVALID;
@@ -200,8 +223,5 @@ int COOBHbaDiscover::RemoveCimHost(const CIMCredentials* credentials)
         m_unreachable.RemoveEntry(ip);
         RM_RemoveOOBAddrFromLookupTable(ip);
     }
-    return removeFromFile(CIM_HOSTS_FILE, [&](const std::string& line) {
-        const auto entry = ParseCimHostEntry(line);
-        return entry && entry->address == address;
-    });
+    return removeFromFile(CIM_HOSTS_FILE, [&](const std::string& line) { return hasCimAddress(line, address); });
 }

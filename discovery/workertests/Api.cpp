@@ -134,6 +134,14 @@ RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* in
     *info = {.port = port};
     return inet_pton(AF_INET, host, info->address) == 1 ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
 }
+RM_STATUS RM_GetCimHostEntry(const char*, CIMCredentials*)
+{
+    return RM_STATUS_ERROR;
+}
+RM_STATUS RM_HandleCimHostEntry(const CIMCredentials*, uint32_t)
+{
+    return RM_STATUS_ERROR;
+}
 RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
 {
     return RM_STATUS_ERROR_INVALID_ARG;
