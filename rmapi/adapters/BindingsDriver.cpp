@@ -208,8 +208,9 @@ void nameInDeviceTree(const LocalPort& local, const KdlBinding& binding, RM_Node
     char remotePort[256];
     const int bus = static_cast<int>(entry.pathID), target = static_cast<int>(entry.targetID);
     const bool numbered = isNumbered(binding);
-    const int missing = numbered ? getSysfsTargetOSDeviceName(local.targets, local.host, bus, target, remotePort)
-                                 : getSysfsNvmeTargetOSDeviceName(local.targets, entry.wwpn, remotePort);
+    const int missing = numbered
+                            ? getSysfsTargetOSDeviceName(local.host, bus, target, remotePort, &local.targets)
+                            : getSysfsNvmeTargetOSDeviceName(local.host, bus, entry.wwpn, remotePort, &local.targets);
     if (!missing)
         snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/%s", local.name, remotePort);
     else if (numbered)

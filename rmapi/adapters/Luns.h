@@ -54,12 +54,13 @@ RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun,
 // a look at each of them, and a second one for their names.
 struct SysfsTargets {
     std::map<std::string, std::string> byNumber;  // of the SCSI target behind the port: "target2:0:1"
-    std::map<HBA_NAME, std::string> byName;       // empty unless they were asked for
+    std::multimap<HBA_NAME, std::string> byName;  // empty unless they were asked for
 };
 SysfsTargets readSysfsTargets(int host, bool withNames);
-// 0 with the remote port of a target (room for 256 characters), or 1.
-int getSysfsTargetOSDeviceName(const SysfsTargets& targets, int host, int bus, int target, char* name);
-int getSysfsNvmeTargetOSDeviceName(const SysfsTargets& targets, HBA_NAME target, char* name);
+// 0 with the remote port of a target (room for 256 characters), or 1. Who asks for many hands in those of the host.
+int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* known = nullptr);
+int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name,
+                                   const SysfsTargets* known = nullptr);
 
 // ---- SCSI commands
 

@@ -133,23 +133,27 @@ SysfsTargets readSysfsTargets(int host, bool withNames)
     return targets;
 }
 
-template <typename Key>
-static int findRemotePort(const std::map<Key, std::string>& ports, const Key& key, char* name)
+int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* known)
 {
-    const auto found = ports.find(key);
-    if (found == ports.end())
+    const SysfsTargets read = known ? SysfsTargets() : readSysfsTargets(host, false);
+    const SysfsTargets& targets = known ? *known : read;
+    const std::string number = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
+    const auto found = targets.byNumber.find("target" + number);
+    if (found == targets.byNumber.end())
         return 1;
     strcpy(name, found->second.c_str());
     return 0;
 }
 
-int getSysfsTargetOSDeviceName(const SysfsTargets& targets, int host, int bus, int target, char* name)
+int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name, const SysfsTargets* known)
 {
-    const std::string number = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
-    return findRemotePort(targets.byNumber, "target" + number, name);
-}
-
-int getSysfsNvmeTargetOSDeviceName(const SysfsTargets& targets, HBA_NAME target, char* name)
-{
-    return findRemotePort(targets.byName, target, name);
+    const SysfsTargets read = known ? SysfsTargets() : readSysfsTargets(host, true);
+    const SysfsTargets& targets = known ? *known : read;
+    const std::string beginning = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';
+    const auto [first, end] = targets.byName.equal_range(target);
+    const auto found = std::find_if(first, end, [&](const auto& port) { return port.second.starts_with(beginning); });
+    if (found == end)
+        return 1;
+    strcpy(name, found->second.c_str());
+    return 0;
 }

@@ -76,9 +76,8 @@ TEST_F(LunNamesTest, RemotePortOfATarget)
 {
     sim::Port& port = this->port(0xE200);
     const sim::Target& target = sim::targets(port)[1];
-    const SysfsTargets targets = readSysfsTargets(port->scsiHost, false);
     char name[256] = "";
-    ASSERT_EQ(getSysfsTargetOSDeviceName(targets, port->scsiHost, 0, target.scsiId, name), 0);
+    ASSERT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 0, target.scsiId, name), 0);
     EXPECT_EQ(name, "rport-" + std::to_string(port->scsiHost) + ":0-" + std::to_string(target.number));
-    EXPECT_EQ(getSysfsTargetOSDeviceName(targets, port->scsiHost, 1, target.scsiId, name), 1);
+    EXPECT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 1, target.scsiId, name), 1);
 }

@@ -174,8 +174,9 @@ TEST_F(NvmeTest, RemotePortsBelongToTheirHost)
 {
     const HBA_NAME target = addTarget(m_port, {}, "nqn.one");
     char name[256] = "";
-    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(readSysfsTargets(m_second->scsiHost, true), target, name), 1);
-    ASSERT_EQ(getSysfsNvmeTargetOSDeviceName(readSysfsTargets(m_port->scsiHost, true), target, name), 0);
+    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_second->scsiHost, 0, target, name), 1);
+    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port->scsiHost, 1, target, name), 1) << "another channel";
+    ASSERT_EQ(getSysfsNvmeTargetOSDeviceName(m_port->scsiHost, 0, target, name), 0);
     EXPECT_EQ(name, "rport-" + std::to_string(m_port->scsiHost) + ":0-" +
                         std::to_string(sim::findTarget(m_port, target.wwn)->number));
 }
