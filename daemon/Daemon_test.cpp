@@ -1,4 +1,6 @@
-// run: simhost --speed 20
+// run: simhost
+//
+// Time does not run faster here: on a busy machine the daemon's limits would end pushes that these tests still read.
 #include "daemon/Daemon.h"
 
 #include <sys/file.h>
@@ -211,8 +213,8 @@ TEST_F(Daemon, WaitsCalmlyForFreeDescriptors)
 
     Client client(DISC_REQ_ON_DEMAND);
     const double start = processorTime(daemon.process());
-    EXPECT_FALSE(client.hasInput(10000));
-    EXPECT_LT(processorTime(daemon.process()) - start, 0.2) << "of half a second: this clock does not run faster";
+    EXPECT_FALSE(client.hasInput(500));
+    EXPECT_LT(processorTime(daemon.process()) - start, 0.2) << "of half a second";
     ASSERT_EQ(prlimit(daemon.process(), RLIMIT_NOFILE, &before, nullptr), 0);
     EXPECT_EQ(client.receive<int32_t>(), 1) << "served as soon as there is one";
 }

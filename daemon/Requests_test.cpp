@@ -1,5 +1,7 @@
-// run: simhost --speed 20
+// run: simhost
 // run: threads
+//
+// Time does not run faster here: on a busy machine the daemon would drop clients that these tests only let wait.
 #include "daemon/Requests.h"
 
 #include <gmock/gmock.h>

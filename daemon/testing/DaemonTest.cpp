@@ -58,7 +58,7 @@ RunningDaemon::RunningDaemon(const std::function<int()>& run) : m_process(fork()
 
 bool RunningDaemon::waitUntilServing()
 {
-    for (int attempt = 0; attempt < 1000; ++attempt) {
+    for (int attempt = 0; attempt < 5000; ++attempt) {
         if (connectToDaemon())
             return true;
         usleep(20000);
