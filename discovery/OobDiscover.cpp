@@ -244,6 +244,14 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
     disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
 }
 
+static Lines linesOf(const HostsFileKind& file, const char* whenMissing)
+{
+    std::optional<Lines> lines = ReadHostsFile(file);
+    if (!lines)
+        disco_printf(DISC_LOG_OOB, nullptr, "%s", whenMissing);
+    return std::move(lines).value_or(Lines());
+}
+
 static void addHost(COobIpAddressList& hosts, const RM_IP_INFO& address)
 {
     const bool isNew = hosts.AddEntry(address);
@@ -255,12 +263,7 @@ static void addHost(COobIpAddressList& hosts, const RM_IP_INFO& address)
 void COOBHbaDiscover::ProcessHostsFile(COobIpAddressList& hosts) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing host list");
-    const auto lines = ReadHostsFile(OOB_HOSTS_FILE);
-    if (!lines) {
-        disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery - host file not found");
-        return;
-    }
-    for (const std::string& line : *lines) {
+    for (const std::string& line : linesOf(OOB_HOSTS_FILE, "OOB discovery - host file not found")) {
         if (IsStopRequested())
             return;
         const auto entry = ParseHostEntry(line, m_port);
@@ -273,12 +276,7 @@ void COOBHbaDiscover::ProcessHostsFile(COobIpAddressList& hosts) const
 void COOBHbaDiscover::ProcessCimHostsFile(COobIpAddressList& hosts) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing Cim host list");
-    const auto lines = ReadHostsFile(CIM_HOSTS_FILE);
-    if (!lines) {
-        disco_printf(DISC_LOG_OOB, nullptr, "OOB discovery - cimhost file not found");
-        return;
-    }
-    for (const std::string& line : *lines) {
+    for (const std::string& line : linesOf(CIM_HOSTS_FILE, "OOB discovery - cimhost file not found")) {
         if (IsStopRequested())
             return;
         const auto host = ParseCimHostEntry(line);
