@@ -1,9 +1,11 @@
 # How a folder becomes part of the build.
 #
 # Sources are picked up by name, so nobody edits a list to add one:
-#   *.cpp        the folder's code
-#   *_test.cpp   its tests, one ctest entry per file
-#   *_bench.cpp  its benchmarks
+#   *.cpp                   the folder's code
+#   tests/*_test.cpp        its tests, one ctest entry per file
+#   tests/*_bench.cpp       its benchmarks
+#   tests/*.cpp             what both need beside
+#   tests/*/CMakeLists.txt  test programs that are linked in another way
 #
 # A test file may say in one of its first lines how it wants to run:
 #   // run: simhost --speed 20 --scenario many_ports.scn
@@ -11,33 +13,79 @@
 # The first runs it on a simulated host of its own, the second also takes it into the runs under the
 # thread sanitizer. Both lines may stand in one file.
 
+# The tests' own code compiles in a fraction of the time: not optimised, checked only for its addresses and threads, and
+# with the headers that all of it reads compiled once.
+if(BUILD_TESTS)
+    set(TEST_OPTIONS -O0 -fno-sanitize=undefined -fPIC -fpch-preprocess)
+    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/test_headers.cpp CONTENT "")
+    add_library(test_headers OBJECT ${CMAKE_BINARY_DIR}/test_headers.cpp)
+    target_link_libraries(test_headers PRIVATE GTest::gmock)
+    target_compile_options(test_headers PRIVATE ${TEST_OPTIONS})
+    target_precompile_headers(test_headers PRIVATE <gmock/gmock.h> <chrono> <condition_variable> <filesystem> <fstream>
+                              <future> <mutex> <span> <thread>)
+    set_target_properties(test_headers PROPERTIES POSITION_INDEPENDENT_CODE OFF)
+endif()
+
 # folder_objects(NAME): the object library of the current folder.
 function(folder_objects name)
     file(GLOB sources CONFIGURE_DEPENDS *.cpp)
-    list(FILTER sources EXCLUDE REGEX "_(test|bench)\\.cpp$")
     add_library(${name} OBJECT ${sources})
     target_link_libraries(${name} PUBLIC Threads::Threads)
 endfunction()
 
-# folder_tests(NAME LIBRARY...): the program NAME with all tests of the current folder, linked with the
-# libraries (object libraries bring their objects, hidden functions included).
-function(folder_tests name)
+# sources_below(VARIABLE): the code of the current folder and of the rooms in it.
+function(sources_below variable)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_CURRENT_SOURCE_DIR} *.cpp)
+    list(FILTER sources EXCLUDE REGEX "(^|/)tests/")
+    set(${variable} ${sources} PARENT_SCOPE)
+endfunction()
+
+# sources_in_tests(FOLDER KIND FOUND FIXTURES): the folder's *_KIND.cpp, and the sources that are of neither kind.
+function(sources_in_tests folder kind found fixtures)
+    file(GLOB all CONFIGURE_DEPENDS ${folder}/*.cpp)
+    set(others ${all})
+    list(FILTER all INCLUDE REGEX "_${kind}\\.cpp$")
+    list(FILTER others EXCLUDE REGEX "_(test|bench)\\.cpp$")
+    set(${found} ${all} PARENT_SCOPE)
+    set(${fixtures} ${others} PARENT_SCOPE)
+endfunction()
+
+# room_tests(ROOM NAME LIBRARY...): the program NAME with the tests of a room, linked with the libraries (object libraries
+# bring their objects, hidden functions included). folder_tests(NAME LIBRARY...) is the same for the current folder.
+function(room_tests room name)
     if(NOT BUILD_TESTS)
         return()
     endif()
-    file(GLOB sources CONFIGURE_DEPENDS *_test.cpp)
+    test_program(${room}/tests ${name} ${ARGN})
+    file(GLOB others CONFIGURE_DEPENDS ${room}/tests/*/CMakeLists.txt)
+    foreach(other ${others})
+        get_filename_component(other ${other} DIRECTORY)
+        add_subdirectory(${other})
+    endforeach()
+endfunction()
+
+function(folder_tests name)
+    room_tests(${CMAKE_CURRENT_SOURCE_DIR} ${name} ${ARGN})
+endfunction()
+
+# test_program(FOLDER NAME LIBRARY...): the program NAME with the tests that stand in the folder. They run in their room.
+function(test_program tests name)
+    get_filename_component(tests ${tests} ABSOLUTE)
+    sources_in_tests(${tests} test sources fixtures)
     if(NOT sources)
         return()
     endif()
-    find_package(GTest REQUIRED)
-    add_executable(${name} ${sources})
+    add_executable(${name} ${sources} ${fixtures})
+    add_dependencies(${name} simhost simhba adapterctl)
     target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest GTest::gtest_main)
-    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
-    if(SANITIZE)
-        target_compile_options(${name} PRIVATE -O0)  # the tests' own code compiles in a third of the time
-    endif()
+    set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests
+                          POSITION_INDEPENDENT_CODE OFF)
+    target_compile_options(${name} PRIVATE ${TEST_OPTIONS})
+    target_precompile_headers(${name} REUSE_FROM test_headers)
 
-    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
+    file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${tests})
+    string(REGEX REPLACE "/tests(/.*)?$" "" room ${folder})
+    string(REPLACE "/tests" "" folder ${folder})
     foreach(source ${sources})
         # The file's suites select its tests in the common program; a file without any is a mistake.
         set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
@@ -70,7 +118,7 @@ function(folder_tests name)
         get_filename_component(stem ${source} NAME_WE)
         string(REGEX REPLACE "_test$" "" stem ${stem})
         add_test(NAME ${folder}/${stem} COMMAND ${command} --gtest_brief=1 --gtest_filter=${filter}
-                 WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR})
+                 WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/${room})
         set_tests_properties(${folder}/${stem} PROPERTIES LABELS "${labels}" TIMEOUT 120)
         if(network)  # tests that name one network take turns, or they would meet in it
             set_tests_properties(${folder}/${stem} PROPERTIES RESOURCE_LOCK "${network}")
@@ -78,15 +126,22 @@ function(folder_tests name)
     endforeach()
 endfunction()
 
-# folder_benchmarks(NAME LIBRARY...): the program NAME with the folder's benchmarks, run by hand.
-function(folder_benchmarks name)
-    file(GLOB sources CONFIGURE_DEPENDS *_bench.cpp)
-    if(NOT BUILD_BENCHMARKS OR NOT sources)
+# room_benchmarks(ROOM NAME LIBRARY...), folder_benchmarks(NAME LIBRARY...): the program NAME with the benchmarks of a
+# room, or of the current folder. It is run by hand.
+function(room_benchmarks room name)
+    if(NOT BUILD_BENCHMARKS)
         return()
     endif()
-    find_package(benchmark REQUIRED)
-    add_executable(${name} ${sources})
-    target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main)
+    sources_in_tests(${room}/tests bench sources fixtures)
+    if(NOT sources)
+        return()
+    endif()
+    add_executable(${name} ${sources} ${fixtures})
+    target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main GTest::gmock)
+endfunction()
+
+function(folder_benchmarks name)
+    room_benchmarks(${CMAKE_CURRENT_SOURCE_DIR} ${name} ${ARGN})
 endfunction()
 
 # export_list(LIBRARY FILE...): the library exports what the files list, one name per line ("#" begins a

@@ -1,7 +1,7 @@
 // Texts that a user typed as the address of a host. All answer 1 for yes or success, 0 for no or failure.
 #pragma once
 
-#include "RmTypes.h"
+#include "RmHost.h"
 
 RM_API int RIZ_IsIpv4(const char* text);               // four groups of digits, whatever their values
 RM_API int RIZ_IsIpv6(const char* text);               // hexadecimal groups, a zone behind "%" too
@@ -13,3 +13,7 @@ RM_API int RIZ_IsLocalHostAddress(const char* text);   // it names this machine
 // The first address of the host: 4 or 16 bytes in network order; ipv6 tells which. A buffer below 16 bytes takes only
 // IPv4 addresses.
 RM_API int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* ipv6);
+
+// The other way round: the text of an address.
+char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text);  // at least 40 bytes
+wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);

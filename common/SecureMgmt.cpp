@@ -5,6 +5,7 @@
 #include <pwd.h>
 #include <security/pam_appl.h>
 #include <strings.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cerrno>
@@ -258,4 +259,9 @@ void getKeptCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD
     std::lock_guard guard(credentialsLock);
     memcpy(user, g_userName, sizeof g_userName);
     memcpy(password, g_passWord, sizeof g_passWord);
+}
+
+bool IsPrivilegedUser()
+{
+    return getuid() == 0;
 }

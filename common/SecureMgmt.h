@@ -15,6 +15,7 @@ enum ManagementGroup : uint32_t {
 
 RM_STATUS SM_Init();  // 0, or 200 with the mode off
 RM_API int getSecureEnabled(void);
+bool IsPrivilegedUser();  // the real user is root
 
 // Logs in through PAM, finds the user's group (1 to 4) and keeps the credentials for later requests, also when the
 // user is in no group (183). 165, 180, 181, 206, 1 or PAM's own code when the login fails.

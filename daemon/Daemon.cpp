@@ -25,7 +25,7 @@
 #include "daemon/ResponseThreads.h"
 #include "daemon/SocketLog.h"
 #include "daemon/SocketProtocol.h"
-#include "rmapi/cna/Mal.h"
+#include "rmapi/cna/mal/Mal.h"
 
 using namespace std::chrono_literals;
 

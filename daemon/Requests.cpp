@@ -6,7 +6,8 @@
 #include <new>
 #include <string>
 
-#include "RmApi.h"
+#include "RmCim.h"
+#include "RmLibrary.h"
 #include "common/DiscSettings.h"
 #include "common/SecureMgmt.h"
 #include "daemon/DumpList.h"

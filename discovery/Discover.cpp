@@ -3,7 +3,10 @@
 #include <system_error>
 #include <thread>
 
-#include "RmApi.h"
+#include "RmAdapterInfo.h"
+#include "RmCim.h"
+#include "RmHost.h"
+#include "RmLibrary.h"
 #include "common/Bytes.h"
 #include "common/DiscSettings.h"
 #include "discovery/DiscLog.h"

@@ -4,7 +4,8 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "RmApi.h"
+#include "RmHost.h"
+#include "RmLibrary.h"
 #include "common/Bytes.h"
 #include "common/Files.h"
 #include "common/PasswordMask.h"

@@ -1,7 +1,7 @@
 // The host files as other processes ask for them. Works without discovery.
 #include <algorithm>
 
-#include "RmApi.h"
+#include "RmCim.h"
 #include "common/Bytes.h"
 #include "discovery/HostFiles.h"
 #include "hbadisc.h"

@@ -2,8 +2,6 @@
 
 #include <cstring>
 
-#include "RmApi.h"
-
 std::string FmtIpAddress(const RM_IP_INFO& address)
 {
     char text[40];

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "RmApi.h"
+#include "RmHost.h"
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "discovery/DiscLog.h"

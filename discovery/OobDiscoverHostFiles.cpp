@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "RmAttributes.h"
+#include "RmHost.h"
 #include "discovery/HostFiles.h"
 #include "discovery/OobDiscover.h"
 #include "discovery/PortWorkerCalls.h"

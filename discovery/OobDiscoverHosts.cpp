@@ -1,6 +1,8 @@
 // The workers of out-of-band discovery: each asks host after host for its ports, and what these are.
 #include <unistd.h>
 
+#include "RmAttributes.h"
+#include "RmHost.h"
 #include "discovery/OobDiscover.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"

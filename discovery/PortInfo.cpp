@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
-#include "RmApi.h"
+#include "RmAdapterInfo.h"
 #include "RmCna.h"
+#include "RmIscsi.h"
+#include "RmStorage.h"
+#include "RmVirtualPorts.h"
 #include "discovery/DiscLog.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"

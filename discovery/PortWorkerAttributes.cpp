@@ -3,6 +3,8 @@
 #include <iterator>
 
 #include "MakerIds.h"
+#include "RmAttributes.h"
+#include "RmLibrary.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 

@@ -9,7 +9,10 @@
 #include <span>
 #include <thread>
 
-#include "RmApi.h"
+#include "RmAdapterInfo.h"
+#include "RmAttributes.h"
+#include "RmIscsi.h"
+#include "RmStorage.h"
 #include "common/AttributeList.h"
 #include "common/Bytes.h"
 #include "common/Threads.h"

@@ -1,6 +1,8 @@
 // The targets that a port sees.
 #include <atomic>
 
+#include "RmAttributes.h"
+#include "RmStorage.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 

@@ -1,4 +1,5 @@
 // The virtual ports of a port, and the virtual functions of a NIC function.
+#include "RmVirtualPorts.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 

@@ -94,4 +94,34 @@ typedef struct RM_DiscoveredPort {
     uint32_t portIndex;
 } RM_DiscoveredPort;
 
+/* ---- Adapter ports of this host ---- */
+
+RM_API RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local);
+RM_API RM_STATUS RM_IsDovovePort(const uint8_t port[8]);                           /* 0: it is one of the maker's */
+RM_API RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node);                /* 0: it is one; else 190 */
+RM_API RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board); /* 2: no port of this host */
+RM_API uint32_t RM_GetNumberOfLocalAdapters(void);                                 /* that the HBA API knows */
+/* Their board numbers. 7 when the room is too small. The count may exceed the numbers that were written. */
+RM_API RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards);
+/* Summaries of local ports. 192: there is no such port. An adapter that stopped because it is too hot is described,
+ * too, and marked in port. */
+RM_API RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info);
+RM_API RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info);
+RM_API RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info);
+RM_API RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info);
+/* The same from the HBA API and the product data alone. 190: it is none of the maker's. */
+RM_API RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info);
+/* Summaries of adapter ports that a local port sees. 190: it is none of the maker's, or a virtual one; 2: it belongs to
+ * another host, which alone can describe it. */
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info);
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info);
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info);
+RM_API RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info);
+RM_API RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attributes); /* HBA_PORTATTRIBUTES */
+RM_API RM_STATUS RM_GetAllDiscoveredPortsInfo(void* unused, uint32_t* count);               /* always none */
+RM_API RM_STATUS RM_CloseAdapter(void);                                                     /* does nothing */
+
+/* The same for the ports of this host. */
+RM_API RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board);
+
 #endif

@@ -416,4 +416,49 @@ enum RM_LinkSpeedCode {
     LINK_SPEED_AUTO = 0xFFFF
 };
 
+/* ---- Attributes and statistics ---- */
+
+/* An attribute list: see RM_GetAttributeValue. */
+typedef struct RM_AttributeBlock {
+    uint32_t count;
+    uint8_t entries[];
+} RM_AttributeBlock;
+
+/* The value of the first entry with the tag, or null; status is 0 or 4. */
+RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
+RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+/* 231 with a complete block: the adapter stopped, it is too hot. */
+RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+/* Attributes are not set in this way: -1 for ports of this host, and 0 for others, which are not asked. */
+RM_API RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+/* Of ports that only the fabric knows. 249 for ports of this host. */
+RM_API RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port); /* 251 for ports of other hosts */
+RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
+RM_API RM_STATUS CreateSoftwareResource(void);
+
+/* Capabilities (RM_Capability) by their number. For CIM hosts 0, and the output stays as it was. */
+RM_API RM_STATUS RM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value);
+RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
+
+/* The same for the ports of this host. */
+RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
+RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
+RM_API RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type);
+RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
+RM_API RM_STATUS LRM_GetHBAFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
+
 #endif

@@ -35,4 +35,18 @@ static_assert(sizeof(RM_IP_INFO) == 20, "travels by value and between hosts");
 #define OOB_CACHE_KEEP_OPEN 0x1
 #define OOB_CACHE_FLUSH 0x2
 
+/* port 0: the default. 4 for a port below 1024 or a name that does not resolve. */
+RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME* address);
+RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
+RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
+RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
+RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
+/* The same address always gives the same host address. */
+RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info);
+RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);
+RM_API char* RM_IPtoStrA(const RM_IP_INFO* info, char* text); /* at least 40 bytes */
+RM_API wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
+RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
+RM_API RM_STATUS RM_OOBHandleCacheControl(int32_t* control);
+
 #endif

@@ -88,4 +88,27 @@ typedef struct _RM_PRIORITY_LEVEL_LIST {
 
 static_assert(offsetof(_RM_PRIORITY_LEVEL_LIST, levels) == 16, "travels between hosts");
 
+/* ---- Parameters of the firmware and of the driver ---- */
+
+/* All of a port, at most nine. A value counts only when the status of its record is 0; another host does not send that
+ * status, so clear the records first. */
+RM_API RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count);
+/* By name and value; tells in the record what activates the change. */
+RM_API RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param);
+/* mode 0 reads the 48 bytes. 2 for another host. */
+RM_API RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
+/* Those of one port, and those of all adapters. */
+RM_API RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
+RM_API RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count);
+/* request: "name=value"; flags: SET_PARAM_* */
+RM_API RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags);
+
+/* The same for the ports of this host. */
+RM_API RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count);
+RM_API RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param);
+RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode);
+RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
+RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
+RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags);
+
 #endif

@@ -233,4 +233,22 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
                   offsetof(RM_NvmeSubsystemNsMap, entries) == 280,
               "a caller's format");
 
+/* ---- Targets ---- */
+
+RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+/* The SCSI targets of a port. Clear the list first: some fields are left as they are. Too little room is 7 on this host
+ * and 191 on others. */
+RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
+/* The same for a kind of targets: 1 SCSI, 2 NVMe (122 for another host), 3 both. */
+RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
+/* Bits of RM_BindingSupport. source 0: as configured, 1: as the driver works now. -1 for a CIM host. */
+RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support);
+
+/* The same for the ports of this host. */
+RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
+RM_API RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME port, int targetKind, RM_NodeInfo* list);
+RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
+RM_API RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list);
+
 #endif

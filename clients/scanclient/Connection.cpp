@@ -5,7 +5,8 @@
 
 #include <cerrno>
 
-#include "RmApi.h"
+#include "RmHost.h"
+#include "RmLibrary.h"
 #include "common/Settings.h"
 #include "daemon/SocketLog.h"
 

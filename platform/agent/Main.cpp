@@ -6,9 +6,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "RmApi.h"
+#include "RmLibrary.h"
 #include "platform/agent/Agent.h"
-#include "rmapi/remote/OobTransport.h"
+#include "rmapi/remote/transport/OobTransport.h"
 
 static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {

@@ -5,8 +5,8 @@
 #include "platform/adapters/Restart.h"
 #include "platform/kdl/Calls.h"
 #include "platform/kdl/Handlers.h"
-#include "platform/kdl/ObjectStore.h"
 #include "platform/kdl/Status.h"
+#include "platform/kdl/config/ObjectStore.h"
 
 namespace sim {
 namespace {

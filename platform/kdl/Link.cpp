@@ -5,9 +5,9 @@
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Driver.h"
 #include "platform/kdl/Calls.h"
-#include "platform/kdl/ConfigSettings.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
+#include "platform/kdl/config/ConfigSettings.h"
 
 namespace sim {
 namespace {

@@ -5,7 +5,7 @@
 #include "common/Bytes.h"
 #include "platform/adapters/Adapter.h"
 #include "platform/kdl/Calls.h"
-#include "platform/kdl/ConfigSettings.h"
+#include "platform/kdl/config/ConfigSettings.h"
 
 namespace sim {
 namespace {

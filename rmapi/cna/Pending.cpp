@@ -2,7 +2,7 @@
 // this list.
 #include "rmapi/cna/Iscsi.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
-#include "rmapi/cna/MalNic.h"
+#include "rmapi/cna/mal/MalNic.h"
 
 #define WEAK __attribute__((weak))
 

@@ -2,11 +2,13 @@
 #include "common/Semaphores.h"
 #include "common/Settings.h"
 #include "platform/kdl/Kdl.h"
-#include "rmapi/adapters/AdapterNames.h"
-#include "rmapi/adapters/BoardMap.h"
-#include "rmapi/adapters/Capabilities.h"
-#include "rmapi/adapters/Families.h"
-#include "rmapi/adapters/Mailbox.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Download.h"
 
 static void traceReset(const HBA_NAME& port, uint32_t control)
@@ -61,4 +63,11 @@ RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     return restart(static_cast<int>(request->board)) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])
+{
+    const int board = RizGetBoardNumber(&port);
+    PortLock lock(board, __func__);
+    return lock ? SLI_CFG_GetResetNeededStatus_V1(board, record) : lock.status();
 }

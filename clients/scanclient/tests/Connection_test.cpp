@@ -1,0 +1,203 @@
+// run: simhost --speed 4
+// Ways to a daemon that is a process of its own.
+#include "clients/scanclient/Connection.h"
+
+#include <signal.h>
+#include <sys/prctl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <filesystem>
+
+#include "RmCim.h"
+#include "clients/scanclient/tests/ClientTest.h"
+#include "common/SecureMgmt.h"
+#include "common/Settings.h"
+#include "rmapi/remote/transport/OobTransport.h"
+
+using Call = Callbacks::Call;
+
+namespace {
+
+constexpr char STARTS[] = "/tmp/starts";  // a line for each run of the script
+
+class Connection : public ClientTest {
+protected:
+    Connection()
+    {
+        getInstallDirPath(gInstallDir);
+        initDirPaths();
+    }
+    ~Connection() override
+    {
+        HBADisc_Terminate();
+        killDaemon();
+    }
+
+    // What the start script runs beside the daemon.
+    static void writeScript(const std::string& commands)
+    {
+        const std::string script = "#!/bin/sh\necho >>" + std::string(STARTS) + "\n" + commands;
+        ASSERT_TRUE(replaceFile(START_VAREZUDEROZUV, script, 0755));
+        unlink(STARTS);
+    }
+    static std::string daemonWithPort(int port)
+    {
+        return std::filesystem::read_symlink("/proc/self/exe").replace_filename("directed/varezuderozuv").string() +
+               " " + std::to_string(port) + " &\n";
+    }
+    static size_t starts()
+    {
+        std::string lines;
+        readWholeFile(STARTS, lines);
+        return lines.size();
+    }
+    static void killDaemon()
+    {
+        const pid_t daemon = GetDiscServerPid();
+        if (daemon)
+            kill(daemon, SIGKILL);
+        while (daemon && GetDiscServerPid() == daemon)
+            usleep(1000);
+    }
+};
+
+TEST_F(Connection, StartsAMissingDaemonAndGoesOnWithTheNextOne)
+{
+    writeScript(daemonWithPort(1));
+    HBADisc_RegisterCallBack(Callbacks::callback, 4, &m_callbacks);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    EXPECT_EQ(starts(), 1u);
+    EXPECT_EQ(listedPorts(), std::vector{1});
+    EXPECT_EQ(m_callbacks.take(1).at(0), (Call{4, {1}}));
+
+    killDaemon();
+    usleep(3'000'000);
+    m_callbacks.take(0);
+    EXPECT_EQ(starts(), 1u) << "a lost connection starts no daemon";
+    ASSERT_EQ(system(daemonWithPort(2).c_str()), 0);
+    EXPECT_EQ(m_callbacks.take(1).at(0), (Call{4, {2}}));
+
+    killDaemon();
+    HBADisc_Terminate();
+    EXPECT_EQ(starts(), 1u) << "neither does the end";
+}
+
+TEST_F(Connection, FailsWhenNoDaemonComes)
+{
+    const char* const scripts[] = {"exit 3\n", "exit 0\n"};
+    for (const char* script : scripts) {
+        writeScript(script);
+        EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST));
+        EXPECT_EQ(starts(), 1u);
+    }
+    writeScript(daemonWithPort(1));
+    ASSERT_EQ(chmod(START_VAREZUDEROZUV, 0777), 0);
+    EXPECT_FALSE(HBADisc_Startup(0)) << "anybody could have written the script";
+    ASSERT_EQ(unlink(START_VAREZUDEROZUV), 0);
+    char host[] = "10.0.0.1";
+    EXPECT_EQ(HBADisc_AddOOBHostA(host), 2);
+    EXPECT_EQ(starts(), 0u);
+}
+
+// The agent of this host. It runs until the destructor.
+class LocalAgent {
+public:
+    LocalAgent()
+    {
+        int ready[2];
+        if (pipe(ready))
+            abort();
+        const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
+        m_process = fork();
+        if (m_process == 0) {
+            execl(program.c_str(), program.c_str(), std::to_string(ready[1]).c_str(), nullptr);
+            _exit(1);
+        }
+        close(ready[1]);
+        char byte;
+        EXPECT_EQ(read(ready[0], &byte, 1), 1) << "the agent did not start";
+        close(ready[0]);
+    }
+    ~LocalAgent()
+    {
+        kill(m_process, SIGTERM);
+        waitpid(m_process, nullptr, 0);
+    }
+
+private:
+    pid_t m_process;
+};
+
+// The user may not start it then.
+TEST_F(Connection, SecureManagementLeavesTheStartToTheAgent)
+{
+    writeScript(daemonWithPort(1));
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
+    SM_Init();
+    OOB_RizOBTcpSockInit();
+    EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST)) << "there is no agent";
+    EXPECT_EQ(starts(), 0u);
+    {
+        const LocalAgent agent;
+        EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
+        EXPECT_EQ(starts(), 1u);
+    }
+    OOB_RizOBTcpSockUninit();
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0);
+    SM_Init();
+}
+
+TEST_F(Connection, WaitsForADaemonThatDoesNotListenYet)
+{
+    ASSERT_EQ(system(("DELAY=1 " + daemonWithPort(1)).c_str()), 0);
+    while (!GetDiscServerPid())
+        usleep(1000);
+    EXPECT_TRUE(HBADisc_Startup(0));
+}
+
+// Requests carry passwords.
+TEST_F(Connection, TellsNothingToAnotherUser)
+{
+    unlink(DAEMON_SOCKET);
+    const pid_t stranger = fork();
+    if (stranger == 0) {
+        if (setgid(12345) || setuid(12345))
+            _exit(2);
+        ScriptedDaemon daemon;
+        const std::string request = daemon.nextRequest();
+        _exit(request.empty() ? 0 : 1);
+    }
+    socklen_t length;
+    const sockaddr_un address = daemonAddress(length);
+    Descriptor probe(socket(AF_UNIX, SOCK_STREAM, 0));
+    while (connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
+        usleep(1000);
+    probe.reset();  // it serves one after the other
+    writeScript("exit 1\n");
+    CIMCredentials credentials{};
+    EXPECT_EQ(HBADisc_AddCimHost(&credentials), 2);
+    EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
+    int status = 0;
+    ASSERT_EQ(waitpid(stranger, &status, 0), stranger);
+    EXPECT_EQ(status, 0);
+    unlink(DAEMON_SOCKET);
+}
+
+TEST_F(Connection, OnlyAnOrphanIsTheDaemon)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        prctl(PR_SET_NAME, DAEMON_NAME);
+        pause();
+        _exit(0);
+    }
+    std::string name;
+    while (name != std::string(DAEMON_NAME) + "\n")
+        readWholeFile(("/proc/" + std::to_string(child) + "/comm").c_str(), name);
+    EXPECT_EQ(GetDiscServerPid(), 0);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
+}  // namespace

@@ -1,0 +1,145 @@
+// run: threads
+#include "common/Files.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/acl.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <filesystem>
+#include <thread>
+
+#include "platform/testing/TestFolder.h"
+
+static std::string accessOf(const std::string& path)
+{
+    struct stat status;
+    stat(path.c_str(), &status);
+    acl_t list = acl_get_file(path.c_str(), ACL_TYPE_ACCESS);
+    char* text = acl_to_text(list, nullptr);
+    const std::string access = std::to_string(status.st_uid) + ":" + std::to_string(status.st_gid) + "\n" + text;
+    acl_free(text);
+    acl_free(list);
+    return access;
+}
+
+TEST(Files, ReplacingKeepsLinkModeAndAccessList)
+{
+    const TestFolder folder;
+    const std::string file = folder.write("real", "old");
+    acl_t list = acl_from_text("u::rw,g::r,g:2:rw,m::rw,o::-");
+    ASSERT_EQ(acl_set_file(file.c_str(), ACL_TYPE_ACCESS, list), 0);
+    acl_free(list);
+    const std::string access = accessOf(file);
+    ASSERT_EQ(symlink("real", folder.path("link").c_str()), 0);
+
+    ASSERT_TRUE(replaceFile(folder.path("link").c_str(), "new"));
+    EXPECT_TRUE(std::filesystem::is_symlink(folder.path("link")));
+    EXPECT_EQ(folder.read("real"), "new");
+    EXPECT_EQ(accessOf(file), access);
+}
+
+TEST(Files, NewFileGetsItsModeBehindALinkToo)
+{
+    const TestFolder folder;
+    ASSERT_EQ(symlink("real", folder.path("link").c_str()), 0);
+    const mode_t mask = umask(077);
+    ASSERT_TRUE(replaceFile(folder.path("link").c_str(), "new", 0664));
+    umask(mask);
+    struct stat status;
+    ASSERT_EQ(lstat(folder.path("real").c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode, mode_t(S_IFREG | 0664));
+}
+
+// Runs the action in a child whose files may not grow beyond the size, as on a full disk.
+static bool withFullDisk(size_t size, bool (*action)(const char* path), const std::string& path)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        signal(SIGXFSZ, SIG_IGN);
+        const rlimit limit{size, size};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        _exit(action(path.c_str()));
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    return WEXITSTATUS(status);
+}
+
+TEST(Files, FailedReplacementLeavesTheOldFileAndNothingElse)
+{
+    const TestFolder folder;
+    const std::string file = folder.write("file", "old");
+    EXPECT_FALSE(withFullDisk(
+        100, [](const char* path) { return replaceFile(path, std::string(200, 'x')); }, file));
+    EXPECT_EQ(folder.read("file"), "old");
+    const std::filesystem::directory_iterator entries(folder.path(""));
+    EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
+}
+
+TEST(Files, ReadsWholeFilesOfAnySizeUpToTheLimit)
+{
+    const TestFolder folder;
+    std::string content;
+    for (const size_t size : {0, 1, 4095, 4096, 10000}) {
+        const std::string expected(size, 'x');
+        const std::string file = folder.write("file", expected);
+        EXPECT_TRUE(readWholeFile(file.c_str(), content, size)) << size;
+        EXPECT_EQ(content, expected);
+    }
+    EXPECT_FALSE(readWholeFile(folder.path("file").c_str(), content, 9999));
+    EXPECT_EQ(errno, EFBIG);
+    EXPECT_FALSE(readWholeFile(folder.path("none").c_str(), content));
+    EXPECT_TRUE(readWholeFile("/proc/self/maps", content));  // tells no size
+    EXPECT_NE(content.find("[stack]"), std::string::npos);
+}
+
+static void countUp(const std::string& file, int times)
+{
+    for (int i = 0; i < times; ++i) {
+        const FileChangeLock lock(file.c_str());
+        std::string content;
+        readWholeFile(file.c_str(), content);
+        replaceFile(file.c_str(), std::to_string(atoi(content.c_str()) + 1));
+    }
+}
+
+TEST(Files, ChangeLockHoldsBetweenThreadsAndProcesses)
+{
+    const TestFolder folder;
+    const std::string file = folder.path("count");  // not there yet
+    pid_t children[2];
+    for (pid_t& child : children) {
+        child = fork();
+        if (child == 0) {
+            countUp(file, 50);
+            _exit(0);
+        }
+    }
+    std::thread threads[2];
+    for (std::thread& thread : threads)
+        thread = std::thread(countUp, file, 50);
+    for (std::thread& thread : threads)
+        thread.join();
+    for (const pid_t child : children)
+        waitpid(child, nullptr, 0);
+    EXPECT_EQ(folder.read("count"), "200");
+}
+
+TEST(Files, ProgramsGetTheirArgumentsAndNothingOfOurs)
+{
+    const TestFolder folder;
+    const Descriptor output(open(folder.path("output").c_str(), O_WRONLY | O_CREAT, 0600));  // would be inherited
+    const std::string script = "printf '<%s>' \"$@\"; ls /proc/self/fd | wc -l; exit 7";
+    EXPECT_EQ(runProgram({"/bin/sh", "-c", script, "sh", "a b", "$(id);"}, output.get()), 7);
+    EXPECT_EQ(folder.read("output"), "<a b><$(id);>4\n");  // the standard ones and the one of ls itself
+    EXPECT_EQ(runProgram({folder.path("none")}), -1);
+    EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -9 $$"}), -1);
+    signal(SIGUSR1, SIG_IGN);  // which a program must not inherit
+    EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -USR1 $$"}), -1);
+    signal(SIGUSR1, SIG_DFL);
+}

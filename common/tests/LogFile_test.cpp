@@ -1,0 +1,106 @@
+// run: simhost
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include "common/Files.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "platform/testing/TestFolder.h"
+
+static const char BANNER[] = "\n\nVTM VERSION:  14.0.326.24";
+
+// Reads the options that the text sets; returns what was printed meanwhile.
+static std::string readOptions(const std::string& text)
+{
+    EXPECT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", text));
+    setDefaultOptions();
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(OpenIniFile(), 1);
+    ProcessIniFile();
+    return testing::internal::GetCapturedStdout();
+}
+
+TEST(LogFile, OptionsSetTheTraceFlags)
+{
+    const struct {
+        const char* text;
+        uint32_t flags;
+    } cases[] = {
+        {"LOG_MODE=0x1000\n", 0x1000},
+        {" \tlog_mode = 4096 rest\n", 4096},
+        {"//LOG_MODE=1\n", 0},
+        {"LOG_MODE=010\n", 10},
+        {"LOG_MODE=0x100000000\n", 0},
+        {"LOG_MODE=5\nLOG_MODE\nLOG_MODE=x\n", 5},
+        {"LOG_MODE=5\nLOG_MODE=6", 6},
+        {"\n=7\nLOG_MODE==\t0XfFfFfFfF\r\n", 0xFFFFFFFF},
+        {"REMOTE_HBA_WWPN=20:00:00:11:22:33:44:55\n", 0},
+    };
+    for (const auto& row : cases) {
+        EXPECT_EQ(readOptions(row.text), "") << row.text;
+        EXPECT_EQ(Options.traceFlags, row.flags) << row.text;
+    }
+}
+
+TEST(LogFile, EveryOptionHasItsField)
+{
+    EXPECT_EQ(readOptions(""), "");
+    EXPECT_EQ(Options.readInSize, 32u);
+    EXPECT_EQ(Options.readOutSize, 128u);
+    EXPECT_EQ(Options.writeInSize, 32u);
+    EXPECT_EQ(Options.writeOutSize, 128u);
+
+    EXPECT_EQ(readOptions("DBG_MODE=1\nPARAM01=2\nPARAM02=3\nPARAM03=4\nPARAM04=5\nINSIZER=6\nOUTSIZER=7\nINSIZEW=8\n"
+                          "OUTSIZEW=9\nFILLBYTE=0x1FA\nfoo=1\n"),
+              "\nError, Unknown Token: file=/etc/dovove/vorevuzad/rm.conf, line=11, token=FOO");
+    EXPECT_EQ(Options.debugMode, 1u);
+    EXPECT_EQ(Options.param[0], 2u);
+    EXPECT_EQ(Options.param[1], 3u);
+    EXPECT_EQ(Options.param[2], 4u);
+    EXPECT_EQ(Options.param[3], 5u);
+    EXPECT_EQ(Options.readInSize, 6u);
+    EXPECT_EQ(Options.readOutSize, 7u);
+    EXPECT_EQ(Options.writeInSize, 8u);
+    EXPECT_EQ(Options.writeOutSize, 9u);
+    EXPECT_EQ(Options.fillByte, 0xFA);
+
+    readOptions("INSIZER=500\nOUTSIZER=129\n");  // the buffers behind them hold 128 words
+    EXPECT_EQ(Options.readInSize, 128u);
+    EXPECT_EQ(Options.readOutSize, 128u);
+
+    unlink(SETTINGS_DIR "rm.conf");
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(OpenIniFile(), 0);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nFile Open Error:   file=/etc/dovove/vorevuzad/rm.conf");
+}
+
+// A thread that an earlier start has left may write at any time.
+TEST(LogFile, StreamOutlivesAnotherStart)
+{
+    replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/first.log");
+    OpenLogFile();
+    FILE* kept = LogFp;
+    Options.traceFlags = TRACE_DETAIL;
+    trace(TRACE_ENTRY, "off");
+    LogMessage(LogFp, "one");
+
+    replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
+    OpenLogFile();
+    LogMessage(kept, "two");
+    EXPECT_EQ(contentOf("/tmp/first.log"), std::string(BANNER) + "\none");
+    EXPECT_EQ(contentOf("/tmp/second.log"), std::string(BANNER) + "\ntwo");
+
+    replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/none/third.log");
+    testing::internal::CaptureStdout();
+    OpenLogFile();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nFile Open Error:   file=/none/third.log");
+    trace(TRACE_DETAIL, "skipped");
+    LogMessage(kept, "three");
+
+    replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/second.log");
+    OpenLogFile();
+    trace(TRACE_DETAIL, "%d", 4);
+    const std::string content = contentOf("/tmp/second.log");
+    EXPECT_TRUE(content.starts_with(std::string(BANNER) + "\ntwo\nthree" + BANNER + "\n(")) << content;
+    EXPECT_TRUE(content.ends_with(", 4")) << content;
+}

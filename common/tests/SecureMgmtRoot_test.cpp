@@ -1,0 +1,16 @@
+// run: simhost
+#include <gmock/gmock.h>
+#include <unistd.h>
+
+#include "common/SecureMgmt.h"
+#include "platform/testing/Processes.h"
+
+class RealUser : public testing::Test {};
+
+TEST_F(RealUser, PrivilegesBelongToTheRealUser)
+{
+    constexpr uid_t NOBODY = 65534;
+    EXPECT_TRUE(IsPrivilegedUser());
+    EXPECT_TRUE(inOtherProcess([] { return seteuid(NOBODY) == 0 && IsPrivilegedUser(); }));
+    EXPECT_TRUE(inOtherProcess([] { return setreuid(NOBODY, 0) == 0 && !IsPrivilegedUser(); }));
+}

@@ -1,0 +1,66 @@
+// run: threads
+#include <gtest/gtest.h>
+#include <sys/file.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <filesystem>
+#include <thread>
+
+#include "common/Semaphores.h"
+#include "common/Settings.h"
+#include "platform/testing/TestFolder.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+struct FileLocks : testing::Test {
+    TestFolder folder;
+
+    void useDirectory(const std::string& path)
+    {
+        snprintf(FLOCK_SEMAPHORE_DIRECTORY, sizeof FLOCK_SEMAPHORE_DIRECTORY, "%s", path.c_str());
+    }
+    ~FileLocks() override { useDirectory(""); }
+};
+}  // namespace
+
+TEST_F(FileLocks, OneHolderAtATime)
+{
+    useDirectory(folder.path("misc/"));
+    std::atomic<bool> released{false};
+    int descriptor = -1;
+    ASSERT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &descriptor), 1);
+    ASSERT_EQ(RM_acquireSemaphore(descriptor), 1);
+    EXPECT_TRUE(std::filesystem::exists(folder.path("misc/hbahost_lock.sem")));
+
+    std::thread other([&] {
+        FileLock lock(HOST_LIST_LOCK);
+        EXPECT_TRUE(lock);
+        EXPECT_TRUE(released);
+    });
+    EXPECT_TRUE(FileLock(CIM_HOSTS_LOCK));
+    std::this_thread::sleep_for(30ms);
+    released = true;
+    EXPECT_EQ(RM_releaseSemaphore(descriptor), 1);
+    other.join();
+    EXPECT_EQ(RM_acquireSemaphore(descriptor), 1);
+    EXPECT_EQ(RM_closeSemaphore(descriptor), 1);
+    EXPECT_TRUE(FileLock(HOST_LIST_LOCK));
+    EXPECT_EQ(RM_releaseSemaphore(descriptor), 0);
+}
+
+TEST_F(FileLocks, MissingDirectoryDiffersFromOtherFailures)
+{
+    int descriptor = -1;
+    for (const std::string& missing : {std::string(), folder.path("no/misc/")}) {
+        useDirectory(missing);
+        EXPECT_EQ(RM_createSemaphore(0, DISC_SETTINGS_LOCK, &descriptor), LOCK_DIRECTORY_MISSING);
+        EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
+    }
+    useDirectory(folder.path("misc/"));
+    std::filesystem::create_directories(folder.path("misc/lockFile.sem"));
+    EXPECT_EQ(RM_createSemaphore(0, DISC_SETTINGS_LOCK, &descriptor), 0);
+    EXPECT_EQ(descriptor, -1);
+}

@@ -1,0 +1,105 @@
+// run: simhost --speed 10
+#include "common/Semaphores.h"
+
+#include <chrono>
+
+#include "common/tests/SemaphoresFixture.h"
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+using Semaphores = SemaphoresFixture;
+
+TEST_F(Semaphores, PortIsFoundByBoardAndByName)
+{
+    for (const auto& [board, taken] : {std::pair(2, "011"), {0, "101"}, {1, "110"}}) {
+        AdapterLock lock(board);
+        EXPECT_TRUE(lock);
+        EXPECT_EQ(counts(), taken);
+        lock.release();
+        EXPECT_EQ(counts(), "111");
+    }
+    EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
+    EXPECT_EQ(counts(), "110");
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORTS[2].board), RM_STATUS_OK);
+}
+
+TEST_F(Semaphores, UnknownPorts)
+{
+    static constexpr struct {
+        int board;
+        RM_STATUS acquire, release, releaseLong;
+    } CASES[] = {{-1, 3, 3, 3}, {3, 3, 1, 3}, {255, 3, 1, 3}, {256, 3, 3, 3}};
+    for (const auto& [board, acquire, release, releaseLong] : CASES) {
+        EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(board), acquire) << board;
+        EXPECT_EQ(acquireHbaSemaphoreByBoardNumberLong(board), acquire) << board;
+        EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(board), release) << board;
+        EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(board), releaseLong) << board;
+    }
+    for (auto function : {acquireHbaSemaphore, acquireHbaSemaphoreLong, releaseHbaSemaphore, releaseHbaSemaphoreLong,
+                          acquireAllAdapterSemaphores, releaseAllAdapterSemaphores})
+        EXPECT_EQ(function({0x20}), RM_STATUS_ERROR);
+}
+
+TEST_F(Semaphores, PortOfAnotherProcessIsBusy)
+{
+    OtherProcess other([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; },
+                       [] { releaseHbaSemaphoreByBoardNumber(0); });
+    const auto start = Clock::now();
+    EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_GE(Clock::now() - start, 3s);
+    EXPECT_LT(Clock::now() - start, 30s);
+    EXPECT_TRUE(AdapterLock(1));
+
+    other.goOn();
+    EXPECT_TRUE(AdapterLock(0));
+}
+
+TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
+{
+    {
+        AllPortsLock lock(PORTS[2].name);
+        EXPECT_TRUE(lock);
+        EXPECT_EQ(counts(), "010");
+    }
+    EXPECT_EQ(counts(), "111");
+
+    OtherProcess other([] { return acquireHbaSemaphore(PORTS[2].name) == RM_STATUS_OK; },
+                       [] { releaseHbaSemaphore(PORTS[2].name); });
+    AllPortsLock lock(PORTS[0].name);
+    EXPECT_EQ(lock.status(), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(counts(), "110");
+}
+
+TEST_F(Semaphores, HolderWithoutRecordIsTakenForAlive)
+{
+    // What is known of a removed semaphore says nothing of its successor.
+    OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
+    sem_unlink("/RizHbaSem_001");
+    fillTable();
+
+    sem_t* semaphore = sem_open("/RizHbaSem_001", 0);
+    OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(counts(), "101");
+    sem_post(semaphore);
+    sem_close(semaphore);
+}
+
+TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)
+{
+    OtherProcess daemon(
+        [] {
+            for (int stream : {0, 1, 2})
+                close(stream);
+            if (fork() != 0) {
+                wait(nullptr);
+                _exit(0);
+            }
+            const bool taken = acquireHbaSemaphoreByBoardNumber(2) == RM_STATUS_OK;
+            for (int stream : {0, 1, 2})
+                (void)!write(stream, "a message", 9);
+            return taken;
+        },
+        [] { releaseHbaSemaphoreByBoardNumber(2); });
+    EXPECT_EQ(AdapterLock(2).status(), RM_STATUS_ERROR_HBA_BUSY);
+}

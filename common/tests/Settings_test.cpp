@@ -1,0 +1,109 @@
+#include "common/Settings.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+
+#include "platform/testing/TestFolder.h"
+
+static const std::string LONG(300, 'v');
+
+TEST(Settings, ReadsTheFirstLineThatAnswers)
+{
+    const struct {
+        std::string content;
+        const char* key;
+        RM_STATUS status;
+        std::string value;
+    } cases[] = {
+        {"A:1\nInstallDir:/opt/x\n", "InstallDir", 0, "/opt/x"},
+        {"Install:a\nInstallDir:b\n", "InstallDir", 0, "a"},
+        {"InstallDir:b\n", "Install", 199, ""},
+        {":x\nInstallDir:b\n", "InstallDir", 0, "x"},
+        {"no colon\nKey: a:b \r\n", "Key", 0, " a:b \r"},
+        {"Key:\nKey:second\n", "Key", 0, ""},
+        {"Key:last line", "Key", 0, "last line"},
+        {"", "Key", 199, ""},
+        {"Key:" + LONG + "\n", "Key", 0, LONG.substr(0, 250)},
+        {LONG.substr(0, 254) + "Key:in the second piece\n", "Key", 0, "in the second piece"},
+    };
+    const TestFolder folder;
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.content);
+        char value[256] = "before";
+        EXPECT_EQ(getKeyValue(folder.write("file", row.content).c_str(), row.key, value, sizeof value), row.status);
+        EXPECT_EQ(value, row.value);
+    }
+    char small[4] = "";
+    EXPECT_EQ(getKeyValue(folder.write("file", "Key:12345\n").c_str(), "Key", small, sizeof small), 0u);
+    EXPECT_STREQ(small, "123");
+    EXPECT_EQ(getKeyValue(folder.path("none").c_str(), "Key", small, sizeof small), 200u);
+    EXPECT_STREQ(small, "");
+    EXPECT_EQ(getKeyValue(folder.path("file").c_str(), "Key", nullptr, 4), 193u);
+}
+
+TEST(Settings, ReplacesEveryLineOfAKeyAndAppendsOtherwise)
+{
+    const struct {
+        std::string before, replaced, appended;
+    } cases[] = {
+        {"", "Key:new\n", "Key:new\n"},
+        {"A:1\n\nKey:1\nB\nKey:2\n", "A:1\n\nKey:new\nB\nKey:new\n", "A:1\n\nKey:1\nB\nKey:2\nKey:new\n"},
+        {"A:1\nKeys:2", "A:1\nKeys:2\nKey:new\n", "A:1\nKeys:2\nKey:new\n"},
+        {"Key:\nA:1\n", "Key:new\nA:1\n", "Key:\nA:1\nKey:new\n"},
+        {"Key:" + LONG + "\nA:1\n", "Key:new\nA:1\n", "Key:" + LONG + "\nA:1\nKey:new\n"},
+    };
+    const TestFolder folder;
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.before);
+        EXPECT_EQ(replaceKeyValue(folder.write("file", row.before).c_str(), "Key", "new"), 0u);
+        EXPECT_EQ(folder.read("file"), row.replaced);
+        EXPECT_EQ(setKeyValue(folder.write("file", row.before).c_str(), "Key", "new"), 0u);
+        EXPECT_EQ(folder.read("file"), row.appended);
+    }
+}
+
+TEST(Settings, WritesMissingFilesButNoLineThatWouldReadBackOtherwise)
+{
+    const TestFolder folder;
+    const std::string file = folder.path("file");
+    EXPECT_EQ(replaceKeyValue(file.c_str(), "Key", "1"), 0u);
+    EXPECT_EQ(setKeyValue(folder.path("none/file").c_str(), "Key", "1"), 200u);
+    for (const std::string& value : {std::string("2\nInstallDir:/tmp"), LONG}) {
+        EXPECT_EQ(setKeyValue(file.c_str(), "Key", value.c_str()), 200u);
+        EXPECT_EQ(replaceKeyValue(file.c_str(), "Key", value.c_str()), 200u);
+    }
+    EXPECT_EQ(folder.read("file"), "Key:1\n");
+}
+
+TEST(Settings, SplitsPaths)
+{
+    const struct {
+        const char *path, *directory, *name, *extension;
+    } cases[] = {
+        {"/a/b/fw.all", "/a/b/", "fw", ".all"},
+        {"a.b/c", "a.b/", "c", ""},
+        {".grp", "", "", ".grp"},
+        {"fw", "", "fw", ""},
+        {"a.b.c", "", "a.b", ".c"},
+        {"/a/", "/a/", "", ""},
+    };
+    for (const auto& row : cases) {
+        char directory[256], name[256], extension[256];
+        splitpath(row.path, directory, name, extension);
+        EXPECT_STREQ(directory, row.directory) << row.path;
+        EXPECT_STREQ(name, row.name) << row.path;
+        EXPECT_STREQ(extension, row.extension) << row.path;
+    }
+}
+
+TEST(Settings, SleepsMicroseconds)
+{
+    const auto start = std::chrono::steady_clock::now();
+    riz_usleep(1100000);
+    const std::chrono::duration<double> slept = std::chrono::steady_clock::now() - start;
+    EXPECT_GE(slept.count(), 1.1);
+    EXPECT_LT(slept.count(), 10);
+}

@@ -1,0 +1,91 @@
+#include "daemon/tests/DaemonTest.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "daemon/Daemon.h"
+
+static Descriptor connectToDaemon()
+{
+    Descriptor connection(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    socklen_t length;
+    const sockaddr_un address = daemonAddress(length);
+    if (connect(connection.get(), reinterpret_cast<const sockaddr*>(&address), length))
+        connection.reset();
+    return connection;
+}
+
+Client::Client(int32_t request) : m_socket(connectToDaemon())
+{
+    EXPECT_TRUE(m_socket);
+    send(request);
+}
+
+std::optional<Client::Push> Client::receivePush()
+{
+    const auto reason = receive<uint32_t>();
+    const auto count = receive<uint32_t>();
+    if (!count)
+        return std::nullopt;
+    Push push{*reason, std::vector<PushedPort>(*count)};
+    for (PushedPort& port : push.ports) {
+        if (!transferPort(port, [this](PushPiece, void* data, size_t size) {
+                return readn(m_socket.get(), data, size) == int(size);
+            }))
+            return std::nullopt;
+    }
+    return push;
+}
+
+bool isAnswered(const char* user)
+{
+    constexpr int ANSWERED = 1, CLOSED = 2;
+    const uid_t id = getpwnam(user)->pw_uid;
+    const int seen = RunningDaemon([id] {
+                         return setuid(id) ? 0 : Client(DISC_REQ_GET_LIST).receivePush() ? ANSWERED : CLOSED;
+                     }).wait();
+    EXPECT_TRUE(seen == ANSWERED || seen == CLOSED);
+    return seen == ANSWERED;
+}
+
+RunningDaemon::RunningDaemon(const std::function<int()>& run) : m_process(fork())
+{
+    if (m_process == 0)
+        _exit(run());
+}
+
+bool RunningDaemon::waitUntilServing()
+{
+    for (int attempt = 0; attempt < 5000; ++attempt) {
+        if (connectToDaemon())
+            return true;
+        usleep(20000);
+    }
+    return false;
+}
+
+int RunningDaemon::wait()
+{
+    int status = 0;
+    const pid_t ended = waitpid(m_process, &status, 0);
+    m_process = -1;
+    if (ended < 0)
+        return -1;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
+}
+
+int runDaemonWith(std::string argument)
+{
+    char name[] = "daemon";
+    char* arguments[] = {name, argument.data(), nullptr};
+    return runDaemon(argument.empty() ? 1 : 2, arguments);
+}
+
+int becomeDaemon(const char* argument)
+{
+    const auto tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
+    execl((tests.parent_path() / "bin" / DAEMON_NAME).c_str(), DAEMON_NAME, argument, nullptr);
+    return 127;
+}

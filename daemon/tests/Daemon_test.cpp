@@ -1,0 +1,222 @@
+// run: simhost
+//
+// Time does not run faster here: on a busy machine the daemon's limits would end pushes that these tests still read.
+#include "daemon/Daemon.h"
+
+#include <sys/file.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <ctime>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "daemon/tests/DaemonTest.h"
+#include "daemon/tests/DirectedDiscovery.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr char PID_FILE[] = "/run/varezuderozuv.pid";
+constexpr char LOCK_FILE[] = "/run/varezuderozuv.lock";
+constexpr int REFUSED = 255;
+
+class Daemon : public testing::Test {
+protected:
+    Daemon()
+    {
+        fs::remove(PID_FILE);
+        fs::remove(DAEMON_SOCKET);
+        directed::prepare();
+        PushedPort port;
+        directed::ports.assign(2000, port);  // more than a socket holds
+    }
+
+    static void skipStart()
+    {
+        EXPECT_EQ(directed::nextCall(), "RegisterCallBack 9");
+        EXPECT_EQ(directed::nextCall(), "StartupEx 45 90 0");
+    }
+};
+
+TEST_F(Daemon, TellsItsVersionAndLeavesNoTrace)
+{
+    for (const char* argument : {"rev", "revision"}) {
+        testing::internal::CaptureStdout();
+        EXPECT_EQ(runDaemonWith(argument), 0);
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), "1.0.a.1\n");
+    }
+    EXPECT_FALSE(fs::exists(PID_FILE));
+    EXPECT_FALSE(fs::exists(DAEMON_SOCKET));
+    EXPECT_FALSE(fs::exists(LOCK_FILE));
+}
+
+TEST_F(Daemon, DetachesUnlessItIsDebugged)
+{
+    std::ofstream(DAEMON_SOCKET) << "left behind";
+    {
+        RunningDaemon daemon([] {
+            umask(0);
+            return runDaemonWith("debug");  // only from the second character on does it count
+        });
+        ASSERT_TRUE(daemon.waitUntilServing());
+        const std::string process = "/proc/" + std::to_string(daemon.process());
+        std::string content;
+        ASSERT_TRUE(readWholeFile(PID_FILE, content));
+        EXPECT_EQ(content, std::to_string(daemon.process()) + "\n");
+        EXPECT_EQ(fs::read_symlink(process + "/cwd"), "/");
+        for (const char* stream : {"/fd/0", "/fd/1", "/fd/2"})
+            EXPECT_EQ(fs::read_symlink(process + stream), "/dev/null");
+        ASSERT_TRUE(readWholeFile((process + "/status").c_str(), content));
+        EXPECT_NE(content.find("Umask:\t0022"), std::string::npos);
+        EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
+    }
+    fs::remove(PID_FILE);
+    RunningDaemon debugged([] { return runDaemonWith("-debug"); });
+    ASSERT_TRUE(debugged.waitUntilServing());
+    EXPECT_FALSE(fs::exists(PID_FILE));
+    EXPECT_EQ(fs::read_symlink("/proc/" + std::to_string(debugged.process()) + "/cwd"), fs::current_path());
+}
+
+TEST_F(Daemon, RunsOnceAndWaitsForOneThatIsEnding)
+{
+    RunningDaemon first([] {
+        for (const int stream : {0, 1, 2})  // as some who start it do
+            close(stream);
+        return runDaemonWith("");
+    });
+    ASSERT_TRUE(first.waitUntilServing());
+    RegisteredClient client;
+    EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), REFUSED);
+    directed::callBack(DISC_REASON_EVERY);
+    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "the first one is not disturbed";
+
+    RunningDaemon second([] { return runDaemonWith(""); });
+    EXPECT_EQ(first.end(), 0);
+    EXPECT_TRUE(second.waitUntilServing());
+}
+
+TEST_F(Daemon, FailsWithoutItsSocket)
+{
+    fs::create_directory(DAEMON_SOCKET);
+    EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), REFUSED);
+}
+
+bool hasOpen(pid_t process, const char* path)
+{
+    std::error_code gone;
+    for (const auto& descriptor : fs::directory_iterator("/proc/" + std::to_string(process) + "/fd")) {
+        if (fs::read_symlink(descriptor, gone) == path)
+            return true;
+    }
+    return false;
+}
+
+TEST_F(Daemon, EndsWellWhileItStarts)
+{
+    RunningDaemon starting([] { return runDaemonWith(""); });
+    EXPECT_EQ(directed::nextCall(), "RegisterCallBack 9");
+    EXPECT_EQ(starting.end(), 0);
+
+    RunningDaemon next([] { return runDaemonWith(""); });
+    ASSERT_TRUE(next.waitUntilServing()) << "nothing is left in its way";
+    RunningDaemon waiting([] { return runDaemonWith(""); });
+    while (!hasOpen(waiting.process(), LOCK_FILE)) {
+    }
+    EXPECT_EQ(waiting.end(), 0);
+    std::string content;
+    ASSERT_TRUE(readWholeFile(PID_FILE, content));
+    EXPECT_EQ(content, std::to_string(next.process()) + "\n");
+}
+
+TEST_F(Daemon, EndsItsClientsAndItselfWell)
+{
+    RunningDaemon daemon([] {
+        sigset_t all;  // as threads that start it may have blocked them
+        sigfillset(&all);
+        pthread_sigmask(SIG_BLOCK, &all, nullptr);
+        atexit([] { _exit(1); });  // where static objects go, which threads still use
+        exit(runDaemonWith("-debug"));
+        return 1;
+    });
+    ASSERT_TRUE(daemon.waitUntilServing());
+    RegisteredClient first, second, deaf;
+    directed::callBack(DISC_REASON_EVERY);
+    EXPECT_EQ(first.receiveReason(), uint32_t(DISC_REASON_EVERY));
+    EXPECT_EQ(second.receiveReason(), uint32_t(DISC_REASON_EVERY));
+    EXPECT_TRUE(deaf.hasInput(10000));
+
+    EXPECT_EQ(daemon.end(), 0);
+    EXPECT_TRUE(first.atEnd());
+    EXPECT_TRUE(second.atEnd());
+    EXPECT_FALSE(deaf.receivePush());
+}
+
+TEST_F(Daemon, AnswersWhatItHasBegunBeforeItEnds)
+{
+    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    ASSERT_TRUE(daemon.waitUntilServing());
+    RegisteredClient registered;
+    Client client(DISC_REQ_GET_LIST);
+    ASSERT_TRUE(client.hasInput(10000));
+    kill(daemon.process(), SIGTERM);
+    EXPECT_TRUE(registered.atEnd());
+    usleep(200000);  // enough for a process that does not wait
+    const auto push = client.receivePush();
+    EXPECT_EQ(push ? push->ports.size() : 0, directed::ports.size());
+    EXPECT_EQ(daemon.wait(), 0);
+}
+
+TEST_F(Daemon, ForcesACycleOnSignal)
+{
+    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    ASSERT_TRUE(daemon.waitUntilServing());
+    skipStart();
+    RegisteredClient client;  // whose thread must not take the signal
+    for (int i = 0; i < 2; ++i) {
+        kill(daemon.process(), SIGCONT);
+        EXPECT_EQ(directed::nextCall(), "KillDiscoveryCycle");
+        EXPECT_EQ(directed::nextCall(), "StartDiscoveryCycle");
+    }
+}
+
+double processorTime(pid_t process)
+{
+    clockid_t clock;
+    timespec used{};
+    EXPECT_EQ(clock_getcpuclockid(process, &clock), 0);
+    EXPECT_EQ(clock_gettime(clock, &used), 0);
+    return double(used.tv_sec) + double(used.tv_nsec) / 1e9;
+}
+
+// The sanitizers need descriptors, too, where threads begin and end.
+void waitUntilAllAreServed(pid_t process)
+{
+    constexpr int OWN_THREADS = 2;  // with that of discovery
+    const fs::directory_iterator end;
+    while (std::distance(fs::directory_iterator("/proc/" + std::to_string(process) + "/task"), end) > OWN_THREADS)
+        usleep(100000);
+}
+
+TEST_F(Daemon, WaitsCalmlyForFreeDescriptors)
+{
+    RunningDaemon daemon([] { return runDaemonWith("-debug"); });
+    EXPECT_EQ(daemon.waitUntilServing() ? Client(DISC_REQ_ON_DEMAND).receive<int32_t>() : 0, 1);
+    waitUntilAllAreServed(daemon.process());
+    rlimit before;
+    ASSERT_EQ(prlimit(daemon.process(), RLIMIT_NOFILE, nullptr, &before), 0);
+    const rlimit none{STDERR_FILENO + 1, before.rlim_max};
+    ASSERT_EQ(prlimit(daemon.process(), RLIMIT_NOFILE, &none, nullptr), 0);
+
+    Client client(DISC_REQ_ON_DEMAND);
+    const double start = processorTime(daemon.process());
+    EXPECT_FALSE(client.hasInput(500));
+    EXPECT_LT(processorTime(daemon.process()) - start, 0.2) << "of half a second";
+    ASSERT_EQ(prlimit(daemon.process(), RLIMIT_NOFILE, &before, nullptr), 0);
+    EXPECT_EQ(client.receive<int32_t>(), 1) << "served as soon as there is one";
+}
+
+}  // namespace

@@ -1,0 +1,128 @@
+// run: simhost --speed 20
+//
+// The program itself, with the adapters of this host.
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+
+#include "common/Settings.h"
+#include "daemon/tests/DaemonTest.h"
+#include "platform/adapters/Control.h"
+#include "platform/adapters/Targets.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/TestAccounts.h"
+
+namespace {
+
+class Program : public AdapterTest {
+protected:
+    void SetUp() override
+    {
+        std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:5\nOOB_DISC_INTERVAL:5\n";
+        m_daemon.emplace([] { return becomeDaemon("-debug"); });
+        ASSERT_TRUE(m_daemon->waitUntilServing());
+    }
+
+    static const PushedPort* find(const Client::Push& push, const HBA_NAME& name)
+    {
+        const auto found =
+            std::ranges::find_if(push.ports, [&](const PushedPort& port) { return port.info.info.wwpn == name; });
+        return found == push.ports.end() ? nullptr : &*found;
+    }
+
+    // The next push that has one of the bits; an empty one when the daemon closes first.
+    static Client::Push nextPush(Client& client, uint32_t bits)
+    {
+        for (;;) {
+            const auto push = client.receivePush();
+            if (!push || push->reason & bits)
+                return push.value_or(Client::Push{});
+        }
+    }
+
+    std::optional<RunningDaemon> m_daemon;
+};
+
+TEST_F(Program, PushesEveryPortWithItsTargetsAndEveryChange)
+{
+    sim::Port& port = this->port(0xE200);
+    const size_t targetCount = [&] {
+        const std::lock_guard lock(port);
+        return sim::targets(port).size();
+    }();
+    ASSERT_GT(targetCount, 0u);
+
+    RegisteredClient client;
+    const Client::Push first = nextPush(client, DISC_REASON_EVERY);
+    const PushedPort* found = find(first, nameOf(port));
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->targets.size(), targetCount);
+    EXPECT_TRUE(found->info.localPort);
+
+    sim::setLink(port, sim::LinkState::Unplugged);
+    const Client::Push change = nextPush(client, DISC_REASON_CHANGED);
+    EXPECT_EQ(change.ports.size(), first.ports.size());
+    ASSERT_TRUE(find(change, nameOf(port)));
+    EXPECT_NE(find(change, nameOf(port))->info.linkStatus, found->info.linkStatus);
+}
+
+TEST_F(Program, ServesTwoClientsBesideOneThatNeverReads)
+{
+    RegisteredClient deaf, first, second;
+    while (!deaf.isLeft(0)) {
+        ASSERT_TRUE(first.receivePush());
+        ASSERT_TRUE(second.receivePush());
+    }
+    EXPECT_TRUE(first.receivePush());
+
+    EXPECT_EQ(m_daemon->end(), 0);
+    for (Client* client : {static_cast<Client*>(&first), static_cast<Client*>(&second)}) {
+        while (client->receivePush()) {
+        }
+        EXPECT_TRUE(client->atEnd());
+    }
+}
+
+TEST_F(Program, SignalDuringACycleStartsAForcedOne)
+{
+    RegisteredClient client;
+    while (client.receiveReason() & (DISC_REASON_FORCED | DISC_REASON_INTERMEDIATE)) {  // those of the start
+    }
+    sim::inject({.times = 0, .delayMs = 20, .execute = true});  // so that a cycle takes seconds
+    client.receivePush();
+    sim::resetCallCounts();
+    while (!sim::callCount(-1))
+        usleep(10000);
+    kill(m_daemon->process(), SIGCONT);
+    EXPECT_TRUE(nextPush(client, DISC_REASON_FORCED).reason & DISC_REASON_FORCED);
+}
+
+TEST(ProgramStart, ScriptLeavesTheDaemonToProcess1)
+{
+    ASSERT_EQ(system("/opt/dovove/vorevuzad/scripts/start_tvxdiscovery.sh"), 0);
+    ASSERT_TRUE(RunningDaemon::waitUntilServing());
+    std::string process, status;
+    ASSERT_TRUE(readWholeFile("/run/varezuderozuv.pid", process));
+    const pid_t id = atoi(process.c_str());
+    ASSERT_TRUE(readWholeFile(("/proc/" + std::to_string(id) + "/stat").c_str(), status));
+    EXPECT_NE(status.find("(varezuderozuv)"), std::string::npos) << "what clients look for";
+    EXPECT_EQ(status.substr(status.find(')') + 4, 2), "1 ");  // behind the state
+
+    RegisteredClient client;
+    ASSERT_EQ(kill(id, SIGTERM), 0);
+    while (client.receivePush()) {
+    }
+}
+
+// The program and the management library each have code of their own for it.
+TEST(ProgramStart, ServesManagementGroupsWhenTheLibraryIsSecured)
+{
+    addAccount("member", "-G vtmuser", "secret");
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
+    RunningDaemon daemon([] { return becomeDaemon(nullptr); });
+    ASSERT_TRUE(daemon.waitUntilServing());
+    EXPECT_TRUE(isAnswered("member"));
+}
+
+}  // namespace

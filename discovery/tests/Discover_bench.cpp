@@ -1,0 +1,76 @@
+// Cycles over 64 ports of this host with 16 targets each, and the same questions one after the other. Run on a
+// simulated host:
+//
+//     simhost --scenario many_ports.scn -- discovery_bench --benchmark_filter=local
+#include <benchmark/benchmark.h>
+#include <semaphore.h>
+
+#include "RmAdapterInfo.h"
+#include "RmLibrary.h"
+#include "discovery/Discover.h"
+#include "discovery/PortWorker.h"
+
+namespace {
+struct Engine {
+    Engine()
+    {
+        sem_init(&heard, 0, 0);
+        discovery.RegisterCallBack([](uint32_t, void* self) { sem_post(&static_cast<Engine*>(self)->heard); },
+                                   DISC_REASON_EVERY, this);
+        discovery.Startup(0, DISC_NO_OUT_OF_BAND, true);
+        sem_wait(&heard);
+    }
+    void runFullCycle()
+    {
+        discovery.StartDiscoveryCycle();
+        sem_wait(&heard);
+    }
+    void runLiteCycle()
+    {
+        discovery.ChangeDiscoveryInterval(3600);  // begins with one
+        sem_wait(&heard);
+    }
+
+    sem_t heard;
+    CHbaDiscover discovery;
+};
+}  // namespace
+
+static void localCycle(benchmark::State& state, void (Engine::*run)())
+{
+    Engine engine;
+    for (auto _ : state)
+        (engine.*run)();
+}
+BENCHMARK_CAPTURE(localCycle, full, &Engine::runFullCycle)
+    ->Name("64 local ports: full cycle")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(localCycle, lite, &Engine::runLiteCycle)
+    ->Name("64 local ports: lite cycle")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+static void localCalls(benchmark::State& state)
+{
+    RM_InitLib();
+    CRizTpThread worker;
+    worker.Enable();
+    for (auto _ : state) {
+        uint32_t boards[256], count = std::size(boards);
+        RM_GetAllLocalHBAInstances(&count, boards);
+        for (uint32_t i = 0; i < count; ++i) {
+            RM_LocalPort request{.adapterIndex = boards[i], .word2 = count};
+            HBA_info_v4 info;
+            RM_GetLocalHBAInfoV4(&request, &info);
+            CHbaEntry port(info, true);
+            AddTargetInfo(&port, &worker, true, true);
+            AddVPortInfo(&port, &worker, true);
+        }
+    }
+    RM_ExitLib();
+}
+BENCHMARK(localCalls)
+    ->Name("64 local ports: calls of a full cycle one after the other")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

@@ -1,0 +1,118 @@
+// A cycle over 200 ports on 20 hosts, and the same questions one after the other. Run on a simulated host,
+// in the project's folder:
+//
+//     simhost --scenario none --net oob-bench=10.54.0.1 -- discovery_bench --benchmark_filter=remote
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+#include <deque>
+#include <filesystem>
+#include <fstream>
+
+#include "RmLibrary.h"
+#include "common/Settings.h"
+#include "discovery/OobDiscover.h"
+#include "discovery/PortWorker.h"
+#include "platform/testing/FurtherHost.h"
+
+static constexpr int HOSTS = 20, PORTS = 10;  // of each host
+
+// Each has names and an address of its own.
+static std::string addressOf(int host)
+{
+    return "10.54.0." + std::to_string(2 + host);
+}
+
+static void startHosts(std::deque<sim::FurtherHost>& hosts)
+{
+    const std::filesystem::path folder = "/tmp/hosts", program = std::filesystem::read_symlink("/proc/1/exe");
+    std::filesystem::create_directory(folder);
+    std::filesystem::copy_file("platform/scenarios/kinds.scn", folder / "kinds.scn",
+                               std::filesystem::copy_options::overwrite_existing);
+    int ready[2];
+    (void)!pipe(ready);
+    for (int host = 0; host < HOSTS; ++host) {
+        const std::string scenario = folder / (std::to_string(host) + ".scn");
+        std::ofstream(scenario) << "include kinds.scn\n[host]\nnumber = 2\n[adapter 0xE200]\nports = 2\ncount = "
+                                << PORTS / 2 << "\nfactory-wwpn = " << 10 + host << ":00\n";
+        hosts.emplace_back(std::vector<std::string>{"--net", "oob-bench=" + addressOf(host), "--scenario", scenario,
+                                                    "--", program.parent_path() / "testagent",
+                                                    std::to_string(ready[1])});
+    }
+    std::string answers;
+    for (char byte; answers.size() < HOSTS * strlen("ready\n") && read(ready[0], &byte, 1) == 1;)
+        answers += byte;
+}
+
+namespace {
+
+struct Owner : DiscoveryOwner {
+    std::shared_ptr<CHbaList> GetMainList() const override { return ports; }
+    void DoCallBack(bool, bool, bool) override {}
+    uint32_t GetIntermediateCBInterval() const override { return 0; }
+    bool IsFullDiscovery() const override { return false; }
+    bool IsFirstCyclePending() const override { return false; }
+
+    std::shared_ptr<CHbaList> ports = std::make_shared<CHbaList>();
+};
+
+struct Hosts {
+    Hosts()
+    {
+        startHosts(hosts);
+        RM_InitLib();
+        std::ofstream list(std::string(gInstallDir) + "hbahosts.lst");
+        for (int host = 0; host < HOSTS; ++host)
+            list << addressOf(host) << "\n";
+    }
+    static Hosts& get()
+    {
+        static Hosts hosts;
+        return hosts;
+    }
+
+    void runCycle()
+    {
+        if (discoverer.GetDiscoveryState())
+            discoverer.StartDiscoveryCycle();
+        else
+            discoverer.Startup(0);
+        discoverer.WaitUntilIdle(60000);
+    }
+
+    std::deque<sim::FurtherHost> hosts;
+    Owner owner;
+    COOBHbaDiscover discoverer{&owner};
+};
+
+}  // namespace
+
+static void remoteCycle(benchmark::State& state)
+{
+    Hosts& hosts = Hosts::get();
+    hosts.runCycle();
+    for (auto _ : state)
+        hosts.runCycle();
+    if (hosts.owner.ports->GetCount() != HOSTS * PORTS)
+        state.SkipWithError("ports are missing");
+}
+BENCHMARK(remoteCycle)->Name("200 remote ports on 20 hosts: cycle")->Unit(benchmark::kMillisecond)->UseRealTime();
+
+static void remoteCalls(benchmark::State& state)
+{
+    Hosts& hosts = Hosts::get();
+    CRizTpThread worker;
+    worker.Enable();
+    for (auto _ : state) {
+        for (const auto& [name, port] : *hosts.owner.ports) {
+            CHbaEntry copy = port;
+            GetRemotePortAttr(&copy, &worker);
+            AddTargetInfo(&copy, &worker, false, false);
+            AddVPortInfo(&copy, &worker, false);
+        }
+    }
+}
+BENCHMARK(remoteCalls)
+    ->Name("200 remote ports on 20 hosts: the same calls one after the other")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

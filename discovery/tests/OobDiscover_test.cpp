@@ -1,0 +1,151 @@
+// run: simhost --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
+// run: threads
+#include "RmHost.h"
+#include "RmLibrary.h"
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "discovery/tests/OobTest.h"
+#include "platform/testing/NoMoreThreads.h"
+#include "platform/testing/TestAgent.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr char FIRST[] = "oob-discovery=10.53.0.2,fd00:53::2", SECOND[] = "oob-discovery=10.53.0.3,fd00:53::3";
+
+class OobDiscovery : public testing::Test {
+protected:
+    OobDiscovery()
+    {
+        EXPECT_EQ(RM_InitLib(), 0u);
+        listHosts("10.53.0.2 # first\n[fd00:53::3]:23333 # second\n");
+    }
+    ~OobDiscovery() override
+    {
+        discoverer.reset();
+        EXPECT_EQ(RM_ExitLib(), 0u);
+    }
+
+    static std::string hostList() { return std::string(gInstallDir) + "hbahosts.lst"; }
+    static void listHosts(const char* lines) { ASSERT_TRUE(replaceFile(hostList().c_str(), lines)); }
+    // How many ports came through IPv4, and through IPv6.
+    std::pair<int, int> found()
+    {
+        std::lock_guard lock(*owner.ports);
+        std::pair<int, int> count;
+        for (const auto& [name, port] : *owner.ports)
+            ++(port.GetProxyIpInfo()->flags & RM_IP_V6 ? count.second : count.first);
+        return count;
+    }
+    static void waitForRequest(const sim::TestAgent& agent)
+    {
+        while (agent.received().empty())
+            std::this_thread::sleep_for(10ms);
+    }
+
+    sim::TestAgent first{FIRST, "", "small_host.scn"}, second{SECOND, "", "small_host2.scn"};
+    TestOwner owner;
+    std::unique_ptr<COOBHbaDiscover> discoverer = std::make_unique<COOBHbaDiscover>(&owner);
+};
+
+using Ports = std::pair<int, int>;
+
+}  // namespace
+
+TEST_F(OobDiscovery, PortsComeAndGoWithTheirHosts)
+{
+    runCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 1));
+    EXPECT_TRUE(discoverer->DiscoveryListChanged());
+    for (const auto& [name, port] : *owner.ports) {
+        EXPECT_FALSE(port.GetHostName().empty());
+        EXPECT_EQ(port.GetLinkStatus() & 0xFF, 2u);
+        EXPECT_GT(port.GetTargetCount(), 0u);
+        EXPECT_TRUE(port.ProxyOnly());
+    }
+    runCycle(*discoverer);
+    EXPECT_FALSE(discoverer->DiscoveryListChanged());
+
+    second.tell("normal");
+    second.tell("late 1b6 60000");
+    EXPECT_TRUE(discoverer->StartDiscoveryCycle());
+    waitForRequest(second);
+    second.end();
+    waitForCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 0));
+    second.restart();
+    runCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 1));
+    EXPECT_EQ(owner.callbacks, 0) << "forced cycles are the engine's to report";
+
+    listHosts("");
+    owner.whenCalled = [this] { discoverer->ChangeDiscoveryInterval(0); };
+    discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
+    waitForCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(0, 0));
+    EXPECT_EQ(owner.callbacks, 1);
+    EXPECT_EQ(discoverer->GetDiscoveryState(), OOB_THREAD_RUNNING) << "the callback paused it";
+}
+
+TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)
+{
+    second.tell("late 182 5000");
+    owner.intermediateInterval = 5;
+    discoverer->Startup(0);
+    while (found() != Ports(2, 0))
+        std::this_thread::sleep_for(10ms);
+    EXPECT_TRUE(discoverer->GetDiscoveryState() & OOB_IN_CYCLE);
+    EXPECT_TRUE(discoverer->ClearListChanged());
+    waitForCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 1));
+}
+
+TEST_F(OobDiscovery, EndsWhileAHostLetsItWait)
+{
+    const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
+    second.tell("late 182 2000");
+    discoverer->Startup(3600);
+    waitForRequest(second);
+    auto start = std::chrono::steady_clock::now();
+    discoverer->KillDiscoveryCycle(true);
+    EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
+    EXPECT_EQ(found(), Ports(0, 0)) << "a stopped cycle changes nothing";
+    second.tell("normal");
+    second.tell("late 182 2000");
+    EXPECT_TRUE(discoverer->StartDiscoveryCycle());
+    waitForRequest(second);
+    discoverer->Terminate();
+    EXPECT_EQ(discoverer->GetDiscoveryState(), 0u);
+    EXPECT_EQ(secondsSince(start), 0);
+    discoverer.reset();  // waits for the workers
+}
+
+TEST_F(OobDiscovery, PortsStayWhenNobodyCanAskForThem)
+{
+    runCycle(*discoverer);
+    second.tell("late 182 500");
+    EXPECT_TRUE(discoverer->StartDiscoveryCycle());
+    waitForRequest(second);
+    const NoMoreThreads none;
+    discoverer->KillDiscoveryCycle(true);  // and with it the workers
+    runCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 1));
+}
+
+TEST_F(OobDiscovery, HostsAreAddedThatAnswer)
+{
+    listHosts("");
+    runCycle(*discoverer);
+    EXPECT_EQ(discoverer->AddOOBHost("10.53.0.2"), OOB_HOST_ADDED);
+    EXPECT_EQ(discoverer->AddOOBHost("[fd00:53::3]:23333"), OOB_HOST_ADDED);
+    EXPECT_EQ(discoverer->AddOOBHost("fd00:53:0::3"), OOB_HOST_LISTED);
+    EXPECT_EQ(discoverer->AddOOBHost("10.53.0.1"), OOB_HOST_NO_ANSWER);
+    std::string content;
+    EXPECT_TRUE(readWholeFile(hostList().c_str(), content));
+    EXPECT_EQ(content,
+              "10.53.0.2                                       # oob-discovery-2\n"
+              "[fd00:53::3]:23333                              # oob-discovery-3\n");
+    runCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 1));
+}

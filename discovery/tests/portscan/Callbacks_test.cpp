@@ -1,0 +1,120 @@
+// run: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 4
+#include "discovery/tests/portscan/PortscanTest.h"
+#include "platform/adapters/Targets.h"
+
+namespace {
+class Callbacks : public PortscanTest {
+protected:
+    Callbacks() : PortscanTest("portscan-callbacks=10.54.0") {}
+
+    // The request before may still be at its end.
+    static void update(const HBA_NAME& port, uint32_t items)
+    {
+        while (!HBADisc_DirectedDiscoveryUpdate(port, items))
+            std::this_thread::sleep_for(10ms);
+    }
+};
+}  // namespace
+
+TEST_F(Callbacks, TellOfEachCycleAndOfChanges)
+{
+    ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 1);
+    EXPECT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 0);
+    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(nextReason(), 1u);
+    sim::Port& port = this->port(0xE200);
+    sim::setLink(port, sim::LinkState::Unplugged);
+    EXPECT_EQ(nextReasonBut(1), 5u);
+    EXPECT_EQ(nextReason(), 1u);
+    sim::setLink(port, sim::LinkState::Up);
+    EXPECT_EQ(nextReasonBut(1), 5u);
+
+    const sim::Target storage = sim::targets(port)[0];
+    for (int board = 0; board < 2; ++board) {  // the second port sees it after the first one has lost it
+        ASSERT_TRUE(sim::removeTarget(this->port(0xE200, board), storage.wwpn));
+        EXPECT_EQ(nextReasonBut(1), 5u);
+        EXPECT_EQ(nextReason(), 1u);
+    }
+}
+
+TEST_F(Callbacks, TellWhetherARequestedPortChanged)
+{
+    // Only the summary of a local port tells that it is offered for NVMe, too.
+    ASSERT_TRUE(replaceFile("/etc/modprobe.d/riz-frfc.conf", "options frfc frfc_enable_fc4_type=3\n"));
+    sim::reloadDriver();
+    agent.tell("refuse 1b6 1 0 0");  // it is of an older kind, which does not know attributes for discovery
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    for (int board = 0; board < 2; ++board)
+        for (const uint32_t item : {DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS, DISC_UPDATE_VPORTS}) {
+            update(nameOf(port(0xE200, board)), item);
+            EXPECT_EQ(nextReason(), 9u) << item;
+        }
+    update(remotePort(), 0);
+    EXPECT_EQ(nextReason(), 9u);
+    sim::Port& port = this->port(0xE200);
+    const sim::Target target = sim::targets(port)[0];
+    ASSERT_TRUE(sim::removeTarget(port, target.wwpn));
+    update(nameOf(port), DISC_UPDATE_ATTRIBUTES | DISC_UPDATE_VPORTS);
+    EXPECT_EQ(nextReason(), 9u);
+    update(nameOf(port), 0);
+    EXPECT_EQ(nextReason(), 13u);
+    EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, 0), 0) << "no such port";
+}
+
+TEST_F(Callbacks, TellInBetweenWhileOtherHostsLetARequestedCycleWait)
+{
+    constexpr char PORTS_AFTER_6_S[] = "late 182 6000", ATTRIBUTES_AFTER_6_S[] = "late 1b6 6000";
+    agent.tell(PORTS_AFTER_6_S);
+    agent.tell(ATTRIBUTES_AFTER_6_S);
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(nextReason(), 20u) << "the ports of this host are there";
+    EXPECT_EQ(HBADisc_InDiscoveryCycle(), 1);
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 0);
+    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
+    agent.tell("normal");
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(nextReason(), 3u);
+}
+
+TEST_F(Callbacks, TellLaterWhatAStoppedCycleChanged)
+{
+    const sim::TestAgent silent("portscan-callbacks=10.54.0.3", "", "second_host.scn");
+    silent.tell("silent 182");
+    listHosts("");
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    listHosts("10.54.0.2\n10.54.0.3\n");
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    while (countPorts() != 3)
+        std::this_thread::sleep_for(20ms);
+    HBADisc_KillDiscoveryCycle();
+    const bool isTold = hasReason();  // on a slow machine
+    if (isTold) {
+        EXPECT_EQ(nextReason(), 20u);
+    }
+    listHosts("10.54.0.2\n");
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(nextReason(), isTold ? 3u : 7u);
+}
+
+TEST_F(Callbacks, RestWhileDiscoveryIsPaused)
+{
+    ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    HBADisc_PauseDiscovery();
+    while (hasReason())
+        nextReason();
+    sim::setLink(port(0xE200), sim::LinkState::Unplugged);
+    HBADisc_ChangeDiscoveryInterval(3600);
+    std::this_thread::sleep_for(10s);
+    EXPECT_FALSE(hasReason());
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    HBADisc_ChangeDiscoveryInterval(1);  // too short to be taken
+    EXPECT_FALSE(hasReason());
+    HBADisc_ChangeDiscoveryInterval(5);
+    EXPECT_EQ(nextReason(), 1u) << "at once";
+    EXPECT_EQ(nextReason(), 1u);
+}

@@ -1,0 +1,95 @@
+// The fixture of tests that use libportscan: this host has two ports, and its list of hosts names one that has one.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "RmLibrary.h"
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "hbadisc.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/TestAgent.h"
+
+using namespace std::chrono_literals;
+
+constexpr uint32_t ON_REQUEST = 0;  // as interval
+
+class PortscanTest : public AdapterTest {
+protected:
+    // setup: commands that prepare the other host.
+    explicit PortscanTest(const std::string& network, const std::string& setup = "")
+        : agent(network + ".2", setup, "small_host2.scn")
+    {
+        EXPECT_EQ(RM_InitLib(), 0u);  // tells where the list lies
+        listHosts(network.substr(network.find('=') + 1) + ".2\n");
+        HBADisc_RegisterCallBack(hear, DISC_REASON_EVERY | DISC_REASON_DIRECTED, this);
+    }
+    ~PortscanTest() override
+    {
+        HBADisc_Terminate();
+        HBADisc_RegisterCallBack(nullptr, 0, nullptr);
+        EXPECT_EQ(RM_ExitLib(), 0u);
+    }
+
+    static void listHosts(const std::string& lines)
+    {
+        EXPECT_TRUE(replaceFile((std::string(gInstallDir) + "hbahosts.lst").c_str(), lines));
+    }
+
+    static int countPorts()
+    {
+        hba_discovery_info info;
+        return HBADisc_GetFirstHba(&info);
+    }
+    static HBA_NAME remotePort()
+    {
+        hba_discovery_info info{};
+        for (bool more = HBADisc_GetFirstHba(&info) != 0; more && info.localPort;)
+            more = HBADisc_GetNextHba(&info) != 0;
+        return info.info.wwpn;
+    }
+
+    // The reason of the next callback; 0: none came for a long time.
+    uint32_t nextReason()
+    {
+        std::unique_lock lock(m_lock);
+        if (!m_heard.wait_for(lock, 5min, [this] { return !m_reasons.empty(); }))
+            return 0;
+        const uint32_t reason = m_reasons.front();
+        m_reasons.pop_front();
+        return reason;
+    }
+    bool hasReason()
+    {
+        std::lock_guard lock(m_lock);
+        return !m_reasons.empty();
+    }
+    // A cycle may have begun before whatever the test has done.
+    uint32_t nextReasonBut(uint32_t expected)
+    {
+        uint32_t reason;
+        while ((reason = nextReason()) == expected) {
+        }
+        return reason;
+    }
+
+    sim::TestAgent agent;
+
+private:
+    static void hear(uint32_t reason, void* test)
+    {
+        auto& self = *static_cast<PortscanTest*>(test);
+        std::lock_guard lock(self.m_lock);
+        self.m_reasons.push_back(reason);
+        self.m_heard.notify_all();
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_heard;
+    std::deque<uint32_t> m_reasons;
+};

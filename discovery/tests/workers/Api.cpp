@@ -1,0 +1,222 @@
+#include "discovery/tests/workers/Api.h"
+
+#include <arpa/inet.h>
+
+#include <algorithm>
+#include <atomic>
+#include <ranges>
+#include <utility>
+
+#include "RmAdapterInfo.h"
+#include "RmAttributes.h"
+#include "RmCim.h"
+#include "RmHost.h"
+#include "RmLibrary.h"
+#include "RmStorage.h"
+#include "RmVirtualPorts.h"
+#include "common/AttributeList.h"
+#include "common/Bytes.h"
+
+Api api;
+
+static RM_STATUS answer(const char* call)
+{
+    api.calls.push_back(call);
+    if (api.during)
+        api.during();
+    std::vector<RM_STATUS>& answers = api.answers[call];
+    const RM_STATUS status = answers.empty() ? RM_STATUS(RM_STATUS_OK) : answers.front();
+    if (answers.size() > 1)
+        answers.erase(answers.begin());
+    return status;
+}
+
+template <typename List, typename Entry>
+static RM_STATUS fill(const char* call, List* list, const std::vector<Entry>& entries)
+{
+    const uint32_t room = loadLe<uint32_t>(list);
+    api.rooms.push_back(room);
+    const RM_STATUS status = answer(call);
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_BUFFER_TOO_SMALL)
+        return status;
+    storeLe(list, uint32_t(entries.size()) + api.surplus);
+    std::copy_n(entries.begin(), std::min<size_t>(room, entries.size()),
+                reinterpret_cast<Entry*>(reinterpret_cast<char*>(list) + sizeof(List)));
+    if (status == RM_STATUS_OK && entries.size() > room && api.admitsShortage)
+        return RM_STATUS_ERROR_MORE_DATA;
+    return status;
+}
+
+static RM_STATUS fillBlock(const char* call, RM_AttributeBlock* block, uint32_t* size,
+                           const std::map<uint16_t, Api::Value>& attributes)
+{
+    const RM_STATUS status = answer(call);
+    AttributeWriter writer(block, *size);
+    for (const auto& [tag, value] : attributes) {
+        if (const auto* number = std::get_if<uint32_t>(&value))
+            writer.number32(tag, *number);
+        else if (const auto* text = std::get_if<std::string>(&value))
+            writer.text(tag, *text);
+        else
+            writer.binary(tag, &std::get<HBA_NAME>(value), sizeof(HBA_NAME));
+    }
+    *size = writer.used();
+    return status;
+}
+
+RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
+{
+    return fillBlock("GetDiscoveryAttributes", block, size, api.attributes);
+}
+RM_STATUS RM_GetHBAAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
+{
+    return fillBlock("GetHBAAttributes", block, size, api.adapterAttributes);
+}
+RM_STATUS RM_GetAdapterType(uint32_t, char* model)
+{
+    strcpy(model, "by its type");
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_GetDriverType(HBA_NAME, HBA_NAME, uint32_t* type)
+{
+    *type = api.driverType;
+    return answer("GetDriverType");
+}
+RM_STATUS RM_GetBindingSupport(HBA_NAME, HBA_NAME, int, int32_t* support)
+{
+    *support = BIND_TO_WWNN;
+    return answer("GetBindingSupport");
+}
+RM_STATUS RM_GetAllNodeInfo(HBA_NAME, HBA_NAME, RM_NodeInfo* list)
+{
+    return fill("GetAllNodeInfo", list, api.nodes);
+}
+RM_STATUS RM_iSCSI_GetTargets(HBA_NAME, HBA_NAME, uint8_t, _RM_ISCSI_TARGET_LIST* list)
+{
+    return fill("iSCSI_GetTargets", list, api.iscsiTargets);
+}
+RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME, HBA_NAME, _RM_ISCSI_INITIATOR_PROPERTIES* properties,
+                                          _RM_ISCSI_DEFAULT_LOGIN_OPTIONS*)
+{
+    copyText(properties->InitiatoriScsiName, "iqn.initiator");
+    copyText(properties->InitiatorAlias, "alias");
+    copyText(properties->DefaultiScsiName, "iqn.default");
+    return answer("iSCSI_GetInitiatorProperties");
+}
+RM_STATUS RM_VPList(HBA_NAME, HBA_NAME, RM_VPORT_LIST* list)
+{
+    return fill("VPList", list, api.vports);
+}
+RM_STATUS RM_VPListTargets(HBA_NAME, HBA_NAME, HBA_NAME, RM_VPORT_TARGET_LIST* list)
+{
+    return fill("VPListTargets", list, api.vportTargets);
+}
+RM_STATUS RM_GetVirtualFunctionList(HBA_NAME, HBA_NAME, RM_VF_LIST* list)
+{
+    return fill("GetVirtualFunctionList", list, api.functions);
+}
+
+// ---- Hosts
+
+RM_STATUS RM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
+{
+    const RM_STATUS status = fill("GetAllNodeAddr", list, api.ports);
+    return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS(RM_STATUS_ERROR_BUFFER_TOO_SMALL) : status;
+}
+RM_STATUS RM_IsLocalHBA(HBA_NAME, uint32_t* local)
+{
+    *local = api.areLocal;
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_GetPortAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
+{
+    return fillBlock("GetPortAttributes", block, size, api.portAttributes);
+}
+RM_STATUS RM_GetServerAttributes(HBA_NAME, HBA_NAME, RM_AttributeBlock* block, uint32_t* size)
+{
+    return fillBlock("GetServerAttributes", block, size, api.serverAttributes);
+}
+RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info)
+{
+    *info = {.port = port};
+    return inet_pton(AF_INET, host, info->address) == 1 ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_ARG;
+}
+RM_STATUS RM_GetCimHostEntry(const char*, CIMCredentials*)
+{
+    return RM_STATUS_ERROR;
+}
+RM_STATUS RM_HandleCimHostEntry(const CIMCredentials*, uint32_t)
+{
+    return RM_STATUS_ERROR;
+}
+RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
+{
+    return RM_STATUS_ERROR_INVALID_ARG;
+}
+RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO)
+{
+    *address = {HOST_OUT_OF_BAND};
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO)
+{
+    return RM_STATUS_OK;
+}
+char* RM_IPtoStrA(const RM_IP_INFO* info, char* text)
+{
+    inet_ntop(AF_INET, info->address, text, 40);
+    return text;
+}
+RM_STATUS RM_SetOOBTimeout(uint32_t)
+{
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_OOBHandleCacheControl(int32_t* control)
+{
+    static std::atomic<int32_t> setting = OOB_CACHE_KEEP_OPEN;
+    *control = *control == -1 ? setting.load() : setting.exchange(*control & OOB_CACHE_KEEP_OPEN);
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t)
+{
+    strcpy(path, "/tmp/");
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_OpenGlobalLock(const char*, int32_t* handle)
+{
+    *handle = 0;
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_GetGlobalLock(int32_t)
+{
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_ReleaseGlobalLock(int32_t)
+{
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_CloseGlobalLock(int32_t)
+{
+    return RM_STATUS_OK;
+}
+RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
+{
+    const uint32_t room = std::exchange(*count, uint32_t(api.localPorts.size()) + api.emptyBoards);
+    if (room < *count)
+        return RM_STATUS_ERROR_MORE_DATA;
+    std::ranges::copy(std::views::keys(api.localPorts), boards);
+    return answer("GetAllLocalHBAInstances");
+}
+RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* request, HBA_info_v4* info)
+{
+    const Api::LocalPort& port = api.localPorts.at(request->adapterIndex);
+    *info = port.info;
+    request->portState = uint8_t(port.link);
+    request->physicalState = uint8_t(port.link >> 8);
+    request->overheated = port.overheated;
+    return answer("GetLocalHBAInfoV4");
+}
+RM_STATUS RM_IsDovovePort(const uint8_t port[8])
+{
+    return port[0] == 0x10 ? RM_STATUS_OK : RM_STATUS_ERROR;
+}

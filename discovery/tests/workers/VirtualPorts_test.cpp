@@ -1,0 +1,84 @@
+#include "discovery/tests/workers/WorkerTest.h"
+
+namespace {
+
+class VirtualPorts : public WorkerTest {
+protected:
+    VirtualPorts()
+    {
+        api.vports = {{name(11), name(21)}, {name(12), name(22)}};
+        api.vportTargets.resize(3);
+        for (uint8_t i = 0; i < 3; ++i)
+            api.vportTargets[i].PortWWN = name(i, 0x50);
+    }
+
+    RM_STATUS read() { return AddVPortInfo(&port, &worker, true); }
+    std::vector<discovery_vport_info> found() const
+    {
+        std::vector<discovery_vport_info> vports(port.GetVPortCount());
+        uint32_t count = port.GetVPortCount();
+        port.GetVPorts(vports.data(), &count);
+        return vports;
+    }
+};
+
+}  // namespace
+
+TEST_F(VirtualPorts, AreReadWithTheirTargets)
+{
+    port.AddVPort(CVPortEntry(name(99)));
+    api.vportTargets[2].ScsiTargetNumber = 4;
+    api.vportTargets[2].FcpLun = 0x0102;
+    copyText(api.vportTargets[2].OSDeviceName, "/dev/sdx");
+    EXPECT_EQ(read(), 0u);
+    ASSERT_EQ(found().size(), 2u);
+    EXPECT_EQ(found()[1].wwpn, name(12));
+    EXPECT_EQ(found()[1].wwnn, name(22));
+    EXPECT_EQ(found()[1].targetCount, 3u);
+    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{1, 2, 1, 3, 1, 3}));
+
+    RM_NodeInfoEntry targets[3];
+    uint32_t count = 3;
+    port.GetVPortTargets(name(12), targets, &count);
+    EXPECT_EQ(targets[2].wwpn, name(2, 0x50));
+    EXPECT_EQ(targets[2].targetID, 4u);
+    EXPECT_EQ(targets[2].FcpLun, 0x0102u);
+    EXPECT_STREQ(targets[2].OSDeviceName, "/dev/sdx");
+    EXPECT_EQ(targets[2].nodeState, uint32_t(NODE_STATE_READY));
+}
+
+TEST_F(VirtualPorts, StayWhenTheyCannotBeListed)
+{
+    read();
+    api.answers["VPList"] = {64};
+    EXPECT_EQ(read(), 64u);
+    EXPECT_EQ(found().size(), 2u);
+    api.answers.clear();
+    api.surplus = 100000;
+    EXPECT_EQ(read(), 35u);
+    EXPECT_EQ(found().size(), 2u);
+
+    api.surplus = 0;
+    api.answers["VPListTargets"] = {1};
+    EXPECT_EQ(read(), 1u);
+    ASSERT_EQ(found().size(), 2u) << "they are there even if nothing is known of their targets";
+    EXPECT_EQ(found()[0].targetCount, 0u);
+}
+
+TEST_F(VirtualPorts, OfNicFunctionsAreFunctions)
+{
+    for (uint8_t i = 0; i < 70; ++i)
+        api.functions.push_back(name(i, 2));
+    port.AddVF(name(0, 2));
+    port.AddVF(name(200, 2));
+    port.GetHbaInfo().functionFlags = FUNCTION_ISCSI;
+    EXPECT_EQ(read(), 0u);
+    EXPECT_TRUE(api.calls.empty());
+    port.GetHbaInfo().functionFlags = FUNCTION_NIC;
+    EXPECT_EQ(read(), 0u);
+    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{64, 70}));
+    EXPECT_EQ(port.GetVFCount(), 71u) << "those that are known already stay";
+    api.answers["GetVirtualFunctionList"] = {251};
+    EXPECT_EQ(read(), 0u);
+    EXPECT_EQ(port.GetVFCount(), 71u);
+}

@@ -1,0 +1,111 @@
+// Attributes and statistics of the host and of its ports.
+#include <algorithm>
+#include <cstdlib>
+#include <string>
+
+#include "RmAttributes.h"
+#include "platform/agent/Handlers.h"
+#include "platform/agent/Orders.h"
+
+namespace agent {
+
+// Attributes whose values are numbers. All others are texts and bytes and travel as they are.
+static constexpr struct {
+    uint16_t first, last;
+} NUMBERS[] = {
+    {262, 263}, {266, 266}, {523, 524}, {526, 527}, {532, 532},   {544, 544},   {549, 552}, {554, 562},
+    {584, 585}, {772, 775}, {778, 780}, {782, 782}, {784, 786},   {800, 802},   {805, 805}, {823, 823},
+    {827, 831}, {833, 839}, {850, 852}, {855, 855}, {1024, 1279}, {1540, 1541},
+};
+
+static bool isNumber(uint16_t tag)
+{
+    return std::ranges::any_of(NUMBERS, [tag](const auto& tags) { return tags.first <= tag && tag <= tags.last; });
+}
+
+static uint16_t halfWordAt(const uint8_t* bytes)
+{
+    return uint16_t(bytes[0] | bytes[1] << 8);
+}
+
+// Turns a block of this host into one of the wire: the most significant byte of a number comes first there.
+static void reverseNumbers(uint8_t* block, size_t size)
+{
+    std::reverse(block, block + 4);
+    for (size_t at = 4; at + 4 <= size;) {
+        uint8_t* const entry = block + at;
+        const uint16_t tag = halfWordAt(entry), length = halfWordAt(entry + 2);
+        std::reverse(entry, entry + 2);
+        std::reverse(entry + 2, entry + 4);
+        if (isNumber(tag))
+            std::reverse(entry + 4, entry + 4 + length);
+        at += 4u + length;
+    }
+}
+
+using ReadBlock = RM_STATUS (*)(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+// An adapter that has stopped because it is too hot has a block, too.
+static RM_STATUS readLocalBlock(ReadBlock read, HBA_NAME port, Bytes& block)
+{
+    block.resize(9216 - 108);
+    uint32_t size = uint32_t(block.size());
+    const RM_STATUS status = read(port, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
+    block.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? size : 0);
+    return status;
+}
+
+// For the port of the name at byte 8. The block stands at byte 4, also in a refusal.
+static void answerWithBlock(ReadBlock read, const Request& request, Reply& reply)
+{
+    Bytes block;
+    if (const RM_STATUS status = readLocalBlock(read, request.name(8), block))
+        reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
+    if (block.empty())
+        return;
+    reverseNumbers(block.data(), block.size());
+    reply.bytes(4, block.data(), block.size());
+}
+
+template <ReadBlock READ>
+static void blockHandler(const Request& request, Reply& reply)
+{
+    answerWithBlock(READ, request, reply);
+}
+static const Handler serverAttributes(0x101, blockHandler<LRM_GetServerAttributes>);
+static const Handler hbaAttributes(0x102, blockHandler<LRM_GetHBAAttributes>);
+static const Handler portAttributes(0x103, blockHandler<LRM_GetPortAttributes>);
+static const Handler originalStatistics(0x105, blockHandler<LRM_GetPortStatistics>);
+static const Handler statistics(0x109, blockHandler<LRM_GetPortStatistics>);
+static const Handler discoveryAttributes(0x1B6, blockHandler<LRM_GetDiscoveryAttributes>);
+
+static std::string localAttributes(const std::string& port)
+{
+    HBA_NAME name;
+    for (size_t i = 0; i < sizeof name; ++i)
+        name.wwn[i] = uint8_t(strtoul(port.substr(2 * i, 2).c_str(), nullptr, 16));
+    Bytes block;
+    readLocalBlock(LRM_GetHBAAttributes, name, block);
+    return {block.begin(), block.end()};
+}
+static const Question attributesQuestion("attributes", localAttributes);
+
+// 0x11F: the port stands at byte 4.
+static void clearPhyCounters(const Request& request, Reply& reply)
+{
+    if (const RM_STATUS status = LRM_Clear10GBaseTCounter(request.name(4)))
+        reply.refuseWith(status);
+}
+static const Handler phyCounters(0x11F, clearPhyCounters);
+
+// 0x180
+static void tellDriverType(const Request& request, Reply& reply)
+{
+    uint32_t type = 0;
+    if (const RM_STATUS status = LRM_GetDriverType(request.name(8), &type))
+        return reply.refuseWith(status);
+    reply.number(4, type);
+}
+static const Handler driverType(0x180, tellDriverType);
+
+}  // namespace agent

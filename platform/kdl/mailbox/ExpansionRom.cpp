@@ -1,0 +1,52 @@
+// Mailbox command 0x9C copies the boot BIOS into the expansion ROM: started with one step, then continued until it is
+// done. Each step hands back a word that the next one must carry.
+#include "platform/kdl/Handlers.h"
+#include "platform/kdl/Status.h"
+#include "platform/kdl/mailbox/Programs.h"
+
+namespace sim {
+namespace {
+
+constexpr uint8_t COPY_EXPANSION_ROM = 0x9C;
+constexpr size_t PROGRESS = 5;
+constexpr size_t STEP = 6;
+constexpr size_t CONTEXT = 8;
+constexpr size_t PROGRAM = 16;
+
+enum Step : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
+enum Progress : uint8_t { ERASE_STARTED = 8, ERASE_COMPLETE = 9, COPY_GOES_ON = 10, COPY_DONE = 11 };
+
+struct CopyRecord {
+    uint32_t context;  // 0: no copy is running
+    uint8_t progress;
+    uint32_t stepsLeft;
+};
+
+uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
+{
+    CopyRecord& copy = port.record<CopyRecord>("expansion ROM");
+    const uint8_t step = mailbox.u8(STEP);
+    if (step == START) {
+        const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
+        if (program.type() != ProgramType::BootBios)
+            return MAILBOX_FAILED;
+        copy = {program.first ^ static_cast<uint32_t>(port.index() + 1), ERASE_STARTED, 2};
+    } else if (!copy.context || mailbox.u32(CONTEXT) != copy.context ||
+               step != (copy.progress == ERASE_STARTED ? CONTINUE_ERASE : CONTINUE_COPY)) {
+        return MAILBOX_FAILED;
+    } else if (--copy.stepsLeft == 0) {
+        copy.progress = copy.progress == ERASE_STARTED ? ERASE_COMPLETE : COPY_DONE;
+        copy.stepsLeft = 2;
+    } else if (copy.progress == ERASE_COMPLETE) {
+        copy.progress = COPY_GOES_ON;
+    }
+    mailbox.put32(CONTEXT, ++copy.context);
+    mailbox.u8(PROGRESS) = copy.progress;
+    if (copy.progress == COPY_DONE)
+        copy = {};
+    return MAILBOX_OK;
+}
+const MailboxHandler handler(COPY_EXPANSION_ROM, copyExpansionRom);
+
+}  // namespace
+}  // namespace sim

@@ -1,0 +1,403 @@
+#include "rmapi/adapters/boards/AdapterNames.h"
+
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/adapters/flash/Wakeup.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/inventory/FeatureLog.h"
+
+HBA_NAME turnedName(bool sli4, const void* name)
+{
+    HBA_NAME result;
+    memcpy(&result, name, sizeof result);
+    if (!sli4) {
+        storeBe(result.wwn, loadLe<uint32_t>(result.wwn));
+        storeBe(result.wwn + 4, loadLe<uint32_t>(result.wwn + 4));
+    }
+    return result;
+}
+
+namespace {
+
+struct Names {
+    HBA_NAME wwpn;
+    HBA_NAME wwnn;
+};
+
+// ---- reading
+
+constexpr uint32_t REGION_CAPACITY = 1000;
+
+// Names that came in part are none: they may be written back.
+RM_STATUS checked(RM_STATUS status, ConfigRegion region, uint32_t length)
+{
+    const size_t needed = region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME);
+    return status == RM_STATUS_OK && length < needed ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
+}
+
+RM_STATUS dumpRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPACITY])
+{
+    uint32_t length = sizeof data;
+    const int failed = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, region, 0, data, &length);
+    if (failed)
+        trace(TRACE_ADAPTER, "[ReadAdapterWWN] KDL_IssueDumpMBox(Region %d) failed (Board:%d, returnStat:%d).\n",
+              region, board, failed);
+    return checked(static_cast<RM_STATUS>(failed), region, length);
+}
+
+RM_STATUS dumpWords(int board, ConfigRegion region, uint32_t words, uint8_t* data)
+{
+    uint32_t length = 0;
+    const RM_STATUS status = DumpConfigurationData(board, data, region, words, 0, &length);
+    return checked(status, region, length);
+}
+
+// What the boot layer reads when the usual way failed.
+bool readRegionInstead(int board, ConfigRegion region, const char* failed, uint8_t (&data)[REGION_CAPACITY])
+{
+    uint32_t length = sizeof data;
+    const RM_STATUS status = BFS_ReadConfigRegion(board, region, sizeof data, &length, data);
+    if (checked(status, region, length) != RM_STATUS_OK)
+        return false;
+    trace(TRACE_ADAPTER, "[ReadAdapterWWN] %s failed (Board:%d, returnStat:%d). BFS_ReadConfigRegion(%d) succeeded.\n",
+          failed, board, 0, region);
+    return true;
+}
+
+// Made from the one address that the factory wrote.
+RM_STATUS readDefaultNames(int board, bool sli4, Names& names)
+{
+    constexpr uint8_t PORT = 0x10, SILVAR_PORT = 0x24, NODE = 0x20;
+    trace(TRACE_ADAPTER, "[ReadAdapterWWN] Case: RIZ_READ_WWN_DEFAULT. Board: %d. Calling ReadFlashIEEEAddress...\n",
+          board);
+    uint8_t address[REGION_CAPACITY] = {};
+    RM_STATUS status =
+        sli4 ? dumpRegion(board, REGION_FACTORY_ADDRESS_SLI4, address) : ReadFlashIEEEAddress(board, address);
+    if (status && !sli4 && readRegionInstead(board, REGION_FACTORY_ADDRESS_SLI4, "ReadFlashIEEEAddress", address))
+        status = RM_STATUS_OK;
+    if (status)
+        return status;
+
+    names.wwpn = names.wwnn = turnedName(sli4, address);
+    names.wwnn.wwn[0] = NODE;
+    if (sli4)
+        names.wwpn.wwn[0] = PORT;
+    else if (isSilvarBoard(AdapterFamily(board)))
+        names.wwpn.wwn[0] = SILVAR_PORT;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS readFlashNames(int board, bool sli4, Names& names)
+{
+    constexpr uint32_t WORDS = 4;
+    trace(TRACE_ADAPTER,
+          "[ReadAdapterWWN] Case: RIZ_READ_WWN_NON_VOLATILE. Board:%d. Calling DumpConfigurationData(0)...\n", board);
+    uint8_t parameters[REGION_CAPACITY] = {};
+    RM_STATUS status =
+        sli4 ? dumpRegion(board, REGION_NV_PARAMS, parameters) : dumpWords(board, REGION_NV_PARAMS, WORDS, parameters);
+    if (status && !sli4 && readRegionInstead(board, REGION_NV_PARAMS, "DumpConfigurationData(0)", parameters))
+        status = RM_STATUS_OK;
+    if (status)
+        return status;
+    names = {turnedName(sli4, parameters), turnedName(sli4, parameters + sizeof names.wwpn)};
+    return RM_STATUS_OK;
+}
+
+// In the mailbox commands that read and write the parameters.
+constexpr size_t WWPN = 20;
+constexpr size_t WWNN = 28;
+constexpr size_t HARD_ADDRESSES = 36;  // AL_PA, then the preferred D_ID
+
+RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
+{
+    trace(TRACE_ADAPTER, "[ReadAdapterWWN] Case: RIZ_READ_WWN_VOLATILE. Board:%d. Calling ReadNvramParams...\n", board);
+    Sli4Mailbox mailbox{};
+    const RM_STATUS status = sli4 ? ReadNvramParamsSLI4(board, &mailbox) : ReadNvramParams(board, &mailbox);
+    if (status && sli4)
+        trace(TRACE_ADAPTER, "[ReadAdapterWWN] ReadNvramParamsSLI4 failed. Board:%d. returnStat=%d\n", board, status);
+    if (status)
+        return status;
+    names = {turnedName(sli4, mailbox.bytes + WWPN), turnedName(sli4, mailbox.bytes + WWNN)};
+    return RM_STATUS_OK;
+}
+
+}  // namespace
+
+RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8])
+{
+    constexpr uint32_t WORDS = 2;
+    uint32_t sliMode = 0;
+    if (RizGetFCAttrInt32ByBoardNum(board, SliMode, &sliMode) != RM_STATUS_OK)
+        sliMode = 0;
+    return dumpWords(board, sliMode < 4 ? REGION_FACTORY_ADDRESS : REGION_FACTORY_ADDRESS_SLI4, WORDS, address);
+}
+
+RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
+{
+    if (!wwpn || !wwnn)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const bool sli4 = RizIsSli4(board);
+    Names names;
+    RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
+    if (mode == RIZ_READ_WWN_DEFAULT)
+        status = readDefaultNames(board, sli4, names);
+    else if (mode == RIZ_READ_WWN_NON_VOLATILE)
+        status = readFlashNames(board, sli4, names);
+    else if (mode == RIZ_READ_WWN_VOLATILE)
+        status = readVolatileNames(board, sli4, names);
+    if (status)
+        return status;
+    *wwpn = names.wwpn;
+    *wwnn = names.wwnn;
+    trace(TRACE_ADAPTER, "[ReadAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
+    trace(TRACE_ADAPTER, "[ReadAdapterWWN] wwnn: %s\n", Convert::toString(&names.wwnn).c_str());
+    return RM_STATUS_OK;
+}
+
+// ---- changing
+
+namespace {
+
+constexpr uint32_t PLAIN_WORDS = 32;
+constexpr uint32_t RETRIES = 10;
+constexpr uint32_t READ_DELAY = 500;
+constexpr uint32_t WRITE_DELAY = 6000;
+constexpr uint8_t OWNER = 0x01;  // byte 0
+
+// The parameters of an adapter on their way from it and back.
+class NvMailbox {
+public:
+    explicit NvMailbox(int board) : m_board(board), m_sli4(RizIsSli4(board)) {}
+
+    bool sli4() const { return m_sli4; }
+
+    RM_STATUS read()
+    {
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 1: MBX_READ_NV...\n");
+        if (!m_sli4) {
+            for (size_t word : {1, 2, 3})
+                m_mailbox.setWord(word, 0xFFFFFFFF);
+        }
+        return issue(MBX_READ_NV, READ_DELAY);
+    }
+
+    void put(const Names& names)
+    {
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 2: Filling in WWPN and WWNN...!\n");
+        const Names stored{turnedName(m_sli4, &names.wwpn), turnedName(m_sli4, &names.wwnn)};
+        memcpy(m_mailbox.bytes + WWPN, &stored.wwpn, sizeof stored.wwpn);
+        memcpy(m_mailbox.bytes + WWNN, &stored.wwnn, sizeof stored.wwnn);
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwnn: %s\n", Convert::toString(&names.wwnn).c_str());
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
+    }
+
+    void clearHardAddresses()
+    {
+        const uint8_t* addresses = m_mailbox.bytes + HARD_ADDRESSES;
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] hardAL_PA=0x%x, Pref_DID=0x%x. Setting to 0.\n", addresses[0],
+              loadLe<uint32_t>(addresses) >> 8);
+        storeLe<uint32_t>(m_mailbox.bytes + HARD_ADDRESSES, 0);
+    }
+
+    RM_STATUS write()
+    {
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 3: MBX_WRITE_NV (0x3)...\n");
+        return issue(MBX_WRITE_NV, WRITE_DELAY);
+    }
+
+    RM_STATUS writeVolatile()
+    {
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 4: MBX_WRITE_VOLATILE...\n");
+        if (!m_sli4)
+            m_mailbox.bytes[0] |= OWNER;
+        return issue(MBX_WRITE_VOLATILE, WRITE_DELAY);
+    }
+
+private:
+    RM_STATUS issue(MailboxCommand command, uint32_t delay);
+
+    int m_board;
+    bool m_sli4;
+    Sli4Mailbox m_mailbox{};
+};
+
+RM_STATUS NvMailbox::issue(MailboxCommand command, uint32_t delay)
+{
+    constexpr uint32_t SLI4_DELAY = 100;
+    m_mailbox.command() = command;
+    const int result = m_sli4 ? KDL_IssueMboxWithRetryV2(m_board, &m_mailbox, SLI4_MAILBOX_WORDS, RETRIES, SLI4_DELAY)
+                              : KDL_IssueMboxWithRetry(m_board, &m_mailbox, PLAIN_WORDS, PLAIN_WORDS, RETRIES, delay);
+    if (result == KDL_OK)
+        return RM_STATUS_OK;
+    recordFailure(m_mailbox);
+    const char* call = m_sli4 ? "KDL_IssueMboxWithRetryV2" : "KDL_IssueMboxWithRetry";
+    const char* name = m_sli4 ? "mb4" : "mb";
+    if (command == MBX_WRITE_VOLATILE)
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_WRITE_VOLATILE. %s=%d, %s.mbxCommand=0x%x, %s.mbxStatus=0x%x\n",
+              call, result, name, m_mailbox.command(), name, m_mailbox.status());
+    else
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] %s returnStat: 0x%x; %s.mbxCommand: 0x%x; %s.mbxStatus: 0x%x\n", call,
+              result, name, m_mailbox.command(), name, m_mailbox.status());
+    return static_cast<RM_STATUS>(result);
+}
+
+// Moves an adapter into a state for the driver's dumps, in which it takes volatile names.
+RM_STATUS enter(int board, int state, const char* failure, const char* success)
+{
+    const int reached = KDL_SetDumpEnv(board, state);
+    if (reached != state) {
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
+              failure, state, reached);
+        return static_cast<RM_STATUS>(reached ? reached : RM_STATUS_ERROR);
+    }
+    trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Board is in %s mode...\n", success);
+    riz_usleep(500'000);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS enterWarmStart(int board)
+{
+    if (KDL_SetDumpEnv(board, KDL_ENV_QUERY) == KDL_ENV_WARM_START)
+        return RM_STATUS_OK;
+    if (const RM_STATUS failed = enter(board, KDL_ENV_OFFLINE, "offline", "offline"))
+        return failed;
+    return enter(board, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
+}
+
+RM_STATUS restartWithoutSelfTest(int board)
+{
+    constexpr int ATTEMPTS = 5;
+    constexpr uint32_t SKIP_SELF_TEST = 1;
+    RM_STATUS status = RM_STATUS_OK;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        if (attempt)
+            riz_usleep(200'000);
+        SliMailbox mailbox{};
+        mailbox.bytes[0] = OWNER;
+        mailbox.command() = MBX_RESTART;
+        mailbox.setWord(1, SKIP_SELF_TEST);
+        const int result = KDL_IssueMboxWithRetry(board, &mailbox, PLAIN_WORDS, PLAIN_WORDS, RETRIES, WRITE_DELAY);
+        if (result == KDL_OK)
+            return RM_STATUS_OK;
+        if (result == KDL_OVERHEATED)
+            return RM_STATUS_ERROR_HBA_OVERHEAT;
+
+        const uint16_t reason = mailbox.status();
+        status = mailboxFailure(reason, reason ? reason : uint32_t{RM_STATUS_ERROR});
+        if (reason == MAILBOX_STATUS_OVERHEAT || reason == MAILBOX_STATUS_HARD_FAILURE ||
+            reason == MAILBOX_STATUS_TIMEOUT)
+            break;
+        trace(TRACE_ADAPTER,
+              "[ChangeAdapterWWN] KDL_IssueMboxWithRetry (0x1A) failed. ReturnStat = %d (mb.mbxStatus = %x, kdlStatus "
+              "= %x)\n",
+              status, reason, result);
+    }
+    return status;
+}
+
+void waitUntilReady(int board)
+{
+    constexpr uint32_t READY = KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
+    constexpr int LONGEST = 1000;
+    int waits = 0;
+    while (waits < LONGEST) {
+        riz_usleep(100'000);
+        ++waits;
+        uint32_t status = 0;
+        if (ReadCtlReg(board, &status, KDL_HOST_STATUS) == KDL_OK && (status & READY) == READY) {
+            trace(TRACE_ADAPTER,
+                  "[ChangeAdapterWWN] HS_MBRDY and HS_FFRDY conditions met. Board is ready for MBX_WRITE_VOLATILE.\n");
+            break;
+        }
+    }
+    trace(TRACE_ADAPTER, "[ChangeAdapterWWN] waittime spent=%d (x100 ms). Calling MBX_WRITE_VOLATILE...\n", waits);
+}
+
+RM_STATUS writeAfterWarmStart(int board, NvMailbox& parameters)
+{
+    trace(TRACE_ADAPTER,
+          "[ChangeAdapterWWN] Step 3: Put adapter in Port Ready state (off-line, WarmStart, and Restart skip post)\n");
+    if (const RM_STATUS failed = enterWarmStart(board))
+        return failed;
+    if (const RM_STATUS failed = restartWithoutSelfTest(board)) {
+        trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_RESTART with skip_post(1) failed. Status=%d\n", failed);
+        return failed;
+    }
+    waitUntilReady(board);
+    return parameters.writeVolatile();
+}
+
+// A port that stays offline is lost to the host, so one failure is not the end.
+bool bringOnline(int board)
+{
+    constexpr int ATTEMPTS = 3;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        if (KDL_SetDumpEnv(board, KDL_ENV_ONLINE) == KDL_ENV_ONLINE)
+            return true;
+        riz_usleep(500'000);
+    }
+    return false;
+}
+
+RM_STATUS changeFlashNames(int board, const Names& names)
+{
+    trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: RIZ_WRITE_WWN_NON_VOLATILE. Board:%d.\n", board);
+    NvMailbox parameters(board);
+    if (const RM_STATUS failed = parameters.read())
+        return failed;
+    parameters.put(names);
+    return parameters.write();
+}
+
+RM_STATUS changeVolatileNames(int board, const Names& names)
+{
+    trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: MBX_WRITE_VOLATILE. Board:%d.\n", board);
+    NvMailbox parameters(board);
+    if (const RM_STATUS failed = parameters.read())
+        return failed;
+    parameters.put(names);
+    if (names.wwpn == HBA_NAME{} && names.wwnn == HBA_NAME{})
+        parameters.clearHardAddresses();
+
+    if (parameters.sli4()) {
+        trace(TRACE_ADAPTER,
+              "[ChangeAdapterWWN] SLI-4 detected. Skip Port Ready state preparation(off-line, WarmStart, and Restart "
+              "skip post).\n");
+        return parameters.writeVolatile();
+    }
+    const RM_STATUS status = writeAfterWarmStart(board, parameters);
+    if (!bringOnline(board) && status == RM_STATUS_OK)
+        return RM_STATUS_ERROR;
+    return status;
+}
+
+}  // namespace
+
+RM_STATUS ChangeAdapterWWN(int board, HBA_NAME wwpn, HBA_NAME wwnn, int mode)
+{
+    switch (mode & 0xFFFF) {
+        case RIZ_WRITE_WWN_VOLATILE:
+            return changeVolatileNames(board, {wwpn, wwnn});
+        case RIZ_WRITE_WWN_NON_VOLATILE:
+            return changeFlashNames(board, {wwpn, wwnn});
+        default:
+            return RM_STATUS_ERROR_INVALID_ARG;
+    }
+}
+
+// ---- names as texts
+
+void printfWwn(HBA_NAME name)
+{
+    rm_printf("ObjectHba=%s", Convert::toString(&name).c_str());
+}
+
+void logPrintfWwn(HBA_NAME name)
+{
+    rm_fprintf(LogFp, "ObjectHba=%s", Convert::toString(&name).c_str());
+}

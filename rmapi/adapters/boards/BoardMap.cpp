@@ -1,0 +1,346 @@
+#include "rmapi/adapters/boards/BoardMap.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/inventory/FeatureLog.h"
+
+BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
+uint32_t _gBoardMapCount;
+int boardMapInitialized;
+KdlAdapter adapters[MAX_BOARDS];
+
+static std::mutex issueMgmtCmdMutex;    // opening and closing HBA API adapters
+static std::mutex getNumAdaptersMutex;  // counting them
+
+static bool isMapped(int board)
+{
+    return board >= 0 && uint32_t(board) < _gBoardMapCount;
+}
+
+// ---- Adapters of the HBA API
+
+uint32_t GetNumberOfHbaAdapters()
+{
+    std::lock_guard lock(getNumAdaptersMutex);
+    return HBA_GetNumberOfAdapters();
+}
+
+int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
+{
+    char name[256] = "";
+    std::lock_guard lock(issueMgmtCmdMutex);
+    *handle = 0;
+    if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK) {
+        *handle = HBA_OpenAdapter(name);
+        trace(TRACE_SEMAPHORE, "OpenLocalAdapter: adapterName: %s, adapterHandle: %x", name, *handle);
+    }
+    return *handle ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_HANDLE;
+}
+
+int CloseLocalAdapter(HBA_HANDLE handle)
+{
+    std::lock_guard lock(issueMgmtCmdMutex);
+    HBA_CloseAdapter(handle);
+    return RM_STATUS_OK;
+}
+
+static bool readAdapter(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES& attributes)
+{
+    attributes = {};
+    return readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) == HBA_STATUS_OK;
+}
+
+static HBA_HANDLE findHbaByNodeName(const HBA_NAME& node)
+{
+    const int count = int(GetNumberOfHbaAdapters());
+    for (int index = 0; index < count; ++index) {
+        const int board = RizHbaApiBrdNumToBrdNum(index);
+        HBA_HANDLE handle = 0;
+        if (board < 0 || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
+            continue;
+        HBA_ADAPTERATTRIBUTES attributes;
+        if (AdapterLock lock(board); lock && readAdapter(handle, attributes) && toHbaName(attributes.NodeWWN) == node)
+            return handle;
+        CloseLocalAdapter(handle);
+    }
+    return 0;
+}
+
+HBA_HANDLE findHbaByWwn(const HBA_NAME* name, int mode)
+{
+    constexpr int BY_PORT_NAME = 1;
+    if (!name)
+        return 0;
+    if (mode != BY_PORT_NAME)
+        return findHbaByNodeName(*name);
+    HBA_HANDLE handle = 0;
+    const int index = RizGetHbaApiBoardNumber(name);
+    if (index >= 0)
+        OpenLocalAdapter(index, &handle);
+    return handle;
+}
+
+HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
+{
+    HBA_NAME fcoePort;
+    const HBA_HANDLE handle = findHbaByWwn(port);
+    if (handle || !port || RizGetFcoeWwpn(*port, &fcoePort) != RM_STATUS_OK)
+        return handle;
+    return findHbaByWwn(&fcoePort);
+}
+
+// ---- Building the map
+
+namespace {
+// A port as the HBA API lists it.
+struct ListedPort {
+    int index;
+    HBA_NAME wwpn{};             // zero when it could not be read
+    bool hasAttributes = false;  // its adapter told the serial number, which may be empty
+    char serialNumber[64] = "";
+};
+}  // namespace
+
+static ListedPort readListedPort(int index)
+{
+    ListedPort listed{index};
+    HBA_HANDLE handle = 0;
+    if (OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
+        return listed;
+    const LocalAdapter open(handle);
+    HBA_PORTATTRIBUTES port{};
+    if (readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); }) != HBA_STATUS_OK)
+        return listed;
+    listed.wwpn = toHbaName(port.PortWWN);
+    HBA_ADAPTERATTRIBUTES adapter;
+    listed.hasAttributes = readAdapter(handle, adapter);
+    copyText(listed.serialNumber, adapter.SerialNumber);
+    return listed;
+}
+
+static std::vector<ListedPort> readListedPorts()
+{
+    std::vector<ListedPort> ports;
+    const int count = int(GetNumberOfHbaAdapters());
+    for (int index = 0; index < count; ++index) {
+        ListedPort port = readListedPort(index);
+        if (!port.hasAttributes)
+            port = readListedPort(index);  // what failed once would be missing as long as the map stands
+        ports.push_back(port);
+    }
+    return ports;
+}
+
+static BoardMapEntry describeBoard(int board, const std::vector<ListedPort>& ports)
+{
+    BoardMapEntry entry{.hbaapi_boardNumber = -1, .adapter_family = GetAdapterFamily(board)};
+    KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
+    if (KDL_GetDrvInfo(board, &info) != KDL_OK)
+        return entry;
+    entry.wwpn = info.wwpn;
+    const auto port = std::find_if(ports.begin(), ports.end(), [&](const ListedPort& candidate) {
+        return candidate.hasAttributes && candidate.wwpn == entry.wwpn;
+    });
+    if (port != ports.end()) {
+        entry.hbaapi_boardNumber = port->index;
+        copyText(entry.serial_number, port->serialNumber);
+    }
+    return entry;
+}
+
+RM_STATUS loadHbaLibrary()
+{
+    // It serves the whole process: a second load fails, whoever made the first. So does one after a vendor's library
+    // that could not be loaded, until that is given back.
+    if (GetNumberOfHbaAdapters() > 0)
+        return RM_STATUS_OK;
+    HBA_FreeLibrary();
+    return HBA_LoadLibrary() == HBA_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+int enumerateAdapters()
+{
+    const int count = InitDiagEnv(adapters);
+    const uint32_t flags = adapters[0].flags;
+    if (count <= 0 || flags & KDL_HOST_X86)
+        gHostEndian = 0;
+    else if (flags & KDL_HOST_BIG_ENDIAN)
+        gHostEndian = 1;
+    return count;
+}
+
+RM_STATUS RizInitBoardMap(int count)
+{
+    if (_gBoardMapCount != 0)
+        return RM_STATUS_OK;
+    std::fill(std::begin(_gBoardNumberMap), std::end(_gBoardNumberMap), BoardMapEntry{});
+    _gBoardMapCount = uint32_t(std::clamp(count, 0, MAX_BOARDS));
+    const std::vector<ListedPort> ports = readListedPorts();
+    for (int board = 0; isMapped(board); ++board)
+        _gBoardNumberMap[board] = describeBoard(board, ports);
+    boardMapInitialized = 1;
+    return RizInitCNAMgmt(0);
+}
+
+void RizResetBoardMap()
+{
+    _gBoardMapCount = 0;
+    RizClearCNAMgmt();
+}
+
+int createHbaSemaphore(int)
+{
+    trace(TRACE_SEMAPHORE, "EPT: createHbaSemaphore:");
+    const std::vector<ListedPort> listed = readListedPorts();
+    std::vector<SemaphorePort> ports;
+    for (const ListedPort& port : listed)
+        if (const int board = RizGetBoardNumber(&port.wwpn); board >= 0)
+            ports.push_back({port.wwpn, port.serialNumber, board});
+    const RM_STATUS status = fillSemaphoreTable(ports);
+    trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
+    return int(status);
+}
+
+// ---- Lookups
+
+// The function of a converged adapter that stands behind a board number beyond the map.
+static bool findFunction(int board, HBA_NAME& function)
+{
+    return board >= MAX_BOARDS && RizGetCNAHbaName(board, &function) == RM_STATUS_OK;
+}
+
+static int findBoard(const HBA_NAME* port)
+{
+    if (!port || *port == HBA_NAME{})  // the name of boards whose own could not be read
+        return -1;
+    for (int board = 0; isMapped(board); ++board)
+        if (_gBoardNumberMap[board].wwpn == *port)
+            return board;
+    return -1;
+}
+
+uint32_t RizGetDovoveBoardCount()
+{
+    return _gBoardMapCount;
+}
+
+int RizGetBoardNumber(const HBA_NAME* port)
+{
+    const int board = findBoard(port);
+    uint32_t function = 0;
+    if (board >= 0 || !port || !hasFeature(*port, FEATURE_CNA) || RizGetCNABoardNum(*port, &function) != RM_STATUS_OK)
+        return board;
+    return int(function);
+}
+
+int RizGetWwpn(int board, HBA_NAME* port)
+{
+    if (board >= MAX_BOARDS)
+        return int(RizGetCNAHbaName(board, port));
+    if (!isMapped(board))
+        return RM_STATUS_ERROR;
+    *port = _gBoardNumberMap[board].wwpn;
+    return RM_STATUS_OK;
+}
+
+int RizGetHbaApiBoardNumber(const HBA_NAME* port)
+{
+    return RizBrdNumToHbaApiBrdNum(findBoard(port));
+}
+
+int RizBrdNumToHbaApiBrdNum(int board)
+{
+    return isMapped(board) ? _gBoardNumberMap[board].hbaapi_boardNumber : -1;
+}
+
+int RizHbaApiBrdNumToBrdNum(int hbaIndex)
+{
+    for (int board = 0; isMapped(board); ++board)
+        if (_gBoardNumberMap[board].hbaapi_boardNumber == hbaIndex)
+            return board;
+    return -1;
+}
+
+uint32_t AdapterFamily(int board)
+{
+    if (isMapped(board))
+        return _gBoardNumberMap[board].adapter_family;
+    HBA_NAME function;
+    uint32_t family = 0;
+    if (!findFunction(board, function) || RizGetCNAAttrInt32(function, FamilyCode, &family) != RM_STATUS_OK)
+        return 0;
+    return family;
+}
+
+RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64])
+{
+    if (!serial)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (!boardMapInitialized)
+        return RM_STATUS_ERROR;
+    if (!isMapped(board))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    memcpy(serial, _gBoardNumberMap[board].serial_number, 64);
+    return RM_STATUS_OK;
+}
+
+// ---- Counts and lists
+
+static uint32_t functionCount()
+{
+    uint32_t count = 0;
+    RizGetCNABoardCount(&count);  // answers an error also when the count is right
+    return count;
+}
+
+uint32_t GetLocalDovovePortCount()
+{
+    return _gBoardMapCount + functionCount();
+}
+
+RM_STATUS GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
+{
+    constexpr int MAX_BOARD_NUMBER = 9999;
+    if (!count || !boards)
+        return RM_STATUS_ERROR;
+    const uint32_t total = GetLocalDovovePortCount();
+    const uint32_t room = std::exchange(*count, total);
+    if (room < total)
+        return RM_STATUS_ERROR_MORE_DATA;
+    HBA_NAME name;
+    uint32_t found = 0;
+    for (int board = 0; found < total && board <= MAX_BOARD_NUMBER; ++board)
+        if (RizGetWwpn(board, &name) == RM_STATUS_OK)
+            boards[found++] = uint32_t(board);
+    return RM_STATUS_OK;
+}
+
+uint32_t PrintRizBoardTable()
+{
+    if (!boardMapInitialized) {
+        printf("The board map is empty.");
+        return 0;
+    }
+    printf("_gBoardNumberMap[%d]:\n", _gBoardMapCount);
+    for (int i = 0; isMapped(i); ++i) {
+        const BoardMapEntry& entry = _gBoardNumberMap[i];
+        printf("\t_gBoardNumberMap[%d]:\n", i);
+        printf("\t\tDovove board # = %d\n", i);
+        printf("\t\t_gBoardNumberMap[%d].hbaapi_boardNumber = %d\n", i, entry.hbaapi_boardNumber);
+        printf("\t\t_gBoardNumberMap[%d].wwpn = %s\n", i, Convert::toString(&entry.wwpn).c_str());
+        printf("\t\t_gBoardNumberMap[%d].adapter_family = %d\n", i, entry.adapter_family);
+        printf("\t\t_gBoardNumberMap[%d].target_mode = %d\n", i, entry.target_mode);
+    }
+    return _gBoardMapCount;
+}

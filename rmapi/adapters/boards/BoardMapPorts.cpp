@@ -1,0 +1,139 @@
+// What the board map's users ask of a single port.
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "MakerIds.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+static bool readVpd(int board, KdlVpdInfo& vpd)
+{
+    vpd = {.version = 1};
+    return TVXKDLGetVPD(board, &vpd, sizeof vpd) == KDL_OK;
+}
+
+// ---- Bus kind
+
+int IsPCIExpressUsingDeviceID(uint32_t family)
+{
+    static constexpr struct {
+        int (*isFamily)(uint32_t family);
+        BusKind bus;
+    } KINDS[] = {
+        {isCaskelBoard, BUS_CASKEL},   {isPellixBoard, BUS_PELLIX},     {isOmbrelBoard, BUS_OMBREL},
+        {isKettirBoard, BUS_KETTIR},   {isOskeltBoard, BUS_OSKELT},     {isDraxilBoard, BUS_DRAXIL},
+        {isDirezovBoard, BUS_DIREZOV}, {isBandcoreBoard, BUS_BANDCORE}, {isZevudeBoard, BUS_ZEVUDE},
+    };
+    for (const auto& kind : KINDS)
+        if (kind.isFamily(family))
+            return kind.bus;
+    return BUS_DRAXIL;
+}
+
+// Models of an older family that sit on the bus of a newer one.
+static bool isLateModel(int board, uint32_t family)
+{
+    if (family != 0xFA00 && family != 0xFA0D && family != 0xF0A5 && family != 0xFDA5)
+        return false;
+    KdlVpdInfo vpd;
+    return readVpd(board, vpd) && (strncmp(vpd.model, "KZ74444ExDC-E", sizeof vpd.model) == 0 ||
+                                   strncmp(vpd.model, "KZ7434Ex-E", sizeof vpd.model) == 0);
+}
+
+int IsPCIExpressUsingBoardNum(int board)
+{
+    if (board < 0)
+        return BUS_UNKNOWN;
+    const uint32_t family = AdapterFamily(board);
+    const int bus = IsPCIExpressUsingDeviceID(family);
+    if (bus == BUS_DRAXIL && board >= MAX_BOARDS)
+        return BUS_BANDCORE;
+    return isLateModel(board, family) ? int(BUS_CASKEL) : bus;
+}
+
+int IsPCIExpressUsingHbaName(HBA_NAME port)
+{
+    return IsPCIExpressUsingBoardNum(RizGetBoardNumber(&port));
+}
+
+// ---- Target mode: no port of this platform runs in it
+
+int IsTargetModeUsingBoardNum(int)
+{
+    return 0;
+}
+
+int IsTargetModeUsingHbaApiBoardNum(int)
+{
+    return 0;
+}
+
+int IsTargetModeUsingWWN(const HBA_NAME*)
+{
+    return 0;
+}
+
+int UpdateTargetModeInBoardMap()
+{
+    return 0;
+}
+
+// ---- Names and channels
+
+int ValidateWwn(const HBA_NAME* name)
+{
+    if (!name)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    switch (name->wwn[0] >> 4) {  // how the rest of the name is formed
+        case 0x1:
+            return name->wwn[0] == 0x10 && name->wwn[1] == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_WWN_FORMAT;
+        case 0x2:
+        case 0x3:
+        case 0x5:
+        case 0xC:
+        case 0xD:
+        case 0xE:
+        case 0xF:
+            return RM_STATUS_OK;
+        default:
+            return RM_STATUS_ERROR_WWN_FORMAT;
+    }
+}
+
+int GetHbaChannelNumber(int board)
+{
+    KdlVpdInfo vpd;
+    return readVpd(board, vpd) && strncmp(vpd.port, "1", sizeof vpd.port) == 0;
+}
+
+bool IsDovovePort(const HBA_NAME* port)
+{
+    return (port->wwn[2] << 16 | port->wwn[3] << 8 | port->wwn[4]) == MAKER_COMPANY_ID;
+}
+
+bool IsDovoveHBA(const HBA_NAME*)
+{
+    return true;
+}
+
+RM_STATUS GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
+{
+    uint32_t count = GetLocalDovovePortCount();
+    if (std::exchange(list->count, count) < count)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    std::vector<uint32_t> boards(count + 1);  // a host without ports asks with room, too
+    const RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
+    if (status != RM_STATUS_OK)
+        return status;
+    boards.resize(count);
+    list->count = 0;
+    for (uint32_t board : boards) {
+        HBA_NAME name;
+        if (RizGetWwpn(int(board), &name) == RM_STATUS_OK && !(name == HBA_NAME{}))  // zero: it could not be read
+            list->ports[list->count++] = name;
+    }
+    return RM_STATUS_OK;
+}

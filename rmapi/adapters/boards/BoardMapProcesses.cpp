@@ -1,0 +1,49 @@
+// The programs that the management of local ports may have to signal.
+#include <cerrno>
+
+#include "common/Files.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+static constexpr char DIZA_PROCESS[] = "diza2d";
+static constexpr char ADM_SERVER_PROCESS[] = "zadovaziro";
+
+int findProcess(const char* name, const char* caller, bool isDaemon)
+{
+    return findProcess(name, isDaemon, [=](const char* path) {
+        rm_fprintf(LogFp, "\n%s: ERROR: fopen of %s errno = %d", caller, path, errno);
+    });
+}
+
+int GetDizaPid()
+{
+    const int pid = findProcess(DIZA_PROCESS, __func__, true);
+    if (pid)
+        trace(TRACE_DETAIL, "GetDizaPid succeeded. DizaPid=%d", pid);
+    else
+        trace(TRACE_DETAIL, "\nGetDizaPid: ERROR: No %s process found!", DIZA_PROCESS);
+    return pid;
+}
+
+int GetAdmServerPid()
+{
+    const int pid = findProcess(ADM_SERVER_PROCESS, __func__, true);
+    if (!pid)
+        rm_fprintf(LogFp, "\nGetAdmServerPid: ERROR: No %s parent process found!", ADM_SERVER_PROCESS);
+    return pid;
+}
+
+RM_STATUS SynchWithDiza(int operation, int* out)
+{
+    constexpr int RESTART = 0;
+    constexpr int COUNT = 1;
+    if (operation == RESTART)
+        return RizInitCNAMgmt(1);
+    uint32_t count = 0;
+    if (operation == COUNT && out) {
+        RizGetCNABoardCount(&count);
+        *out = int(count);
+    }
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,422 @@
+#include "rmapi/adapters/boards/Families.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "MakerIds.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+namespace {
+// What a family code or device id belongs to.
+enum Group : uint32_t {
+    DRAXIL = 1 << 0,
+    OSKELT = 1 << 1,
+    KETTIR = 1 << 2,
+    OMBREL = 1 << 3,
+    CASKEL = 1 << 4,
+    PELLIX = 1 << 5,
+    SILVAR = 1 << 6,
+    LONE_CHIP = 1 << 7,  // of no generation
+    DRUSSEL_FCOE = 1 << 8,
+    DRUSSEL_ISCSI = 1 << 9,
+    DRUSSEL_NIC = 1 << 10,
+    DRUSSEL_PHASE_1 = 1 << 11,
+    BRONDEL_FCOE = 1 << 12,
+    BRONDEL_ISCSI = 1 << 13,
+    BRONDEL_NIC = 1 << 14,
+    MORVANE_FCOE = 1 << 15,
+    MORVANE_ISCSI = 1 << 16,
+    MORVANE_NIC = 1 << 17,
+    DIREZOV_FCOE = 1 << 18,
+    DIREZOV_ISCSI = 1 << 19,
+    DIREZOV_NIC = 1 << 20,
+    DIREZOV_G5 = 1 << 21,
+    DIREZOV_G6 = 1 << 22,
+    ZEVUDE = 1 << 23,
+    ZEVUDE_PLUS = 1 << 24,
+
+    DRUSSEL = DRUSSEL_FCOE | DRUSSEL_ISCSI | DRUSSEL_NIC,
+    BRONDEL = BRONDEL_FCOE | BRONDEL_ISCSI | BRONDEL_NIC,
+    MORVANE = MORVANE_FCOE | MORVANE_ISCSI | MORVANE_NIC,
+    BANDCORE_FCOE = DRUSSEL_FCOE | BRONDEL_FCOE | MORVANE_FCOE,
+    BANDCORE_ISCSI = DRUSSEL_ISCSI | BRONDEL_ISCSI | MORVANE_ISCSI,
+    BANDCORE_NIC = DRUSSEL_NIC | BRONDEL_NIC | MORVANE_NIC,
+    DIREZOV_CNA = DIREZOV_FCOE | DIREZOV_NIC,
+    DIREZOV_FC = DIREZOV_G5 | DIREZOV_G6,
+    WITH_EXPANSION_ROM = OSKELT | KETTIR | OMBREL | CASKEL | PELLIX | SILVAR | LONE_CHIP,
+};
+
+struct Family {
+    uint32_t code;
+    uint32_t groups;
+};
+}  // namespace
+
+// clang-format off
+static constexpr Family FAMILIES[] = {
+    {0x1AE5, DRAXIL}, {0xF085, DRAXIL}, {0xF095, DRAXIL}, {0xF185, DRAXIL}, {0xF295, DRAXIL},
+    {0xF300, DRAXIL}, {0xF700, DRAXIL}, {0xF800, DRAXIL}, {0xF802, DRAXIL}, {0xF900, DRAXIL},
+    {0xF902, DRAXIL}, {0xF912, DRAXIL},
+
+    {0xF098, OSKELT}, {0xF980, OSKELT}, {0xF98D, OSKELT},
+
+    {0xF0A1, KETTIR}, {0xF0A5, KETTIR}, {0xFA00, KETTIR}, {0xFA0D, KETTIR}, {0xFC00, KETTIR},
+    {0xFDA5, KETTIR},
+
+    {0xF0D1, OMBREL}, {0xF0D5, OMBREL}, {0xFC10, OMBREL}, {0xFC1D, OMBREL}, {0xFD00, OMBREL},
+    {0xFD0D, OMBREL}, {0xFD11, OMBREL}, {0xFD12, OMBREL},
+
+    {0xF0E1, CASKEL}, {0xF0E5, CASKEL}, {0xF0F5, CASKEL}, {0xF0F6, CASKEL}, {0xF0F7, CASKEL},
+    {0xFC20, CASKEL}, {0xFC2D, CASKEL}, {0xFE00, CASKEL}, {0xFE04, CASKEL}, {0xFE05, CASKEL},
+    {0xFE0D, CASKEL}, {0xFE11, CASKEL}, {0xFE12, CASKEL}, {0xFED5, CASKEL},
+
+    {0x338F, PELLIX}, {0xF011, PELLIX}, {0xF015, PELLIX}, {0xF100, PELLIX}, {0xF104, PELLIX},
+    {0xF10A, PELLIX}, {0xF10B, PELLIX}, {0xF111, PELLIX}, {0xF112, PELLIX}, {0xF180, PELLIX},
+    {0xFC40, PELLIX},
+
+    {0xE100, SILVAR}, {0xE10A, SILVAR}, {0xE10C, SILVAR}, {0xE131, SILVAR}, {0xFC50, SILVAR},
+
+    {0xFB00, LONE_CHIP},
+
+    {0x0704, DRUSSEL_FCOE | DRUSSEL_PHASE_1},  {0x0214, DRUSSEL_FCOE},
+    {0x0702, DRUSSEL_ISCSI | DRUSSEL_PHASE_1}, {0x0212, DRUSSEL_ISCSI},
+    {0x0700, DRUSSEL_NIC | DRUSSEL_PHASE_1},   {0x0211, DRUSSEL_NIC},
+
+    {0x0714, BRONDEL_FCOE},  {0x071C, BRONDEL_FCOE},
+    {0x0712, BRONDEL_ISCSI}, {0x0713, BRONDEL_ISCSI}, {0x071A, BRONDEL_ISCSI}, {0x071B, BRONDEL_ISCSI},
+    {0x0710, BRONDEL_NIC},   {0x0718, BRONDEL_NIC},
+
+    {0x0724, MORVANE_FCOE},  {0x072C, MORVANE_FCOE},
+    {0x0722, MORVANE_ISCSI}, {0x0723, MORVANE_ISCSI}, {0x072A, MORVANE_ISCSI}, {0x072B, MORVANE_ISCSI},
+    {0x0720, MORVANE_NIC},   {0x0728, MORVANE_NIC},
+
+    {0xE260, DIREZOV_FCOE},  {0xE268, DIREZOV_FCOE},
+    {0xE240, DIREZOV_ISCSI}, {0xE248, DIREZOV_ISCSI},
+    {0xE220, DIREZOV_NIC},   {0xE228, DIREZOV_NIC},
+    {0xE200, DIREZOV_G5},    {0xE208, DIREZOV_G5},
+    {0xE300, DIREZOV_G6},
+
+    {0xF400, ZEVUDE},        {0xF500, ZEVUDE | ZEVUDE_PLUS},
+};
+// clang-format on
+
+static const Family* findFamily(uint32_t code)
+{
+    for (const Family& family : FAMILIES)
+        if (family.code == code)
+            return &family;
+    return nullptr;
+}
+
+static int isOf(uint32_t groups, uint32_t code)
+{
+    const Family* family = findFamily(code);
+    return family && (family->groups & groups);
+}
+
+// clang-format off
+int isDraxilBoard(uint32_t family)        { return isOf(DRAXIL, family); }
+int isOskeltBoard(uint32_t family)        { return isOf(OSKELT, family); }
+int isKettirBoard(uint32_t family)        { return isOf(KETTIR, family); }
+int isOmbrelBoard(uint32_t family)        { return isOf(OMBREL, family); }
+int isCaskelBoard(uint32_t family)        { return isOf(CASKEL, family); }
+int isPellixBoard(uint32_t family)        { return isOf(PELLIX, family); }
+int isSilvarBoard(uint32_t family)        { return isOf(SILVAR, family); }
+int isDrusselFCoEBoard(uint32_t family)   { return isOf(DRUSSEL_FCOE, family); }
+int isDrusseliSCSIBoard(uint32_t family)  { return isOf(DRUSSEL_ISCSI, family); }
+int isDrusselNICBoard(uint32_t family)    { return isOf(DRUSSEL_NIC, family); }
+int isDrusselBoard(uint32_t family)       { return isOf(DRUSSEL, family); }
+int isDrusselBoardPhase1(uint32_t family) { return isOf(DRUSSEL_PHASE_1, family); }
+int isBrondelFCoEBoard(uint32_t family)   { return isOf(BRONDEL_FCOE, family); }
+int isBrondeliSCSIBoard(uint32_t family)  { return isOf(BRONDEL_ISCSI, family); }
+int isBrondelNICBoard(uint32_t family)    { return isOf(BRONDEL_NIC, family); }
+int isBrondelBoard(uint32_t family)       { return isOf(BRONDEL, family); }
+int isMorvaneFCoEBoard(uint32_t family)   { return isOf(MORVANE_FCOE, family); }
+int isMorvaneiSCSIBoard(uint32_t family)  { return isOf(MORVANE_ISCSI, family); }
+int isMorvaneNICBoard(uint32_t family)    { return isOf(MORVANE_NIC, family); }
+int isMorvaneBoard(uint32_t family)       { return isOf(MORVANE, family); }
+int isBandcoreFCoEBoard(uint32_t family)  { return isOf(BANDCORE_FCOE, family); }
+int isBandcoreiSCSIBoard(uint32_t family) { return isOf(BANDCORE_ISCSI, family); }
+int isBandcoreNICBoard(uint32_t family)   { return isOf(BANDCORE_NIC, family); }
+int isBandcoreBoard(uint32_t family)      { return isOf(DRUSSEL | BRONDEL | MORVANE, family); }
+int isDirezovFCoEBoard(uint32_t family)   { return isOf(DIREZOV_FCOE, family); }
+int isDirezoviSCSIBoard(uint32_t family)  { return isOf(DIREZOV_ISCSI, family); }
+int isDirezovNICBoard(uint32_t family)    { return isOf(DIREZOV_NIC, family); }
+int isDirezovCNABoard(uint32_t family)    { return isOf(DIREZOV_CNA, family); }
+int isDirezovG5Board(uint32_t family)     { return isOf(DIREZOV_G5, family); }
+int isDirezovG6Board(uint32_t family)     { return isOf(DIREZOV_G6, family); }
+int isDirezovFCBoard(uint32_t family)     { return isOf(DIREZOV_FC, family); }
+int isDirezovBoard(uint32_t family)       { return isOf(DIREZOV_FC | DIREZOV_CNA, family); }
+int isZevudePlusBoard(uint32_t family)    { return isOf(ZEVUDE_PLUS, family); }
+int isZevudeBoard(uint32_t family)        { return isOf(ZEVUDE, family); }
+int isZevudeFCBladeBoard(uint32_t)        { return 0; }
+int HasExpansionRom(uint32_t family)      { return isOf(WITH_EXPANSION_ROM, family) ? 0 : -1; }
+// clang-format on
+
+// ---- By all PCI ids
+
+namespace {
+// Boards that only their subsystem ids tell apart.
+enum Variant : uint32_t {
+    PELLIX_BLADE = 1 << 0,
+    GASTREL_BLADE = 1 << 1,
+    QUOSTIN = 1 << 2,
+    QUENOR = 1 << 3,
+    DIREZOV_8GB_BLADE = 1 << 4,
+    DIREZOV_16GB_BLADE = 1 << 5,
+    DIREZOV_32GB_BLADE = 1 << 6,
+    DIREZOV_FCOE_BLADE = 1 << 7,
+    DIREZOV_NIC_BLADE = 1 << 8,
+    DIREZOV_FC_NIC = 1 << 9,
+    BEACONABLE_BLADE = 1 << 10,
+    KETTIR_BLADE = 1 << 11,
+    OMBREL_BLADE = 1 << 12,
+    CASKEL_BLADE = 1 << 13,
+    DUAL_DUAL_CHANNEL_PELLIX = 1 << 14,
+    DUAL_DUAL_CHANNEL_CASKEL = 1 << 15,
+    BANDCORE_COPPER_PHY = 1 << 16,
+    DRUSSEL_ZJ_AV = 1 << 17,
+    SILVAR_A = 1 << 18,
+    SILVAR_C = 1 << 19,
+
+    DIREZOV_FC_BLADE = DIREZOV_8GB_BLADE | DIREZOV_16GB_BLADE | DIREZOV_32GB_BLADE,
+    DIREZOV_CNA_BLADE = DIREZOV_FCOE_BLADE | DIREZOV_NIC_BLADE,
+};
+
+struct VariantIds {
+    Variant variant;
+    int (*isDevice)(uint32_t device);
+    uint16_t subsystemVendor;
+    uint16_t subsystems[16];
+};
+}  // namespace
+
+template <uint32_t... DEVICES>
+static int is(uint32_t device)
+{
+    return ((device == DEVICES) || ...);
+}
+
+static int isAny(uint32_t)
+{
+    return 1;
+}
+
+static constexpr uint16_t MAKER = RIZ_PCI_VENDOR_ID;
+static constexpr uint16_t ANY_VENDOR = 0;
+
+// clang-format off
+static constexpr VariantIds VARIANTS[] = {
+    {PELLIX_BLADE, is<0xF100>, MAKER, {0xF124, 0xF125, 0xF126, 0xF127, 0xF12A, 0xF12B, 0xF12C, 0xF130, 0xF131,
+                                       0xF134, 0xF135, 0xF136, 0xF137, 0xF13A, 0xF13B, 0xF13C}},
+    {PELLIX_BLADE, is<0xF100>, OEM_VENDOR_ZJ, {0x1719}},
+    {PELLIX_BLADE, is<0xF100>, OEM_VENDOR_3, {0x113C}},
+    {PELLIX_BLADE, is<0xF100>, OEM_VENDOR_4, {0x3053}},
+    {GASTREL_BLADE, is<0xF100>, OEM_VENDOR_ZJ, {0x338F}},
+    {QUOSTIN, is<0xF100>, OEM_VENDOR_ZJ, {0x3252}},
+    {QUENOR, is<0xF180>, MAKER, {0xF180}},
+    {DIREZOV_8GB_BLADE, isDirezovFCBoard, MAKER, {0xE211, 0xE214, 0xE216, 0xE264, 0xE294}},
+    {DIREZOV_8GB_BLADE, isDirezovFCBoard, OEM_VENDOR_5, {0x1055}},
+    {DIREZOV_16GB_BLADE, isDirezovFCBoard, MAKER, {0xE202, 0xE209, 0xE20B, 0xE20C, 0xE218, 0xE275,
+                                                   0xE276, 0xE277, 0xE282, 0xE287, 0xE293}},
+    {DIREZOV_16GB_BLADE, isDirezovFCBoard, OEM_VENDOR_ZJ, {0x8001}},
+    {DIREZOV_16GB_BLADE, isDirezovFCBoard, OEM_VENDOR_3, {0x1208}},
+    {DIREZOV_16GB_BLADE, isDirezovFCBoard, OEM_VENDOR_4, {0x307E}},
+    {DIREZOV_16GB_BLADE, isDirezovFCBoard, OEM_VENDOR_5, {0x1054}},
+    {DIREZOV_32GB_BLADE, isDirezovG6Board, MAKER, {0xE374, 0xE375, 0xE3F0}},
+    {DIREZOV_FCOE_BLADE, isDirezovFCoEBoard, MAKER, {0xE20C, 0xE263, 0xE264, 0xE266, 0xE272,
+                                                     0xE274, 0xE275, 0xE276, 0xE277}},
+    {DIREZOV_FCOE_BLADE, isDirezovFCoEBoard, OEM_VENDOR_2, {0x0434, 0x0452, 0x04BB}},
+    {DIREZOV_NIC_BLADE, isDirezovNICBoard, MAKER, {0xE20C, 0xE221, 0xE223, 0xE263, 0xE264, 0xE266,
+                                                   0xE272, 0xE274, 0xE275, 0xE276, 0xE277}},
+    {DIREZOV_NIC_BLADE, isDirezovNICBoard, OEM_VENDOR_2, {0x0433, 0x0451, 0x04BA}},
+    {DIREZOV_FC_NIC, isDirezovFCBoard, MAKER, {0xE264}},
+    {BEACONABLE_BLADE, is<0xF100>, MAKER, {0xF134, 0xF135, 0xF136}},
+    {BEACONABLE_BLADE, is<0xE200>, MAKER, {0xE20B, 0xE21C, 0xE264}},
+    {KETTIR_BLADE, isAny, OEM_VENDOR_ZJ, {0x1702}},
+    {OMBREL_BLADE, isAny, MAKER, {0xFD22, 0xFD23, 0xFD24}},
+    {CASKEL_BLADE, isAny, MAKER, {0xFE22, 0xFE24, 0xFE25, 0xFE26}},
+    {CASKEL_BLADE, isAny, OEM_VENDOR_3, {0x10F4}},
+    {CASKEL_BLADE, isAny, OEM_VENDOR_ZJ, {0x1708}},
+    {DUAL_DUAL_CHANNEL_PELLIX, is<0xF100>, MAKER, {0xF121}},
+    {DUAL_DUAL_CHANNEL_PELLIX, is<0xF100>, OEM_VENDOR_2, {0x0401}},
+    {DUAL_DUAL_CHANNEL_CASKEL, is<0xFE00>, ANY_VENDOR, {0xFE27}},
+    {DUAL_DUAL_CHANNEL_CASKEL, is<0xFE14>, ANY_VENDOR, {0xFE14}},
+    {BANDCORE_COPPER_PHY, isBrondelBoard, ANY_VENDOR, {0xE701, 0xE703, 0xE723, 0xE727, 0xE741, 0xE743}},
+    {DRUSSEL_ZJ_AV, isDrusselBoard, OEM_VENDOR_ZJ, {0x1747, 0x1749, 0x174B}},
+    {SILVAR_A, is<0xE100>, OEM_VENDOR_ZJ, {0x323A}},
+    {SILVAR_C, is<0xE100>, OEM_VENDOR_ZJ, {0x323C}},
+};
+// clang-format on
+
+static bool lists(const VariantIds& ids, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    if (ids.subsystemVendor != ANY_VENDOR && ids.subsystemVendor != subsystemVendor)
+        return false;
+    return subsystem && std::ranges::find(ids.subsystems, subsystem) != std::end(ids.subsystems);
+}
+
+static int isVariant(uint32_t variants, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    for (const VariantIds& ids : VARIANTS)
+        if ((ids.variant & variants) && ids.isDevice(device) && lists(ids, subsystem, subsystemVendor))
+            return 1;
+    return 0;
+}
+
+int isPellixBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(PELLIX_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDirezovFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DIREZOV_FC_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDirezov8GbFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DIREZOV_8GB_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDirezov16GbFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DIREZOV_16GB_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDirezov32GbFCBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DIREZOV_32GB_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDirezovFCoEBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DIREZOV_FCOE_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDirezovNICBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DIREZOV_NIC_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDirezovCNABladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DIREZOV_CNA_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isBeaconableBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(BEACONABLE_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isPellixGastrelBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(GASTREL_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isKettirBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(KETTIR_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isOmbrelBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(OMBREL_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isCaskelBladeBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(CASKEL_BLADE, device, subsystem, subsystemVendor);
+}
+
+int isDualDualChannelPellix(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DUAL_DUAL_CHANNEL_PELLIX, device, subsystem, subsystemVendor);
+}
+
+int isDualDualChannelCaskel(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DUAL_DUAL_CHANNEL_CASKEL, device, subsystem, subsystemVendor);
+}
+
+int isDrusselZJxAVBoard(uint16_t device, uint16_t, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return isVariant(DRUSSEL_ZJ_AV, device, subsystem, subsystemVendor);
+}
+
+int isDirezovFCNICBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return vendor == MAKER && isVariant(DIREZOV_FC_NIC, device, subsystem, subsystemVendor);
+}
+
+int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
+{
+    return isVariant(BANDCORE_COPPER_PHY, device, subsystem, ANY_VENDOR);
+}
+
+// ---- By board number
+
+static int isDeviceOf(int board, int (*isDevice)(uint32_t device))
+{
+    PciIds ids;
+    return getPciIds(board, ids) && isDevice(ids.device);
+}
+
+static int isVariantOf(int board, uint32_t variants)
+{
+    PciIds ids;
+    return getPciIds(board, ids) && isVariant(variants, ids.device, ids.subsystem, ids.subsystemVendor);
+}
+
+// clang-format off
+int isPellixBlade(int board)              { return isVariantOf(board, PELLIX_BLADE); }
+int isDirezovFCBlade(int board)           { return isVariantOf(board, DIREZOV_FC_BLADE); }
+int isBeaconableBlade(int board)          { return isVariantOf(board, BEACONABLE_BLADE); }
+int isGastrelBlade(int board)             { return isVariantOf(board, GASTREL_BLADE); }
+int isQuostin(int board)                  { return isVariantOf(board, QUOSTIN); }
+int isQuenor(int board)                   { return isVariantOf(board, QUENOR); }
+int IsTamrel(int board)                   { return isDeviceOf(board, is<0xFE05, 0xFED5>); }
+int IsPellixEnterprise(int board)         { return isDeviceOf(board, is<0xF100, 0xFC40>); }
+int isDrussel(int board)                  { return isDeviceOf(board, isDrusselBoard); }
+int isBrondel(int board)                  { return isDeviceOf(board, isBrondelBoard); }
+int isMorvane(int board)                  { return isDeviceOf(board, isMorvaneBoard); }
+int isDirezovG6(int board)                { return isDeviceOf(board, isDirezovG6Board); }
+int isDirezovFC(int board)                { return isDeviceOf(board, isDirezovFCBoard); }
+int isDirezov(int board)                  { return isDeviceOf(board, isDirezovBoard); }
+int isZevude(int board)                   { return isDeviceOf(board, isZevudeBoard); }
+int isZevudePlus(int board)               { return isDeviceOf(board, isZevudePlusBoard); }
+int isDirezovCnaUsingBoardNum(int board)  { return isDeviceOf(board, isDirezovCNABoard); }
+int isDirezovFCoEUsingBoardNum(int board) { return isDeviceOf(board, isDirezovFCoEBoard); }
+// clang-format on
+
+int IsSilvar(int board, uint32_t* family)
+{
+    PciIds ids;
+    if (!family || !getPciIds(board, ids) || !is<0xE100, 0xE131, 0xFC50>(ids.device))
+        return 0;
+    *family = ids.device;
+    if (isVariant(SILVAR_A, ids.device, ids.subsystem, ids.subsystemVendor))
+        *family = 0xE10A;
+    if (isVariant(SILVAR_C, ids.device, ids.subsystem, ids.subsystemVendor))
+        *family = 0xE10C;
+    return 1;
+}
+
+int isFCorFCoEAdapterByBoardNum(int board)
+{
+    return board >= 0 && board < MAX_BOARDS;
+}
+
+int IsDrusselUsingBoardNum(int board)
+{
+    HBA_NAME function;
+    if (RizGetCNAHbaName(board, &function) == RM_STATUS_OK)
+        return IsDrusselUsingHbaName(function);
+    return isDrussel(board) || isBrondel(board) || isMorvane(board);
+}
+
+int IsDrusselUsingHbaName(HBA_NAME port)
+{
+    return hasFeature(port, FEATURE_CNA);
+}

@@ -1,0 +1,272 @@
+// PCI ids, configuration space and PCI domain of a port.
+#include <linux/pci_regs.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <string>
+
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+namespace fs = std::filesystem;
+
+// ---- PCI ids
+
+namespace {
+// The outputs that both calls have, all of them wanted.
+struct PciIdPointers {
+    uint16_t* device;
+    uint16_t* vendor;
+    uint16_t* subsystem;
+    uint16_t* subsystemVendor;
+    uint8_t* revision;
+    uint8_t* singleFunction;
+
+    bool complete() const { return device && vendor && subsystem && subsystemVendor && revision && singleFunction; }
+    void fill(const PciIds& ids) const
+    {
+        *device = ids.device;
+        *vendor = ids.vendor;
+        *subsystem = ids.subsystem;
+        *subsystemVendor = ids.subsystemVendor;
+        *revision = ids.revision;
+        *singleFunction = ids.singleFunction;
+    }
+};
+}  // namespace
+
+static int readPciIds(int board, PciIds& ids)
+{
+    uint8_t config[PCI_CFG_SPACE_SIZE];
+    const int status = KDL_ReadPciCfg(board, config, 0, sizeof config);
+    if (status == KDL_OK)
+        ids = {
+            .device = loadLe<uint16_t>(config + PCI_DEVICE_ID),
+            .vendor = loadLe<uint16_t>(config + PCI_VENDOR_ID),
+            .subsystem = loadLe<uint16_t>(config + PCI_SUBSYSTEM_ID),
+            .subsystemVendor = loadLe<uint16_t>(config + PCI_SUBSYSTEM_VENDOR_ID),
+            .revision = config[PCI_REVISION_ID],
+            .singleFunction = config[PCI_HEADER_TYPE] != MULTI_FUNCTION_HEADER,
+        };
+    trace(TRACE_ADAPTER,
+          "[ReadHbaPciIds] Board(%d). returnStat=%d. DeviceID=0x%x, VendorID=0x%x, SubVendorID=0x%x, "
+          "SubSystemID=0x%x, HeaderType=0x%x\n",
+          board, status, ids.device, ids.vendor, ids.subsystemVendor, ids.subsystem, ids.singleFunction);
+    return status;
+}
+
+// The inventory's, or while that does not know the board, those of the configuration space.
+static int findPciIds(int board, PciIds& ids)
+{
+    int status = int(RizGetPciIds(board, &ids.device, &ids.vendor, &ids.subsystem, &ids.subsystemVendor, &ids.revision,
+                                  &ids.singleFunction));
+    if (status == RM_STATUS_OK) {
+        trace(TRACE_ADAPTER, "[GetPciIds] Using Cached data\n");
+    } else if (isFCorFCoEAdapterByBoardNum(board)) {
+        trace(TRACE_ADAPTER, "[GetPciIds] Failed to retrieve cached data.  Calling ReadHbaPciIds\n");
+        status = readPciIds(board, ids);
+    }
+    trace(TRACE_ADAPTER,
+          "[GetPciIds] rmStatus=0x%x. Board(%d). DeviceID=0x%x, VendorID=0x%x, SubVendorID=0x%x, SubSystemID=0x%x, "
+          "RevisionID=0x%x, HeaderType=0x%x\n",
+          status, board, ids.device, ids.vendor, ids.subsystemVendor, ids.subsystem, ids.revision, ids.singleFunction);
+    return status;
+}
+
+int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
+                  uint8_t* revision, uint8_t* singleFunction)
+{
+    const PciIdPointers out{device, vendor, subsystem, subsystemVendor, revision, singleFunction};
+    if (!isFCorFCoEAdapterByBoardNum(board) || !out.complete())
+        return -1;
+    PciIds ids{};
+    const int status = readPciIds(board, ids);
+    if (status == KDL_OK)
+        out.fill(ids);
+    return status;
+}
+
+int GetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
+              uint8_t* revision, uint8_t* singleFunction)
+{
+    const PciIdPointers out{device, vendor, subsystem, subsystemVendor, revision, singleFunction};
+    if (!out.complete())
+        return -1;
+    PciIds ids{};
+    const int status = findPciIds(board, ids);
+    if (status == RM_STATUS_OK)
+        out.fill(ids);
+    return status;
+}
+
+bool getPciIds(int board, PciIds& ids)
+{
+    ids = {};
+    return findPciIds(board, ids) == RM_STATUS_OK;
+}
+
+// ---- Configuration space
+
+namespace {
+// Where a capability goes.
+struct Place {
+    uint8_t capability;
+    uint16_t offset;
+    uint16_t length;
+};
+
+struct ConfigSpace {
+    const uint8_t* bytes;
+    uint32_t size;
+
+    bool holds(uint32_t offset) const { return offset + sizeof(uint32_t) <= size; }
+    uint32_t word(uint32_t offset) const { return loadLe<uint32_t>(bytes + offset); }
+};
+}  // namespace
+
+// Places in the record.
+static constexpr uint16_t FIRST_REGISTER = 64;
+static constexpr uint16_t EXPRESS = 148;
+static constexpr Place CAPABILITIES[] = {
+    {PCI_CAP_ID_PM, 88, 8},   {PCI_CAP_ID_MSI, 96, 24},      {PCI_CAP_ID_MSIX, 120, 12},
+    {PCI_CAP_ID_VPD, 132, 8}, {PCI_CAP_ID_EXP, EXPRESS, 60},
+};
+static constexpr Place EXTENDED_CAPABILITIES[] = {
+    {PCI_EXT_CAP_ID_ERR, 256, 44},
+    {PCI_EXT_CAP_ID_PWR, 300, 12},
+};
+
+// Copies the capability at the offset to its place, if it has one. What the adapter says of its lists may be wrong: a
+// capability that reaches beyond the end of the space is cut there.
+template <size_t N>
+static void copyCapability(const Place (&places)[N], const ConfigSpace& space, uint32_t offset,
+                           PcieConfigRecord* record)
+{
+    const uint8_t id = space.bytes[offset];
+    for (const Place& place : places)
+        if (place.capability == id)
+            std::copy_n(space.bytes + offset, std::min<uint32_t>(place.length, space.size - offset),
+                        record->bytes + place.offset);
+}
+
+static void copyCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
+{
+    constexpr int MAX_ENTRIES = 16;
+    uint32_t offset = space.bytes[PCI_CAPABILITY_LIST];
+    for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.holds(offset); ++i) {
+        copyCapability(CAPABILITIES, space, offset, record);
+        offset = space.bytes[offset + PCI_CAP_LIST_NEXT];
+    }
+}
+
+static void copyExtendedCapabilities(const ConfigSpace& space, PcieConfigRecord* record)
+{
+    constexpr int MAX_ENTRIES = 3839;
+    uint32_t offset = PCI_CFG_SPACE_SIZE;
+    for (int i = 0; i < MAX_ENTRIES && offset != 0 && space.holds(offset); ++i) {
+        copyCapability(EXTENDED_CAPABILITIES, space, offset, record);
+        offset = PCI_EXT_CAP_NEXT(space.word(offset));
+    }
+}
+
+int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config, uint32_t length)
+{
+    if (!record || !config || length < PCI_STD_HEADER_SIZEOF || length > PCI_CFG_SPACE_EXP_SIZE || length % 4)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    std::fill_n(record->bytes, std::min<size_t>(length, sizeof record->bytes), 0);
+    std::copy_n(config, PCI_STD_HEADER_SIZEOF, record->bytes);
+    if (length < PCI_CFG_SPACE_SIZE)
+        return RM_STATUS_OK;
+
+    const uint32_t first = config[PCI_CAPABILITY_LIST];
+    if (first < PCI_STD_HEADER_SIZEOF)
+        return RM_STATUS_ERROR;
+    const int bus = IsPCIExpressUsingBoardNum(board);
+    if ((bus == BUS_CASKEL || bus == BUS_PELLIX) && first > PCI_STD_HEADER_SIZEOF)
+        std::copy_n(config + PCI_STD_HEADER_SIZEOF, sizeof(uint32_t), record->bytes + FIRST_REGISTER);
+    const ConfigSpace space{config, length};
+    copyCapabilities(space, record);
+    if (length >= sizeof record->bytes)
+        copyExtendedCapabilities(space, record);
+    return RM_STATUS_OK;
+}
+
+int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus)
+{
+    uint8_t config[PCI_CFG_SPACE_SIZE];
+    if (!linkStatus || KDL_ReadPciCfg(board, config, 0, sizeof config) != KDL_OK)
+        return RM_STATUS_ERROR;
+    PcieConfigRecord record;
+    const int status = CopyToPcieConfig(board, &record, config, sizeof config);
+    if (status == RM_STATUS_OK)
+        *linkStatus = loadLe<uint32_t>(record.bytes + EXPRESS + PCI_EXP_LNKCTL);
+    return status;
+}
+
+// ---- PCI domain
+
+static constexpr char DRIVER_DIR[] = "/sys/bus/pci/drivers/frfc";
+
+// The port name that a SCSI host of a PCI function tells, as sysfs writes names. Where it stands depends on the kernel.
+static std::string portNameOf(const fs::path& function, const std::string& host)
+{
+    const fs::path places[] = {
+        function / host / "fc_host" / host / "port_name",
+        function / host / ("fc_host:" + host) / "port_name",
+        fs::path("/sys/class/fc_host") / host / "port_name",
+        fs::path("/sys/class/scsi_host") / host / "port_name",
+    };
+    std::string name;
+    for (const fs::path& place : places)
+        if (readWholeFile(place.c_str(), name))
+            break;
+    return name;
+}
+
+static bool hasPort(const fs::path& function, const std::string& portName)
+{
+    const auto names = directoryEntries(function.c_str());
+    return std::any_of(names.begin(), names.end(), [&](const std::string& name) {
+        return name.starts_with("host") && portNameOf(function, name).starts_with(portName);
+    });
+}
+
+int GetDomainNumber(HBA_NAME port)
+{
+    constexpr int MAX_DOMAIN = 254;
+    const int domain = GetDomainNumUsingLibSysFS(port);
+    return domain >= 0 && domain <= MAX_DOMAIN ? domain : GetDomainNumUsingSysDir(port);
+}
+
+int GetDomainNumUsingLibSysFS(HBA_NAME)
+{
+    return -1;
+}
+
+int GetDomainNumUsingSysDir(HBA_NAME port)
+{
+    char portName[19];
+    snprintf(portName, sizeof portName, "0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(port.wwn)));
+    for (const std::string& function : directoryEntries(DRIVER_DIR))  // such as 0000:3b:00.1
+        if (hasPort(fs::path(DRIVER_DIR) / function, portName))
+            return int(strtol(function.c_str(), nullptr, 16));
+    return -1;
+}
+
+RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int, int offset, int count)
+{
+    const int board = RizGetBoardNumber(&port);
+    PortLock lock(board, __func__);
+    if (!lock)
+        return lock.status();
+    const int failed = KDL_ReadPciCfg(board, buffer, static_cast<uint32_t>(offset), static_cast<uint32_t>(count));
+    return failed ? RM_STATUS_ERROR : RM_STATUS_OK;
+}

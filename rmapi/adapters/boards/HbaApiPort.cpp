@@ -1,0 +1,77 @@
+#include "rmapi/adapters/boards/HbaApiPort.h"
+
+#include "common/Log.h"
+#include "common/Semaphores.h"
+
+PortSemaphore::PortSemaphore(const HBA_NAME& port, HBA_HANDLE handle, const char* caller)
+    : m_port(port), m_caller(caller)
+{
+    trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphore: ", m_caller);
+    m_isHeld = acquireHbaSemaphore(m_port) == RM_STATUS_OK;
+    if (!m_isHeld && handle)
+        trace(TRACE_SEMAPHORE, "%s: ERROR: could not acquire semaphore: handle=%x", m_caller, handle);
+    else if (!m_isHeld)
+        trace(TRACE_SEMAPHORE, "%s: ERROR: could not acquire semaphore: ", m_caller);
+}
+
+PortSemaphore::~PortSemaphore()
+{
+    if (!m_isHeld)
+        return;
+    trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphore%s: ", m_caller, m_exit);
+    releaseHbaSemaphore(m_port);
+}
+
+HbaApiPort::HbaApiPort(const HBA_NAME& port, const char* caller, const char* gap) : m_adapter(port), m_gap(gap)
+{
+    if (m_adapter)
+        m_semaphore.emplace(port, m_adapter.handle(), caller);
+}
+
+RM_STATUS HbaApiPort::status() const
+{
+    if (!m_adapter)
+        return RM_STATUS_ERROR_NOT_FOUND;
+    return *m_semaphore ? RM_STATUS_OK : RM_STATUS_ERROR_HBA_BUSY;
+}
+
+template <typename Read, typename Usable>
+RM_STATUS HbaApiPort::readFresh(Exits exits, Read read, Usable isUsable)
+{
+    HBA_STATUS status = read();
+    int exit = exits.first;
+    if (status == HBA_STATUS_ERROR_STALE_DATA) {
+        HBA_RefreshInformation(handle());
+        status = read();
+        exit = status == HBA_STATUS_ERROR_STALE_DATA ? exits.unusable : exits.second;
+        if (status == HBA_STATUS_ERROR_STALE_DATA && isUsable())
+            status = HBA_STATUS_OK;
+    }
+    m_semaphore->setExit(status == HBA_STATUS_OK ? exits.first + 1 : exit, m_gap);
+    return status;
+}
+
+RM_STATUS HbaApiPort::read(HBA_ADAPTERATTRIBUTES& attributes)
+{
+    return readFresh(
+        {1, 1, 2}, [&] { return HBA_GetAdapterAttributes(handle(), &attributes); }, [] { return false; });
+}
+
+RM_STATUS HbaApiPort::read(HBA_PORTATTRIBUTES& attributes)
+{
+    return readFresh(
+        {3, 3, 4}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); }, [] { return true; });
+}
+
+RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
+{
+    return readFresh(
+        {1, 2, 3}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); },
+        [&] { return !(toHbaName(attributes.PortWWN) == HBA_NAME{}); });
+}
+
+RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)
+{
+    return readFresh(
+        {1, 1, 2}, [&] { return HBA_GetPortStatistics(handle(), 0, &statistics); }, [] { return true; });
+}

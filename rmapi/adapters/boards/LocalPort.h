@@ -1,0 +1,36 @@
+// What the functions of the common local layer do before they talk to a port: ask whether it has the feature, find its
+// board, take its semaphore.
+#pragma once
+
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+// 251: the port says that it lacks the feature; where nothing is known of it, the adapter itself has to answer. 190: it
+// has no board here.
+inline RM_STATUS findPortWith(uint32_t feature, const HBA_NAME& port, int& board)
+{
+    uint32_t value = 0;
+    if (_IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 1)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    board = RizGetBoardNumber(&port);
+    return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
+}
+
+// The port's semaphore for one call, traced under the call's name.
+class PortLock : public AdapterLock {
+public:
+    PortLock(int board, const char* call) : AdapterLock(announced(board, call))
+    {
+        if (!*this)
+            trace(TRACE_SEMAPHORE, "%s: error, unable to acquire HBA semaphore ", call);
+    }
+
+private:
+    static int announced(int board, const char* call)
+    {
+        trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber", call);
+        return board;
+    }
+};

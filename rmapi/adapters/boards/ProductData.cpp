@@ -1,0 +1,206 @@
+// An adapter's vital product data, from wherever its family keeps them.
+//
+// Raw data are resources: a tag, a length of 16 bits and the content, which for two of them is a row of keywords. What
+// callers get is one row of entries (2 bytes keyword, 1 byte length, the text) that ends with a zero byte.
+#include "rmapi/adapters/boards/ProductData.h"
+
+#include <algorithm>
+#include <cstdio>
+#include <utility>
+#include <vector>
+
+#include "common/Bytes.h"
+#include "common/HexText.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+
+static constexpr uint32_t MAX_VPD_SIZE = 1536;
+
+// ---- From resources to entries
+
+namespace {
+
+enum Resource : uint8_t { IDENTIFIER = 0x82, READ_ONLY = 0x90, READ_WRITE = 0x91 };
+
+class Converter {
+public:
+    Converter(const uint8_t* data, size_t size) : m_in(data, size) {}
+
+    std::vector<uint8_t> run()
+    {
+        while (takeResource()) {
+        }
+        return m_out;
+    }
+
+private:
+    bool takeResource()
+    {
+        const uint8_t tag = m_in.u8();
+        const uint16_t length = m_in.u16le();
+        switch (m_in.ok() ? tag : 0) {
+            case IDENTIFIER:
+                add({IDENTIFIER, IDENTIFIER}, m_in.text(length), uint8_t(length));
+                return m_in.ok();
+            case READ_ONLY:
+                return takeKeywords(m_in.position() + length);
+            case READ_WRITE:
+                return takeFirstKeyword();
+            default:
+                return false;
+        }
+    }
+
+    bool takeKeywords(size_t end)
+    {
+        while (m_in.position() < end) {
+            const auto keyword = m_in.raw<Keyword>();
+            if (!m_in.ok() || keyword.text[0] == 0 || (keyword.text[0] == 'R' && keyword.text[1] == 'V'))
+                break;  // RV is a checksum, and what follows it room
+            const uint8_t length = m_in.u8();
+            add(keyword, m_in.text(length), length);
+        }
+        m_in.seek(end);
+        return m_in.ok();
+    }
+
+    // As hexadecimal bytes.
+    bool takeFirstKeyword()
+    {
+        constexpr size_t DIGITS = 3, MAX_BYTES = 255 / DIGITS;
+        const auto keyword = m_in.raw<Keyword>();
+        const uint8_t length = m_in.u8();
+        const uint8_t* data = m_in.take(length);
+        if (!data)
+            return false;
+        std::string text = hexText(data, std::min<size_t>(length, MAX_BYTES), " ");
+        if (length)
+            text += ' ';
+        add(keyword, text, uint8_t(text.size()));
+        return true;
+    }
+
+    struct Keyword {
+        uint8_t text[2];
+    };
+
+    void add(Keyword keyword, std::string text, uint8_t length)
+    {
+        if (!m_in.ok())
+            return;                                 // the entry is cut off
+        text.resize(std::max<uint8_t>(length, 1));  // an empty one would end the row
+        m_out.insert(m_out.end(), {keyword.text[0], keyword.text[1], uint8_t(text.size())});
+        m_out.insert(m_out.end(), text.begin(), text.end());
+    }
+
+    ByteReader m_in;
+    std::vector<uint8_t> m_out;
+};
+
+}  // namespace
+
+// Some adapters hand the data out as numbers of 32 bits.
+static void restoreOrder(uint8_t* data, uint32_t length)
+{
+    if (length < 4 || data[0] == IDENTIFIER || data[3] != IDENTIFIER)
+        return;
+    for (uint32_t i = 0; i + 4 <= length; i += 4)
+        std::reverse(data + i, data + i + 4);
+}
+
+static RM_STATUS convertVpd(uint8_t* data, uint32_t length, uint32_t capacity)
+{
+    if (length > MAX_VPD_SIZE)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    restoreOrder(data, length);
+    if (length == 0 || data[0] != IDENTIFIER)
+        return RM_STATUS_ERROR_INVALID_TAG;
+    std::vector<uint8_t> entries = Converter(data, length).run();
+    entries.push_back(0);  // a row that fills the buffer would lead its reader beyond it
+    if (entries.size() > std::min(capacity, MAX_VPD_SIZE))
+        return RM_STATUS_ERROR_SMALL_BUFFER;
+    std::fill_n(data, length, 0);
+    std::copy(entries.begin(), entries.end(), data);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_ConvertVPD(uint8_t* data, int length)
+{
+    return convertVpd(data, uint32_t(length), uint32_t(length));
+}
+
+const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize)
+{
+    constexpr uint32_t HEAD = 3, MIN_DATA_SIZE = 256;
+    if (keySize <= HEAD || dataSize < MIN_DATA_SIZE || position[0] == 0 || position[2] == 0)
+        return nullptr;
+    const uint8_t length = position[2];
+    std::fill_n(key, keySize, 0);
+    std::fill_n(data, dataSize, 0);
+    std::copy_n(position, 2, key);
+    std::copy_n(position + HEAD, length, data);
+    return position + HEAD + length;
+}
+
+// ---- Reading
+
+static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& length)
+{
+    constexpr int TRIES = 3;
+    constexpr uint32_t PAUSE = 200'000;
+    for (int i = 0; i < TRIES; ++i) {
+        if (i > 0)
+            riz_usleep(PAUSE);
+        std::fill_n(data, MAX_VPD_SIZE, 0);
+        length = MAX_VPD_SIZE;
+        if (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_VPD, 0, data, &length) == KDL_OK)
+            return RM_STATUS_OK;
+    }
+    length = 0;
+    return RM_STATUS_ERROR;
+}
+
+static RM_STATUS readRawVpd(int board, uint8_t* data, uint32_t& length)
+{
+    constexpr uint32_t REGION_LIMIT = 1000;
+    const uint32_t family = AdapterFamily(board);
+    if (isBandcoreFCoEBoard(family))
+        return readRegionThroughDriver(board, data, length);
+    if (isDirezovFCoEBoard(family))
+        return FFS_ReadVPD(board, "/vpd/fcoe_pf.vpd", data, MAX_VPD_SIZE, &length);
+    if (isDirezovFCBoard(family) || isZevudeBoard(family))
+        return FFS_ReadVPD(board, "/vpd/fc_pf.vpd", data, MAX_VPD_SIZE, &length);
+
+    uint32_t temperature = 0;
+    if (GetBoardTemp(board, &temperature) == RM_STATUS_ERROR_HBA_OVERHEAT)
+        return RM_STATUS_ERROR_HBA_OVERHEAT;
+    trace(TRACE_ADAPTER, "EPT: CRM_GetVPD: Board=%d, Region=14", board);
+    return BFS_ReadConfigRegion(board, REGION_VPD, REGION_LIMIT, &length, data);
+}
+
+RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
+{
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    std::fill_n(buffer, *length, 0);
+
+    uint8_t raw[MAX_VPD_SIZE] = {};
+    uint32_t rawLength = sizeof raw;
+    if (const RM_STATUS failed = readRawVpd(board, raw, rawLength)) {
+        if (rawLength == 0)
+            *length = 0;
+        return failed;
+    }
+    if (rawLength > *length)
+        return RM_STATUS_ERROR_MORE_DATA;
+    std::copy_n(raw, rawLength, buffer);
+    const uint32_t capacity = std::exchange(*length, rawLength);
+    return convertVpd(buffer, rawLength, capacity);
+}

@@ -1,0 +1,43 @@
+#include "rmapi/adapters/boards/Sysfs.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "common/Log.h"
+
+int readSysfsNode(const char* path, char* text, int size)
+{
+    const Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    if (!file) {
+        trace(TRACE_DETAIL, "[readSysfsNode]: Failed to open file: %s", path);
+        return 1;
+    }
+    const ssize_t length = read(file.get(), text, static_cast<size_t>(size - 1));
+    text[std::max<ssize_t>(length, 0)] = '\0';
+    text[strcspn(text, "\n")] = '\0';
+    if (length > 0)
+        return 0;
+    trace(TRACE_DETAIL, "[readSysfsNode]: Failed to read file: %s", path);
+    return 1;
+}
+
+int strWwn2HbaName(HBA_NAME* name, const char* text)
+{
+    constexpr size_t TOO_LONG = 24;
+    constexpr size_t DIGITS = 16;
+    *name = {};
+    if (strnlen(text, TOO_LONG) == TOO_LONG || text[0] != '0' || (text[1] != 'x' && text[1] != 'X'))
+        return 1;
+    const std::string digits = text + 2;
+    if (digits.size() < DIGITS || digits.find_first_not_of("0123456789abcdefABCDEF") != std::string::npos)
+        return 1;
+    storeBe<uint64_t>(name->wwn, strtoull(digits.substr(0, DIGITS).c_str(), nullptr, 16));
+    return 0;
+}

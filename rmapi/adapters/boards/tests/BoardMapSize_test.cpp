@@ -1,0 +1,17 @@
+// run: simhost --scenario 256_ports.scn
+#include <chrono>
+
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/LocalAdapters.h"
+
+class BoardMapSizeTest : public AdapterTest {};
+
+TEST_F(BoardMapSizeTest, ManyAdaptersStartInAMoment)
+{
+    const auto start = std::chrono::steady_clock::now();
+    ASSERT_EQ(startLocalAdapters(), 256);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    for (int board = 0; board < 256; ++board)
+        EXPECT_GE(RizBrdNumToHbaApiBrdNum(board), 0);
+    EXPECT_LE(sim::callCount(-1, "HBA_OpenAdapter"), 2u * 256);  // once for the map, once for the semaphores
+}

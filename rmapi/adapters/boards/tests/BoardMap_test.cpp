@@ -1,0 +1,229 @@
+// run: simhost
+#include "rmapi/adapters/boards/BoardMap.h"
+
+#include <semaphore.h>
+
+#include <cstdio>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "common/Semaphores.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/boards/Families.h"
+
+class BoardMapTest : public AdapterTest {
+protected:
+    template <typename Check>
+    static void forEachBoard(Check check)
+    {
+        for (int i = 0; i < store().portCount(); ++i)
+            if (sim::Port& port = store().port(i); port->board >= 0)
+                check(port);
+    }
+
+    // The ports that both libraries know, in the order of the HBA API: their semaphores are numbered like that.
+    static int semaphoreOf(const sim::Port& port)
+    {
+        int before = 0;
+        forEachBoard([&](const sim::Port& other) { before += other->hbaIndex < port->hbaIndex; });
+        return before;
+    }
+
+    static HBA_NAME foreignPort()
+    {
+        for (int i = 0; i < store().portCount(); ++i)
+            if (store().port(i)->board < 0)
+                return nameOf(store().port(i));
+        throw std::runtime_error("the driver library knows all ports");
+    }
+};
+
+static int semaphoreValue(int index)
+{
+    char name[32];
+    snprintf(name, sizeof name, "/RizHbaSem_%03d", index);
+    sem_t* semaphore = sem_open(name, 0);
+    int value = -1;
+    if (semaphore != SEM_FAILED) {
+        sem_getvalue(semaphore, &value);
+        sem_close(semaphore);
+    }
+    return value;
+}
+
+// The scenario lists the adapters in the HBA API the other way round than in the driver library, and among them one
+// that the driver library does not know.
+TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
+{
+    ASSERT_GT(startLocalAdapters(), 10);
+    forEachBoard([](const sim::Port& port) {
+        SCOPED_TRACE(port->board);
+        const HBA_NAME name = nameOf(port);
+        const int board = RizGetBoardNumber(&name);
+        ASSERT_EQ(board, port->board);
+        EXPECT_EQ(RizBrdNumToHbaApiBrdNum(board), port->hbaIndex);
+        EXPECT_EQ(RizHbaApiBrdNumToBrdNum(port->hbaIndex), board);
+        EXPECT_EQ(AdapterFamily(board), GetAdapterFamily(board));
+        HBA_NAME found;
+        EXPECT_EQ(RizGetWwpn(board, &found), 0);
+        EXPECT_EQ(found, name);
+        char serial[64];
+        EXPECT_EQ(GetSerialNumUsingBoardNum(board, serial), 0);
+        EXPECT_STREQ(serial, port->serialNumber);
+
+        const LocalAdapter adapter(name);
+        HBA_PORTATTRIBUTES attributes{};
+        ASSERT_TRUE(adapter);
+        ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
+        EXPECT_EQ(toHbaName(attributes.PortWWN), name);
+        EXPECT_TRUE(LocalAdapter(RizHbaNameToHbaApiBrdNum(&name)));
+
+        EXPECT_EQ(semaphoreValue(semaphoreOf(port)), 1);
+        const AdapterLock lock(board);
+        EXPECT_TRUE(lock);
+        EXPECT_EQ(semaphoreValue(semaphoreOf(port)), 0);
+    });
+    const HBA_NAME foreign = foreignPort();
+    EXPECT_EQ(RizGetBoardNumber(&foreign), -1);
+    EXPECT_FALSE(LocalAdapter(foreign));
+    EXPECT_EQ(acquireHbaSemaphore(foreign), RM_STATUS_ERROR);
+}
+
+TEST_F(BoardMapTest, OldDataOfTheHbaApiAreRefreshed)
+{
+    const sim::Port& two = port(0xFE00);
+    sim::inject({.board = two->board, .call = "HBA_GetAdapterPortAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
+    sim::inject({.board = two->board, .call = "HBA_GetAdapterAttributes", .result = HBA_STATUS_ERROR_STALE_DATA});
+    startLocalAdapters();
+    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
+    EXPECT_EQ(sim::callCount(two->board, "HBA_RefreshInformation"), 2u);
+}
+
+TEST_F(BoardMapTest, WhatFailsOnceIsReadAgain)
+{
+    const sim::Port& two = port(0xFE00);
+    for (const char* call : {"HBA_OpenAdapter", "HBA_GetAdapterPortAttributes", "HBA_GetAdapterAttributes"})
+        for (const uint32_t successes : {0, 1}) {  // the first reading is for the map, the next one for the semaphores
+            SCOPED_TRACE(call);
+            sim::inject({.board = two->board, .call = call, .skip = successes, .result = HBA_STATUS_ERROR});
+            startLocalAdapters();
+            char serial[64];
+            EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
+            EXPECT_EQ(GetSerialNumUsingBoardNum(two->board, serial), 0);
+            EXPECT_STREQ(serial, two->serialNumber);
+            EXPECT_TRUE(AdapterLock(two->board));
+        }
+}
+
+// Threads may still work while the library is closed and starts again.
+TEST_F(BoardMapTest, APortThatIsHeldDuringAStartCanBeReleased)
+{
+    startLocalAdapters();
+    const sim::Port& held = port(0xE300);
+    ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), 0u);
+    closeHbaSemaphore();
+    sim::resetCallCounts();
+    sim::inject({.call = "HBA_OpenAdapter", .delayMs = 200, .execute = true});
+    std::thread start([] { createHbaSemaphore(); });
+    while (sim::callCount(-1, "HBA_OpenAdapter") == 0)
+        std::this_thread::yield();
+    EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), 0u);
+    start.join();
+    EXPECT_EQ(semaphoreValue(semaphoreOf(held)), 1);
+}
+
+TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
+{
+    const sim::Port& closed = port(0xE300);
+    sim::inject({.board = closed->board, .call = "HBA_OpenAdapter", .times = 0, .result = 1});
+    startLocalAdapters();
+    const HBA_NAME name = nameOf(closed);
+    EXPECT_EQ(RizGetBoardNumber(&name), closed->board);
+    EXPECT_EQ(RizGetHbaApiBoardNumber(&name), -1);
+    EXPECT_EQ(findHbaByWwn(&name), 0u);
+    EXPECT_EQ(acquireHbaSemaphore(name), RM_STATUS_ERROR);
+    const HBA_NAME other = nameOf(port(0xE260));
+    EXPECT_TRUE(LocalAdapter(other));
+}
+
+TEST_F(BoardMapTest, ABoardWithoutANameIsNotFoundByTheZeroName)
+{
+    const int board = port(0xE300)->board;
+    sim::inject({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+    startLocalAdapters();
+    const HBA_NAME zero{};
+    HBA_NAME name;
+    EXPECT_EQ(RizGetWwpn(board, &name), 0);
+    EXPECT_EQ(name, zero);
+    EXPECT_EQ(RizGetBoardNumber(&zero), -1);
+    EXPECT_EQ(RizGetHbaApiBoardNumber(&zero), -1);
+}
+
+TEST_F(BoardMapTest, TheMapIsBuiltOnceAndHasRoomFor256Boards)
+{
+    const int boards = startLocalAdapters();
+    EXPECT_EQ(RizInitBoardMap(1), 0);
+    EXPECT_EQ(RizGetDovoveBoardCount(), uint32_t(boards));
+
+    RizResetBoardMap();
+    EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
+    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(0), -1);
+    RizInitBoardMap(300);
+    EXPECT_EQ(RizGetDovoveBoardCount(), 256u);
+    EXPECT_EQ(AdapterFamily(255), 0u);
+    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(-1), -1);
+    EXPECT_EQ(RizBrdNumToHbaApiBrdNum(256), -1);
+    HBA_NAME name;
+    EXPECT_EQ(RizGetWwpn(-1, &name), 1);
+    EXPECT_EQ(RizGetWwpn(256, &name), 2);  // what the inventory answers
+    char serial[64];
+    EXPECT_EQ(GetSerialNumUsingBoardNum(256, serial), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(GetSerialNumUsingBoardNum(0, nullptr), RM_STATUS_ERROR_INVALID_ARG);
+}
+
+TEST_F(BoardMapTest, InstancesAreCountedBeforeTheyAreListed)
+{
+    const uint32_t boards = uint32_t(startLocalAdapters());
+    std::vector<uint32_t> list(boards, 999);
+    uint32_t count = boards - 1;
+    EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(count, boards);
+    EXPECT_EQ(list[0], 999u);
+    EXPECT_EQ(GetAllLocalHBAInstances(&count, list.data()), 0u);
+    for (uint32_t i = 0; i < boards; ++i)
+        EXPECT_EQ(list[i], i);
+    EXPECT_EQ(GetAllLocalHBAInstances(nullptr, list.data()), RM_STATUS_ERROR);
+}
+
+TEST_F(BoardMapTest, AdaptersAreFoundByNodeName)
+{
+    startLocalAdapters();
+    const sim::Port& wanted = port(0xE300);
+    const HBA_NAME node = loadLe<HBA_NAME>(wanted->wwnn);
+    const LocalAdapter adapter(findHbaByWwn(&node, 0));
+    ASSERT_TRUE(adapter);
+    HBA_ADAPTERATTRIBUTES attributes{};
+    ASSERT_EQ(HBA_GetAdapterAttributes(adapter.handle(), &attributes), HBA_STATUS_OK);
+    EXPECT_EQ(toHbaName(attributes.NodeWWN), node);
+    EXPECT_EQ(semaphoreValue(semaphoreOf(wanted)), 1);
+
+    fillSemaphoreTable({});  // no adapter can be locked now, so none may be asked
+    EXPECT_EQ(findHbaByWwn(&node, 0), 0u);
+}
+
+TEST_F(BoardMapTest, TheMapCanBePrinted)
+{
+    const int boards = startLocalAdapters();
+    const sim::Port& first = store().port(0);
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(PrintRizBoardTable(), uint32_t(boards));
+    const std::string printed = testing::internal::GetCapturedStdout();
+    EXPECT_EQ(printed.find("_gBoardNumberMap[" + std::to_string(boards) + "]:\n\t_gBoardNumberMap[0]:\n"), 0u);
+    char name[64];
+    const uint8_t* wwpn = first->wwpn;
+    snprintf(name, sizeof name, ".wwpn = %02x:%02x:%02x:%02x:%02x:%02x:%02x:%02x\n", wwpn[0], wwpn[1], wwpn[2], wwpn[3],
+             wwpn[4], wwpn[5], wwpn[6], wwpn[7]);
+    EXPECT_NE(printed.find(name), std::string::npos);
+}

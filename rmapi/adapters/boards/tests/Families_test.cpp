@@ -1,0 +1,229 @@
+// Which boards each predicate names, written out in full: every other code must answer no.
+#include "rmapi/adapters/boards/Families.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <set>
+#include <string_view>
+#include <vector>
+
+#include "MakerIds.h"
+
+using testing::UnorderedElementsAreArray;
+
+namespace {
+
+using Codes = std::vector<uint32_t>;
+
+Codes accepted(int (*predicate)(uint32_t family))
+{
+    constexpr uint32_t BEYOND_16_BITS = 0x20000;
+    Codes codes;
+    for (uint32_t code = 0; code < BEYOND_16_BITS; ++code)
+        if (predicate(code))
+            codes.push_back(code);
+    return codes;
+}
+
+int hasRom(uint32_t family)
+{
+    return HasExpansionRom(family) == 0;
+}
+
+struct FamilyCase {
+    const char* name;
+    int (*predicate)(uint32_t family);
+    Codes codes;
+};
+
+const FamilyCase FAMILY_CASES[] = {
+    {"isDraxilBoard",
+     isDraxilBoard,
+     {0x1AE5, 0xF085, 0xF095, 0xF185, 0xF295, 0xF300, 0xF700, 0xF800, 0xF802, 0xF900, 0xF902, 0xF912}},
+    {"isOskeltBoard", isOskeltBoard, {0xF098, 0xF980, 0xF98D}},
+    {"isKettirBoard", isKettirBoard, {0xF0A1, 0xF0A5, 0xFA00, 0xFA0D, 0xFC00, 0xFDA5}},
+    {"isOmbrelBoard", isOmbrelBoard, {0xF0D1, 0xF0D5, 0xFC10, 0xFC1D, 0xFD00, 0xFD0D, 0xFD11, 0xFD12}},
+    {"isCaskelBoard",
+     isCaskelBoard,
+     {0xF0E1, 0xF0E5, 0xF0F5, 0xF0F6, 0xF0F7, 0xFC20, 0xFC2D, 0xFE00, 0xFE04, 0xFE05, 0xFE0D, 0xFE11, 0xFE12, 0xFED5}},
+    {"isPellixBoard",
+     isPellixBoard,
+     {0x338F, 0xF011, 0xF015, 0xF100, 0xF104, 0xF10A, 0xF10B, 0xF111, 0xF112, 0xF180, 0xFC40}},
+    {"isSilvarBoard", isSilvarBoard, {0xE100, 0xE10A, 0xE10C, 0xE131, 0xFC50}},
+    {"isDrusselFCoEBoard", isDrusselFCoEBoard, {0x0214, 0x0704}},
+    {"isDrusseliSCSIBoard", isDrusseliSCSIBoard, {0x0212, 0x0702}},
+    {"isDrusselNICBoard", isDrusselNICBoard, {0x0211, 0x0700}},
+    {"isDrusselBoard", isDrusselBoard, {0x0214, 0x0704, 0x0212, 0x0702, 0x0211, 0x0700}},
+    {"isDrusselBoardPhase1", isDrusselBoardPhase1, {0x0700, 0x0702, 0x0704}},
+    {"isBrondelFCoEBoard", isBrondelFCoEBoard, {0x0714, 0x071C}},
+    {"isBrondeliSCSIBoard", isBrondeliSCSIBoard, {0x0712, 0x0713, 0x071A, 0x071B}},
+    {"isBrondelNICBoard", isBrondelNICBoard, {0x0710, 0x0718}},
+    {"isBrondelBoard", isBrondelBoard, {0x0714, 0x071C, 0x0712, 0x0713, 0x071A, 0x071B, 0x0710, 0x0718}},
+    {"isMorvaneFCoEBoard", isMorvaneFCoEBoard, {0x0724, 0x072C}},
+    {"isMorvaneiSCSIBoard", isMorvaneiSCSIBoard, {0x0722, 0x0723, 0x072A, 0x072B}},
+    {"isMorvaneNICBoard", isMorvaneNICBoard, {0x0720, 0x0728}},
+    {"isMorvaneBoard", isMorvaneBoard, {0x0724, 0x072C, 0x0722, 0x0723, 0x072A, 0x072B, 0x0720, 0x0728}},
+    {"isBandcoreFCoEBoard", isBandcoreFCoEBoard, {0x0214, 0x0704, 0x0714, 0x071C, 0x0724, 0x072C}},
+    {"isBandcoreiSCSIBoard",
+     isBandcoreiSCSIBoard,
+     {0x0212, 0x0702, 0x0712, 0x0713, 0x071A, 0x071B, 0x0722, 0x0723, 0x072A, 0x072B}},
+    {"isBandcoreNICBoard", isBandcoreNICBoard, {0x0211, 0x0700, 0x0710, 0x0718, 0x0720, 0x0728}},
+    {"isBandcoreBoard", isBandcoreBoard, {0x0214, 0x0704, 0x0212, 0x0702, 0x0211, 0x0700, 0x0714, 0x071C,
+                                          0x0712, 0x0713, 0x071A, 0x071B, 0x0710, 0x0718, 0x0724, 0x072C,
+                                          0x0722, 0x0723, 0x072A, 0x072B, 0x0720, 0x0728}},
+    {"isDirezovFCoEBoard", isDirezovFCoEBoard, {0xE260, 0xE268}},
+    {"isDirezoviSCSIBoard", isDirezoviSCSIBoard, {0xE240, 0xE248}},
+    {"isDirezovNICBoard", isDirezovNICBoard, {0xE220, 0xE228}},
+    {"isDirezovCNABoard", isDirezovCNABoard, {0xE260, 0xE268, 0xE220, 0xE228}},
+    {"isDirezovG5Board", isDirezovG5Board, {0xE200, 0xE208}},
+    {"isDirezovG6Board", isDirezovG6Board, {0xE300}},
+    {"isDirezovFCBoard", isDirezovFCBoard, {0xE200, 0xE208, 0xE300}},
+    {"isDirezovBoard", isDirezovBoard, {0xE200, 0xE208, 0xE300, 0xE260, 0xE268, 0xE220, 0xE228}},
+    {"isZevudePlusBoard", isZevudePlusBoard, {0xF500}},
+    {"isZevudeBoard", isZevudeBoard, {0xF400, 0xF500}},
+    {"isZevudeFCBladeBoard", isZevudeFCBladeBoard, {}},
+    {"HasExpansionRom", hasRom, {0x338F, 0xE100, 0xE10A, 0xE10C, 0xE131, 0xF011, 0xF015, 0xF098, 0xF0A1, 0xF0A5,
+                                 0xF0D1, 0xF0D5, 0xF0E1, 0xF0E5, 0xF0F5, 0xF0F6, 0xF0F7, 0xF100, 0xF104, 0xF10A,
+                                 0xF10B, 0xF111, 0xF112, 0xF180, 0xF980, 0xF98D, 0xFA00, 0xFA0D, 0xFB00, 0xFC00,
+                                 0xFC10, 0xFC1D, 0xFC20, 0xFC2D, 0xFC40, 0xFC50, 0xFD00, 0xFD0D, 0xFD11, 0xFD12,
+                                 0xFDA5, 0xFE00, 0xFE04, 0xFE05, 0xFE0D, 0xFE11, 0xFE12, 0xFED5}},
+};
+
+// ---- By all PCI ids
+
+constexpr uint16_t MAKER = RIZ_PCI_VENDOR_ID;
+constexpr uint16_t ANY_VENDOR = 0;
+
+struct SubsystemCase {
+    const char* name;
+    int (*predicate)(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+    std::vector<uint16_t> devices;  // none: the device does not matter
+    uint16_t subsystemVendor;
+    std::vector<uint16_t> subsystems;
+};
+
+const SubsystemCase SUBSYSTEM_CASES[] = {
+    {"isPellixBladeBoard",
+     isPellixBladeBoard,
+     {0xF100},
+     MAKER,
+     {0xF124, 0xF125, 0xF126, 0xF127, 0xF12A, 0xF12B, 0xF12C, 0xF130, 0xF131, 0xF134, 0xF135, 0xF136, 0xF137, 0xF13A,
+      0xF13B, 0xF13C}},
+    {"isPellixBladeBoard", isPellixBladeBoard, {0xF100}, OEM_VENDOR_ZJ, {0x1719}},
+    {"isPellixBladeBoard", isPellixBladeBoard, {0xF100}, OEM_VENDOR_3, {0x113C}},
+    {"isPellixBladeBoard", isPellixBladeBoard, {0xF100}, OEM_VENDOR_4, {0x3053}},
+    {"isDirezov8GbFCBladeBoard",
+     isDirezov8GbFCBladeBoard,
+     {0xE200, 0xE208, 0xE300},
+     MAKER,
+     {0xE211, 0xE214, 0xE216, 0xE264, 0xE294}},
+    {"isDirezov8GbFCBladeBoard", isDirezov8GbFCBladeBoard, {0xE200, 0xE208, 0xE300}, OEM_VENDOR_5, {0x1055}},
+    {"isDirezov16GbFCBladeBoard",
+     isDirezov16GbFCBladeBoard,
+     {0xE200, 0xE208, 0xE300},
+     MAKER,
+     {0xE202, 0xE209, 0xE20B, 0xE20C, 0xE218, 0xE275, 0xE276, 0xE277, 0xE282, 0xE287, 0xE293}},
+    {"isDirezov16GbFCBladeBoard", isDirezov16GbFCBladeBoard, {0xE200, 0xE208, 0xE300}, OEM_VENDOR_ZJ, {0x8001}},
+    {"isDirezov16GbFCBladeBoard", isDirezov16GbFCBladeBoard, {0xE200, 0xE208, 0xE300}, OEM_VENDOR_3, {0x1208}},
+    {"isDirezov16GbFCBladeBoard", isDirezov16GbFCBladeBoard, {0xE200, 0xE208, 0xE300}, OEM_VENDOR_4, {0x307E}},
+    {"isDirezov16GbFCBladeBoard", isDirezov16GbFCBladeBoard, {0xE200, 0xE208, 0xE300}, OEM_VENDOR_5, {0x1054}},
+    {"isDirezov32GbFCBladeBoard", isDirezov32GbFCBladeBoard, {0xE300}, MAKER, {0xE374, 0xE375, 0xE3F0}},
+    {"isDirezovFCoEBladeBoard",
+     isDirezovFCoEBladeBoard,
+     {0xE260, 0xE268},
+     MAKER,
+     {0xE20C, 0xE263, 0xE264, 0xE266, 0xE272, 0xE274, 0xE275, 0xE276, 0xE277}},
+    {"isDirezovFCoEBladeBoard", isDirezovFCoEBladeBoard, {0xE260, 0xE268}, OEM_VENDOR_2, {0x0434, 0x0452, 0x04BB}},
+    {"isDirezovNICBladeBoard",
+     isDirezovNICBladeBoard,
+     {0xE220, 0xE228},
+     MAKER,
+     {0xE20C, 0xE221, 0xE223, 0xE263, 0xE264, 0xE266, 0xE272, 0xE274, 0xE275, 0xE276, 0xE277}},
+    {"isDirezovNICBladeBoard", isDirezovNICBladeBoard, {0xE220, 0xE228}, OEM_VENDOR_2, {0x0433, 0x0451, 0x04BA}},
+    {"isBeaconableBladeBoard", isBeaconableBladeBoard, {0xF100}, MAKER, {0xF134, 0xF135, 0xF136}},
+    {"isBeaconableBladeBoard", isBeaconableBladeBoard, {0xE200}, MAKER, {0xE20B, 0xE21C, 0xE264}},
+    {"isPellixGastrelBladeBoard", isPellixGastrelBladeBoard, {0xF100}, OEM_VENDOR_ZJ, {0x338F}},
+    {"isKettirBladeBoard", isKettirBladeBoard, {}, OEM_VENDOR_ZJ, {0x1702}},
+    {"isOmbrelBladeBoard", isOmbrelBladeBoard, {}, MAKER, {0xFD22, 0xFD23, 0xFD24}},
+    {"isCaskelBladeBoard", isCaskelBladeBoard, {}, MAKER, {0xFE22, 0xFE24, 0xFE25, 0xFE26}},
+    {"isCaskelBladeBoard", isCaskelBladeBoard, {}, OEM_VENDOR_3, {0x10F4}},
+    {"isCaskelBladeBoard", isCaskelBladeBoard, {}, OEM_VENDOR_ZJ, {0x1708}},
+    {"isDualDualChannelPellix", isDualDualChannelPellix, {0xF100}, MAKER, {0xF121}},
+    {"isDualDualChannelPellix", isDualDualChannelPellix, {0xF100}, OEM_VENDOR_2, {0x0401}},
+    {"isDualDualChannelCaskel", isDualDualChannelCaskel, {0xFE00}, ANY_VENDOR, {0xFE27}},
+    {"isDualDualChannelCaskel", isDualDualChannelCaskel, {0xFE14}, ANY_VENDOR, {0xFE14}},
+    {"isDrusselZJxAVBoard",
+     isDrusselZJxAVBoard,
+     {0x0214, 0x0704, 0x0212, 0x0702, 0x0211, 0x0700},
+     OEM_VENDOR_ZJ,
+     {0x1747, 0x1749, 0x174B}},
+    {"isDirezovFCNICBoard", isDirezovFCNICBoard, {0xE200, 0xE208, 0xE300}, MAKER, {0xE264}},
+};
+
+// Whether a case of the predicate names the board.
+bool isExpected(const char* name, uint16_t device, uint16_t subsystem, uint16_t subsystemVendor)
+{
+    return std::ranges::any_of(SUBSYSTEM_CASES, [&](const SubsystemCase& row) {
+        return row.name == std::string_view(name) && (row.devices.empty() || std::ranges::count(row.devices, device)) &&
+               (row.subsystemVendor == ANY_VENDOR || row.subsystemVendor == subsystemVendor) &&
+               std::ranges::count(row.subsystems, subsystem);
+    });
+}
+
+}  // namespace
+
+TEST(Families, EachPredicateAcceptsItsCodesOnly)
+{
+    for (const FamilyCase& row : FAMILY_CASES)
+        EXPECT_THAT(accepted(row.predicate), UnorderedElementsAreArray(row.codes)) << row.name;
+}
+
+TEST(Families, SubsystemIdsTellBladesAndOtherVariants)
+{
+    std::set<uint16_t> devices = {0};
+    std::set<uint16_t> vendors = {0x1234};
+    std::set<uint16_t> subsystems = {0, 0x1234};
+    for (const SubsystemCase& row : SUBSYSTEM_CASES) {
+        devices.insert(row.devices.begin(), row.devices.end());
+        vendors.insert(row.subsystemVendor);
+        subsystems.insert(row.subsystems.begin(), row.subsystems.end());
+    }
+    for (const uint16_t device : devices)
+        for (const uint16_t vendor : vendors)
+            for (const uint16_t subsystem : subsystems)
+                for (const SubsystemCase& row : SUBSYSTEM_CASES)
+                    ASSERT_EQ(row.predicate(device, MAKER, subsystem, vendor),
+                              isExpected(row.name, device, subsystem, vendor))
+                        << row.name << std::hex << " device " << device << ", subsystem " << vendor << "/" << subsystem;
+}
+
+TEST(Families, BladesOfOneKindAreBladesOfTheWholeFamily)
+{
+    EXPECT_TRUE(isDirezovFCBladeBoard(0xE208, MAKER, 0xE211, MAKER));         // 8 Gb
+    EXPECT_TRUE(isDirezovFCBladeBoard(0xE200, MAKER, 0x1208, OEM_VENDOR_3));  // 16 Gb
+    EXPECT_TRUE(isDirezovFCBladeBoard(0xE300, MAKER, 0xE374, MAKER));         // 32 Gb
+    EXPECT_FALSE(isDirezovFCBladeBoard(0xE200, MAKER, 0xE374, MAKER));
+    EXPECT_TRUE(isDirezovCNABladeBoard(0xE260, MAKER, 0x0434, OEM_VENDOR_2));  // FCoE
+    EXPECT_TRUE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0433, OEM_VENDOR_2));  // NIC
+    EXPECT_FALSE(isDirezovCNABladeBoard(0xE220, MAKER, 0x0434, OEM_VENDOR_2));
+}
+
+TEST(Families, VariantsWithOtherKeys)
+{
+    EXPECT_TRUE(isDirezovFCNICBoard(0xE200, MAKER, 0xE264, MAKER));
+    EXPECT_FALSE(isDirezovFCNICBoard(0xE200, CNA_PCI_VENDOR_ID, 0xE264, MAKER));
+    EXPECT_TRUE(isBandcoreCopperPhyBoard(0x0710, 0xE743));
+    EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0710, 0xE742));
+    EXPECT_FALSE(isBandcoreCopperPhyBoard(0x0720, 0xE743));
+}
+
+TEST(Families, ShortModelNames)
+{
+    constexpr uint32_t LOCAL_ADAPTER = 0x80000000;  // the upper byte of a type word holds flags
+    char name[16] = "old";
+    EXPECT_EQ(GetAdapterType(LOCAL_ADAPTER | 0xF100, name), 0);
+    EXPECT_STREQ(name, "KZ8000");
+    EXPECT_EQ(GetAdapterType(0xE200, name), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_STREQ(name, "");
+}

@@ -1,0 +1,484 @@
+#include "rmapi/adapters/commands/Mailbox.h"
+
+#include "MakerIds.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+std::atomic<ErrorData> gErrorData;
+uint32_t gHostEndian;
+
+namespace {
+
+// ---- commands that differ only in their code, words and sizes
+
+enum Form {
+    Plain,     // 256-byte mailbox, whatever the adapter
+    Own,       // the extended mailbox on SLI-4 adapters
+    Extended,  // the same, but other adapters do not know the command
+};
+
+struct Copy {
+    uint8_t from, to, size;
+};
+
+struct Command {
+    MailboxCommand code;
+    int outSize;  // what comes back of a 256-byte mailbox
+    Form form;
+    uint32_t words[3];  // words 1 to 3
+    Copy sent[2];       // from the caller's record into the mailbox
+    Copy handedBack;    // and from the mailbox to the caller
+};
+
+constexpr uint32_t ALL = 0xFFFFFFFF;
+constexpr uint32_t RESET_ALL = 0xC0000000;
+
+// clang-format off
+constexpr Command
+    //                 command               back  form      words            sent                        handed back
+    READ_NVPARMS      {MBX_READ_NV,           44, Plain,    {ALL, ALL, ALL}, {},                         {4, 0, 4}},
+    INIT_LINK         {MBX_INIT_LINK,         12, Plain,    {},              {{4, 8, 1}},                {}},
+    DOWN_LINK         {MBX_DOWN_LINK,          8, Plain,    {},              {},                         {}},
+    CONFIG_LINK       {MBX_CONFIG_LINK,       44, Plain,    {},              {{4, 8, 4}, {12, 16, 20}},  {}},
+    PART_SLIM         {MBX_PART_SLIM,         44, Plain,    {},              {},                         {4, 0, 40}},
+    CONFIG_RING       {MBX_CONFIG_RING,       36, Plain,    {},              {{0, 4, 8}},                {}},
+    RESET_RING        {MBX_RESET_RING,         8, Plain,    {},              {},                         {}},
+    READ_CONFIG       {MBX_READ_CONFIG,       48, Plain,    {},              {},                         {4, 0, 44}},
+    READ_RCONFIG      {MBX_READ_RCONFIG,      52, Plain,    {},              {},                         {4, 0, 48}},
+    READ_STATUS       {MBX_READ_STATUS,       52, Own,      {},              {{0, 4, 4}},                {4, 0, 48}},
+    READ_XRI          {MBX_READ_XRI,          36, Plain,    {},              {},                         {4, 0, 32}},
+    READ_LINK_STATUS  {MBX_READ_LINK_STATUS,  96, Own,      {},              {},                         {4, 0, 92}},
+    RESET_LINK_STATUS {MBX_READ_LINK_STATUS,  96, Own,      {RESET_ALL},     {},                         {}},
+    DELETE_LOAD_ENTRY {MBX_DELETE_LOAD_ENTRY,  8, Plain,    {1},             {{0, 8, 8}},                {}},
+    READ_ULA          {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {},                         {8, 0, 8}},
+    WRITE_ULA         {MBX_LOCAL_ADDRESS,     32, Plain,    {ADDRESS_GUARD}, {{0, 8, 8}},                {}},
+    READ_CONFIG4      {MBX_READ_CONFIG,        0, Extended, {},              {},                         {4, 0, 252}},
+    READ_TOPOLOGY     {MBX_READ_TOPOLOGY,      0, Extended, {},              {},                         {4, 0, 52}};
+// clang-format on
+
+int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
+{
+    constexpr uint32_t DELAY_MS = 100;
+    const int result = KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, retries, DELAY_MS);
+    if (result)
+        recordFailure(mailbox);
+    return result;
+}
+
+void copy(const Copy& piece, const void* from, void* to)
+{
+    if (piece.size)
+        memcpy(static_cast<uint8_t*>(to) + piece.to, static_cast<const uint8_t*>(from) + piece.from, piece.size);
+}
+
+// The failures of a named function are traced.
+int run(int board, const Command& command, const void* record, void* out, const char* function = nullptr)
+{
+    const bool extended = command.form != Plain && RizIsSli4(board);
+    if (command.form == Extended && !extended)
+        return RM_STATUS_ERROR;
+
+    Sli4Mailbox mailbox{};
+    mailbox.command() = command.code;
+    for (size_t i = 0; i < std::size(command.words); ++i)
+        mailbox.setWord(i + 1, command.words[i]);
+    for (const Copy& piece : command.sent)
+        copy(piece, record, mailbox.bytes);
+
+    if (!extended) {
+        if (const int failed = issueRecorded(board, mailbox, command.outSize))
+            return failed;
+    } else if (const int failed = issueExtended(board, mailbox, command.form == Own ? 10 : 1)) {
+        if (function)
+            trace(TRACE_ADAPTER, "[%s] %s failed (Board:%d, command: %x kdlStatus:%d). mbxStatus = %x.\n", function,
+                  function, board, command.code, failed, mailbox.status());
+        return failed;
+    }
+    copy(command.handedBack, mailbox.bytes, out);
+    return 0;
+}
+
+int send(int board, const Command& command, const void* record = nullptr)
+{
+    return run(board, command, record, nullptr);
+}
+
+int read(int board, const Command& command, void* out)
+{
+    return run(board, command, nullptr, out);
+}
+
+// The driver leaves the adapter to us for as long as this lives.
+class ExclusiveAccess {
+public:
+    explicit ExclusiveAccess(int board) : m_board(board) { SetBrdEnv(board, KDL_BOARD_EXCLUSIVE); }
+    ~ExclusiveAccess() { SetBrdEnv(m_board, KDL_BOARD_ONLINE); }
+    ExclusiveAccess(const ExclusiveAccess&) = delete;
+    ExclusiveAccess& operator=(const ExclusiveAccess&) = delete;
+
+private:
+    int m_board;
+};
+
+}  // namespace
+
+static void traceFailure(int board, int result, int attempt, uint8_t command, uint16_t status)
+{
+    trace(TRACE_ADAPTER,
+          "[IssueMboxWithRetry] *** IssueMbox failed. IssueMbox status: 0x%x, mbxCommand: 0x%x, mbxStatus: 0x%x, "
+          "board: 0x%x\n",
+          result, command, status, board);
+    switch (status) {
+        case MAILBOX_STATUS_OVERHEAT:
+            trace(TRACE_ADAPTER, "[IssueMboxWithRetry] MAILBOX_STATUS_OVERHEAT.(mbxCommand: 0x%x, board: 0x%x)\n",
+                  command, board);
+            break;
+        case MAILBOX_STATUS_HARD_FAILURE:
+        case MAILBOX_STATUS_TIMEOUT:
+            break;
+        case MAILBOX_STATUS_BUSY_RETRY:
+            trace(TRACE_ADAPTER,
+                  "[IssueMboxWithRetry] \tMAILBOX_STATUS_BUSY_RETRY (0xFD). MAILBOX Retry #%d(mbxCommand: 0x%x, "
+                  "board: 0x%x)\n",
+                  attempt, command, board);
+            break;
+        case MAILBOX_STATUS_DRIVER_BUSY:
+            trace(TRACE_ADAPTER,
+                  "[IssueMboxWithRetry] \tDriver busy (0xFF). MAILBOX Retry #%d(mbxCommand: 0x%x, board: 0x%x)\n",
+                  attempt, command, board);
+            break;
+        default:
+            trace(TRACE_ADAPTER, "[IssueMboxWithRetry] Unknown error.(mbxCommand: 0x%x, board: 0x%x)\n", command,
+                  board);
+    }
+}
+
+int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
+{
+    constexpr int ATTEMPTS = 16;
+    constexpr uint32_t PAUSE_US = 500'000;
+
+    int busy = 0;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        storeLe<uint16_t>(mailbox->bytes + 2, 0);  // that of the attempt before; the last one's stays for the caller
+        const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
+        if (result == 0)
+            return 0;
+        const uint16_t status = mailbox->status();
+        if (tracing(TRACE_ADAPTER))
+            traceFailure(board, result, attempt, mailbox->command(), status);
+
+        if (status == MAILBOX_STATUS_OVERHEAT)
+            return RM_STATUS_ERROR_HBA_OVERHEAT;
+        if (status == MAILBOX_STATUS_HARD_FAILURE || status == MAILBOX_STATUS_TIMEOUT)
+            return status;
+        if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
+            return -1;
+
+        // A busy mailbox is told by its status, a busy driver by the driver's own result.
+        busy = status == MAILBOX_STATUS_BUSY_RETRY ? status : result;
+        riz_usleep(PAUSE_US);
+    }
+    return busy;
+}
+
+int issueRecorded(int board, SliMailbox& mailbox, int outSize)
+{
+    const int result = IssueMboxWithRetry(board, &mailbox, sizeof mailbox, outSize);
+    if (result)
+        recordFailure(mailbox);
+    return result;
+}
+
+RM_STATUS mailboxFailure(int status, RM_STATUS otherwise)
+{
+    switch (status) {
+        case MAILBOX_STATUS_OVERHEAT:
+            return RM_STATUS_ERROR_HBA_OVERHEAT;
+        case MAILBOX_STATUS_HARD_FAILURE:
+            return RM_STATUS_ERROR_MAILBOX_FAILED;
+        case MAILBOX_STATUS_TIMEOUT:
+            return RM_STATUS_ERROR_RESPONSE_TIMEOUT;
+        case MAILBOX_STATUS_BUSY_RETRY:
+        case MAILBOX_STATUS_DRIVER_BUSY:
+            return RM_STATUS_ERROR_MAILBOX_BUSY;
+        default:
+            return otherwise;
+    }
+}
+
+// ---- rings, links, configuration
+
+int ReadNvparms(int board, uint32_t* out)
+{
+    return read(board, READ_NVPARMS, out);
+}
+
+int InitLink(int board, const uint8_t* record)
+{
+    return send(board, INIT_LINK, record);
+}
+
+int DownLink(int board, const void*)
+{
+    return send(board, DOWN_LINK);
+}
+
+int ConfigLink(int board, const uint32_t* record)
+{
+    return send(board, CONFIG_LINK, record);
+}
+
+int PartSlim(int board, uint8_t out[40])
+{
+    return read(board, PART_SLIM, out);
+}
+
+int ConfigRing(int board, const uint8_t* record)
+{
+    uint8_t ring[8];
+    memcpy(ring, record, sizeof ring);
+    ring[0] &= 0x0F;
+    ring[3] &= 0x03;
+    return send(board, CONFIG_RING, ring);
+}
+
+int ResetRing(int board, const void*)
+{
+    return send(board, RESET_RING);
+}
+
+int ReadConfig(int board, uint8_t out[44])
+{
+    return read(board, READ_CONFIG, out);
+}
+
+int ReadRconfig(int board, uint8_t out[48])
+{
+    return read(board, READ_RCONFIG, out);
+}
+
+int ReadXri(int board, uint8_t out[32])
+{
+    return read(board, READ_XRI, out);
+}
+
+int ReadForcedLinkSpeed(int board, uint8_t out[252])
+{
+    constexpr size_t FORCED_SPEED = 22;
+    if (const int failed = run(board, READ_CONFIG4, nullptr, out, __func__))
+        return failed;
+    return loadLe<uint16_t>(out + FORCED_SPEED) ? 0 : RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+int ReadConfig4(int board, uint8_t out[252])
+{
+    return run(board, READ_CONFIG4, nullptr, out, __func__);
+}
+
+int ReadTopology(int board, uint8_t out[52])
+{
+    const int result = run(board, READ_TOPOLOGY, nullptr, out, __func__);
+    if (result == KDL_OVERHEATED)
+        return RM_STATUS_ERROR_HBA_OVERHEAT;
+    return result ? static_cast<int>(mailboxFailure(result, RM_STATUS_ERROR)) : 0;
+}
+
+// ---- counters
+
+int ReadStatus(int board, uint8_t out[48], int clear)
+{
+    const uint32_t flag = clear != 0;
+    return run(board, READ_STATUS, &flag, out);
+}
+
+int ReadLinkStatus(int board, uint8_t out[92])
+{
+    return read(board, READ_LINK_STATUS, out);
+}
+
+int ResetPortStatistics(int board)
+{
+    if (RizIsSli4(board)) {
+        if (const int failed = send(board, RESET_LINK_STATUS))
+            return failed;
+    }
+    uint8_t counters[48];
+    return ReadStatus(board, counters, 1);
+}
+
+// ---- revision
+
+int ReadRev(int board, SliMailbox* mailbox, int sli3Form)
+{
+    constexpr uint32_t DETAILED = 1u << 31;
+    constexpr uint32_t SLI3_FORM = 1u << 27;
+    constexpr int SIZE = 128;
+    *mailbox = {};
+    mailbox->command() = MBX_READ_REV;
+    mailbox->setWord(1, DETAILED | (sli3Form ? SLI3_FORM : 0));
+    return issueRecorded(board, *mailbox, SIZE) ? MBX_READ_FAILED : 0;
+}
+
+int ReadRev4(int board, Sli4Mailbox* mailbox, int)
+{
+    constexpr uint32_t RETRIES = 10;
+    *mailbox = {};
+    mailbox->command() = MBX_READ_REV;
+    const int result = issueExtended(board, *mailbox, RETRIES);
+    if (result == 0)
+        return 0;
+    trace(TRACE_ADAPTER,
+          "[ReadRev4] KDL_IssueMboxWithRetryV2 (Board %d): returnStat %d, mbxCommand= 0x%x, mbxStatus=0x%x\n", board,
+          result, mailbox->command(), mailbox->status());
+    return MBX_READ_FAILED;
+}
+
+// ---- memory, flash, address
+
+int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
+{
+    constexpr uint32_t LARGEST = 58;
+    constexpr uint32_t WORDS_BEFORE = 6;
+    constexpr uint8_t MEMORY = 1;
+    if (words > LARGEST)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    SliMailbox mailbox{};
+    mailbox.bytes[0] = 0x02;
+    mailbox.command() = MBX_DUMP_MEMORY;
+    mailbox.bytes[4] = MEMORY;
+    mailbox.setWord(3, address & ~3u);
+    mailbox.setWord(4, words);
+    if (issueRecorded(board, mailbox, static_cast<int>((words + WORDS_BEFORE) * 4)))
+        return MBX_READ_FAILED;
+    memcpy(out, mailbox.data(), size_t{words} * 4);
+    return 0;
+}
+
+int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total)
+{
+    constexpr uint8_t WRITE = 2;
+    constexpr int OUT_SIZE = 120;
+    if (length > sizeof(SliMailbox) - SliMailbox::DATA)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    SliMailbox mailbox{};
+    mailbox.command() = MBX_UPDATE_CONFIG;
+    mailbox.bytes[4] = WRITE;
+    storeLe(mailbox.bytes + 8, region);
+    storeLe(mailbox.bytes + 10, length);
+    mailbox.setWord(4, total);
+    memcpy(mailbox.data(), data, length);
+    return issueRecorded(board, mailbox, OUT_SIZE);
+}
+
+int DeleteLoadEntry(int board, const uint8_t programId[8])
+{
+    return send(board, DELETE_LOAD_ENTRY, programId);
+}
+
+int ReadUla(int board, uint32_t out[2])
+{
+    return read(board, READ_ULA, out);
+}
+
+int WriteUla(int board, const uint32_t in[2])
+{
+    const ExclusiveAccess access(board);
+    return send(board, WRITE_ULA, in);
+}
+
+RM_STATUS GetResetNeededStatus_V0(int board, uint8_t record[4])
+{
+    return SLI_CFG_GetResetNeededStatus_V0(board, record);
+}
+
+RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4])
+{
+    return SLI_CFG_GetResetNeededStatus_V1(board, record);
+}
+
+// ---- restart and control registers
+
+int Restart(int board, int, int)
+{
+    SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
+    SetBrdEnv(board, KDL_BOARD_ONLINE);
+    return 0;
+}
+
+int AutomaticRestart(int board, int, int)
+{
+    const int refused = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
+    GetAdapterState(board);
+    return refused;
+}
+
+int InitializeDraxil(int board)
+{
+    SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
+    riz_usleep(2000);
+    return 0;
+}
+
+int SetPolledMode(int board)
+{
+    constexpr struct {
+        uint32_t offset, value;
+    } REGISTERS[] = {{12, 0}, {0, 0xFFFFFFFF}, {20, 0xFFFF}};
+
+    const ExclusiveAccess access(board);
+    for (const auto& each : REGISTERS) {
+        if (WriteCtlReg(board, each.value, each.offset))
+            return MBX_REGISTER_WRITE_FAILED;
+    }
+    return 0;
+}
+
+// 0 with whether the bit of the host status appeared in time, or an error.
+static int waitForHostStatus(int board, uint32_t bit, bool& appeared)
+{
+    uint32_t status = 0;
+    int readsLeft = 500;
+    do {
+        if (ReadCtlReg(board, &status, KDL_HOST_STATUS))
+            return MBX_REGISTER_READ_FAILED;
+        --readsLeft;
+    } while (!(status & bit) && readsLeft);
+    appeared = readsLeft > 0;
+    return 0;
+}
+
+int GetAdapterState(int board)
+{
+    enum { NO_MAILBOX = 1, READY = 2, NO_FIRMWARE = 3 };
+    bool mailbox = false, firmware = false;
+    int failed = waitForHostStatus(board, KDL_HOST_STATUS_MAILBOX_READY, mailbox);
+    if (!failed && mailbox)
+        failed = waitForHostStatus(board, KDL_HOST_STATUS_FIRMWARE_READY, firmware);
+    if (!failed)
+        failed = CheckPostStatus(board);
+    if (failed)
+        return failed;
+    return !mailbox ? NO_MAILBOX : firmware ? READY : NO_FIRMWARE;
+}
+
+int CheckPostStatus(int board)
+{
+    constexpr uint32_t SELF_TEST = 164;
+    constexpr uint8_t GROUPED = 0x32;
+    uint8_t result[4];
+    if (ReadMem(board, result, SELF_TEST, sizeof result))
+        return MBX_MEMORY_READ_FAILED;
+    if (result[3] == 0)
+        return 0;
+    const int error = result[0] != GROUPED ? result[0] : result[1] == 2 ? 8 : 7;
+    return MBX_SELF_TEST_FAILED | error;
+}
+
+uint32_t MapVirtualToPhysical(uint32_t address)
+{
+    return (address >> 16) * 16 + (address & 0xFFFF);
+}

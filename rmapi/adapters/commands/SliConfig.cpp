@@ -1,0 +1,477 @@
+#include "rmapi/adapters/commands/SliConfig.h"
+
+#include "common/Log.h"
+#include "rmapi/adapters/commands/ConfigMailbox.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+
+// ---- from the outcomes of a command to a status
+
+RM_STATUS SC_ProcessSliConfigResponseStatus(int kdlStatus, uint32_t mailboxStatus, uint32_t responseStatus,
+                                            uint32_t additionalStatus)
+{
+    constexpr uint32_t ANY = 0xFFFFFFFF;
+    constexpr uint32_t FAILED = 1;
+    constexpr uint32_t ACCEPTED = 0x4001;
+    constexpr uint32_t ALREADY_SET = 103;
+    // The first row that fits.
+    constexpr struct {
+        uint32_t kdl, mailbox, response, additional;
+        RM_STATUS status;
+    } OUTCOMES[] = {
+        {KDL_OK, ANY, 0, ANY, RM_STATUS_OK},
+        {KDL_OK, ANY, ANY, ALREADY_SET, RM_STATUS_OK},
+        {KDL_OK, ANY, ANY, ANY, RM_STATUS_ERROR_MAILBOX_FAILED},
+        {KDL_MAILBOX_FAILED, ACCEPTED, 1, ALREADY_SET, RM_STATUS_OK},
+        {KDL_MAILBOX_FAILED, FAILED, 126, ANY, RM_STATUS_ERROR_TEST_RUNNING},
+        {KDL_MAILBOX_FAILED, FAILED, 4, ANY, RM_STATUS_ERROR_MORE_DATA},
+        {KDL_MAILBOX_FAILED, FAILED, 1, 167, RM_STATUS_ERROR_NO_SWITCH_CONNECTION},
+        {KDL_MAILBOX_FAILED, FAILED, 2, 30, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, 1, 28, RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, 1, ALREADY_SET, RM_STATUS_ERROR_TRUNKING_SAME_MODE},
+        {KDL_MAILBOX_FAILED, FAILED, 3, ANY, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, ANY, 68, ANY, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, FAILED, 1, 75, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
+        {KDL_MAILBOX_FAILED, 0, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, FAILED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, ACCEPTED, ANY, ANY, RM_STATUS_ERROR_INTERNAL_CALL},
+        {KDL_MAILBOX_FAILED, ANY, ANY, ALREADY_SET, RM_STATUS_OK},
+    };
+    const auto fits = [](uint32_t value, uint32_t wanted) { return wanted == ANY || value == wanted; };
+    for (const auto& row : OUTCOMES) {
+        if (static_cast<uint32_t>(kdlStatus) == row.kdl && fits(mailboxStatus, row.mailbox) &&
+            fits(responseStatus, row.response) && fits(additionalStatus, row.additional))
+            return row.status;
+    }
+    return RM_STATUS_ERROR_INTERNAL_CALL;
+}
+
+// ---- the commands
+
+namespace {
+
+enum Subsystem : uint8_t { COMMON = 1, LINK = 11, FCOE = 12, VENDOR = 19 };
+
+constexpr bool SEPARATE = true;
+
+struct Command {
+    const char* function;  // and name, as traces call them
+    const char* name;
+    ConfigRequest request;
+    bool asksDriver = false;  // first whether it offers the extended mailbox
+    bool tracesSteps = false;
+};
+
+// clang-format off
+constexpr Command
+    // function, name, {subsystem, opcode, version, length, area, place}
+    GET_BOOT_CONFIG{"SC_PerformCommonGetBootConfig", "COMMON_GET_BOOT_CONFIG", {COMMON, 0x42}},
+    SET_BOOT_CONFIG{"SC_PerformCommonSetBootConfig", "COMMON_SET_BOOT_CONFIG", {COMMON, 0x43, 0, 4}},
+    GET_BOOT_TEXTS{"SC_PerformCommonGetCntlAddlAttributes", "COMMON_GET_CNTL_ADDL_ATTRIBUTES",
+        {COMMON, 0x79, 0, 0, 620, SEPARATE}, true},
+    GET_ATTRIBUTES{"SLI_CFG_GetFlashPart", "COMMON_GET_CNTL_ATTRIBUTES", {COMMON, 0x20, 0, 0, 556, SEPARATE}, true},
+    GET_FEC_ERRORS{"SC_CommonGetFECErrRegs", "COMMON_GET_FEC_ERR_REGS", {LINK, 0x3F, 0, 88}},
+    GET_PROFILE{"SC_CommonGetProfileConfig_V0", "COMMON_GET_PROFILE_CONFIG_V0", {COMMON, 0xA4, 0, 4, 0, SEPARATE}},
+    SET_PROFILE{"SC_CommonSetProfileConfig_V0", "COMMON_SET_PROFILE_CONFIG_V0", {COMMON, 0xA5}},
+    GET_VPD_V0{"SC_GetVPD_V0", "COMMON_GET_VPD_DATA_V0", {COMMON, 0x5B, 0, 0, 1040, SEPARATE}, true},
+    GET_VPD_V1{"SC_GetVPD_V1", "COMMON_GET_VPD_DATA_V1", {COMMON, 0x5B, 1, 0, 1040, SEPARATE}, true},
+    GET_PHY{"SC_GetPhyConfig", "COMMON_GET_PHY_DETAILS", {COMMON, 0x66}},
+    SET_FEATURE{"SC_CommonSetFeature", "COMMON_SET_FEATURES", {COMMON, 0xBF}},
+    GET_OEM{"SLI_CFG_GetOEMIndicator", "SLI_GET_OEM_IND_FEATURE", {COMMON, 0xBF, 0, 8}},
+    GET_PORT_NUMBER{"SLI_CFG_GetPortNumber", "COMMON_GET_PORT_NUMBER", {COMMON, 0x3A, 0, 16}, true},
+    GET_PORT_NAME{"SLI_CFG_GetPortName", "COMMON_GET_PORT_NAME", {COMMON, 0x4D, 1, 4}, true},
+    SET_LINK_DIAG{"SC_Perform_FcoeSetLinkDiagState", "FCOE_SET_LINK_DIAG_STATE", {FCOE, 0x22, 0, 4, 20}, false, true},
+    SET_DPORT_MODE{"SC_Perform_FcoeSetDPortMode", "FCOE_SET_DPORT_MODE", {FCOE, 0x27, 0, 20, 36}, false, true},
+    GET_DPORT_RESULTS{"SC_Perform_FcoeGetDPortResults", "FCOE_GET_DPORT_RESULTS", {FCOE, 0x28, 0, 4}, false, true},
+    SET_TRUNK_MODE{"SC_Perform_FcSetTrunkMode", "FCOE_SET_TRUNK_MODE", {FCOE, 0x42, 0, 12, 28}, false, true},
+    READ_FRU{"SC_GetFRUVPD", "VENDOR_READ_FRU_EEPROM", {VENDOR, 0x03, 0, 8}};
+// clang-format on
+
+// One command under way. The answer may be read when issue() gives 0.
+class Exchange : public ConfigMailbox {
+public:
+    explicit Exchange(const Command& command, size_t size = 0) : Exchange(command, command.request, size) {}
+    // With a length or an area that the table cannot know.
+    Exchange(const Command& command, const ConfigRequest& request, size_t size = 0)
+        : ConfigMailbox(request, size), m_command(command)
+    {
+    }
+
+    RM_STATUS issue(int board);
+    int kdlStatus() const { return m_kdlStatus; }
+    // Without any of the outcomes that merely count as success.
+    bool succeeded() const { return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
+
+private:
+    void traceStep(const char* step) const
+    {
+        if (m_command.tracesSteps)
+            trace(TRACE_ADAPTER, "[%s] %s\n", m_command.function, step);
+    }
+
+    const Command& m_command;
+    int m_kdlStatus = KDL_FAILED;
+};
+
+RM_STATUS Exchange::issue(int board)
+{
+    if (m_command.asksDriver && !IsIssueMboxV2ExtSupported(board))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    traceStep("Entered");
+    m_kdlStatus = ConfigMailbox::issue(board);
+    const RM_STATUS result =
+        SC_ProcessSliConfigResponseStatus(m_kdlStatus, status(), responseStatus(), additionalStatus());
+    if (result)
+        trace(TRACE_ADAPTER, "[%s]Error issuing %s: kdlStatus x%04x, rsp status x%04x, rsp additionalStatus x%04x\n",
+              m_command.function, m_command.name, m_kdlStatus, responseStatus(), additionalStatus());
+    else
+        traceStep("Success");
+    traceStep("Exit");
+    return result;
+}
+
+// How a request names the physical port behind a board.
+uint8_t portField(int board)
+{
+    return SLI_CFG_GetPortNumber(board) & 0x3F;
+}
+constexpr uint8_t FIBRE_CHANNEL_LINK = 0x40;
+
+template <size_t N>
+void copyWord(ByteReader& in, size_t offset, char (&to)[N])
+{
+    in.seek(offset);
+    const std::string text = in.text(N);
+    copyText(to, std::string_view(text).substr(0, text.find(' ')));
+}
+
+}  // namespace
+
+// ---- booting
+
+RM_STATUS SC_PerformCommonGetBootConfig(int board, uint8_t* setting)
+{
+    if (!setting)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Exchange exchange(GET_BOOT_CONFIG);
+    const RM_STATUS status = exchange.issue(board);
+    if (status == RM_STATUS_OK)
+        *setting = exchange.payload()[0];
+    return status;
+}
+
+RM_STATUS SC_PerformCommonSetBootConfig(int board, uint32_t setting)
+{
+    Exchange exchange(SET_BOOT_CONFIG);
+    exchange.payload()[0] = static_cast<uint8_t>(setting);
+    exchange.payload()[1] = 1;
+    return exchange.issue(board);
+}
+
+RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttributes* record)
+{
+    if (!record)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Exchange exchange(GET_BOOT_TEXTS);
+    if (const RM_STATUS failed = exchange.issue(board))
+        return failed;
+    ByteReader in = exchange.answer();
+    copyWord(in, 388, record->universalVersion);
+    copyWord(in, 420, record->x86BiosVersion);
+    copyWord(in, 452, record->efiVersion);
+    copyWord(in, 484, record->fcodeVersion);
+    in.seek(524);
+    copyText(record->iplFileName, in.text(sizeof record->iplFileName));
+    return RM_STATUS_OK;
+}
+
+// ---- what an adapter is
+
+RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
+{
+    constexpr size_t FLASH_PART = 70;
+    if (!id)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Exchange exchange(GET_ATTRIBUTES);
+    const RM_STATUS status = exchange.issue(board);
+    if (status == RM_STATUS_OK)
+        *id = exchange.payload()[FLASH_PART];
+    return status;
+}
+
+int SLI_CFG_GetOEMIndicator(int board)
+{
+    Exchange exchange(GET_OEM);
+    storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
+    return exchange.issue(board) == RM_STATUS_OK && exchange.payload()[8] & 1;
+}
+
+int SLI_CFG_GetPortNumber(int board)
+{
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetPortNumber] Entered\n");
+    Exchange exchange(GET_PORT_NUMBER);
+    const RM_STATUS status = exchange.issue(board);
+    if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
+        return -1;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetPortNumber] MBX: kdlStat=%x, sliConfigStat=%x, SubCmdStat=%d\n",
+          exchange.kdlStatus(), exchange.status(), exchange.responseStatus());
+    if (!exchange.succeeded()) {
+        trace(TRACE_ADAPTER, "[SLI_CFG_GetPortNumber]: Failed to retrieve the physical port number\n");
+        return -1;
+    }
+    return loadLe<int32_t>(exchange.payload() + 8);
+}
+
+RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
+{
+    if (!names)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    memset(names, 0, 4);
+    Exchange exchange(GET_PORT_NAME);
+    exchange.payload()[0] = linkType ? 2 : 1;
+    const RM_STATUS status = exchange.issue(board);
+    if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
+        return RM_STATUS_ERROR;
+    if (exchange.succeeded())
+        memcpy(names, exchange.payload(), 4);
+    trace(TRACE_ADAPTER,
+          "[SLI_CFG_GetPortName] pSubRsp->port0_name=%d, pSubRsp->port1_name=%d, pSubRsp->port2_name=%d, "
+          "pSubRsp->port3_name=%d\n",
+          names[0], names[1], names[2], names[3]);
+    return status;
+}
+
+RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
+{
+    if (!config)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Exchange exchange(GET_PHY);
+    if (const RM_STATUS failed = exchange.issue(board))
+        return failed;
+    const uint8_t* details = exchange.payload();
+    const auto half = [&](size_t offset) { return loadLe<uint16_t>(details + offset); };
+    *config = {{half(0), half(2), loadLe<uint32_t>(details + 4), half(10), half(8), half(14), half(12)}};
+    return RM_STATUS_OK;
+}
+
+// ---- vital product data
+
+static RM_STATUS readVpd(int board, Exchange& exchange, uint8_t* data, uint32_t capacity, uint32_t* length)
+{
+    constexpr uint32_t VPD_SIZE = 1024;
+    if (!data || !length)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (capacity < VPD_SIZE)
+        return RM_STATUS_ERROR_SMALL_BUFFER;
+    const RM_STATUS status = exchange.issue(board);
+    if (exchange.kdlStatus() != KDL_OK)
+        *length = 0;
+    if (status)
+        return status;
+    if (exchange.responseLength() < exchange.wholeLength())
+        return RM_STATUS_ERROR_SMALL_BUFFER;
+    memcpy(data, exchange.payload(), VPD_SIZE);
+    *length = std::min(exchange.responseLength(), VPD_SIZE);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SC_GetVPD_V0(int board, uint8_t* data, uint32_t capacity, uint32_t* length)
+{
+    Exchange exchange(GET_VPD_V0);
+    exchange.payload()[2] = 2;
+    return readVpd(board, exchange, data, capacity, length);
+}
+
+RM_STATUS SC_GetVPD_V1(int board, uint8_t function, uint8_t* data, uint32_t capacity, uint32_t* length)
+{
+    Exchange exchange(GET_VPD_V1);
+    exchange.header()[3] = function;
+    return readVpd(board, exchange, data, capacity, length);
+}
+
+RM_STATUS SC_GetFRUVPD(int board, uint8_t* data, uint32_t* length)
+{
+    constexpr uint32_t EEPROM_SIZE = 1536;
+    constexpr uint32_t CHUNK = 128;
+    if (!data || !length)
+        return RM_STATUS_ERROR_INVALID_ARG;
+
+    uint32_t offset = 0;
+    while (offset < EEPROM_SIZE) {
+        Exchange exchange(READ_FRU);
+        storeLe(exchange.payload(), CHUNK);
+        storeLe(exchange.payload() + 4, offset);
+        const RM_STATUS status = exchange.issue(board);
+        if (exchange.kdlStatus() == KDL_NOT_SUPPORTED)
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+        if (status)
+            return status;
+        const uint32_t received = std::min(exchange.responseLength(), CHUNK);
+        if (received == 0)
+            break;
+        if (*length < offset + received) {
+            trace(TRACE_ADAPTER, "[SC_GetFRUVPD]Insufficient VPD Buffer Length");
+            return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+        }
+        memcpy(data + offset, exchange.payload(), received);
+        offset += received;
+    }
+    *length = offset;
+    return RM_STATUS_OK;
+}
+
+// ---- features
+
+static RM_STATUS setFeature(int board, uint32_t requestLength, uint32_t feature, uint32_t length,
+                            const void* parameters)
+{
+    constexpr size_t BEFORE = ConfigMailbox::EMBEDDED_HEADER + ConfigMailbox::HEADER_SIZE + 8;
+    if (!parameters || length > ConfigMailbox::LARGEST_AREA)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    ConfigRequest request = SET_FEATURE.request;
+    request.length = requestLength;
+    Exchange exchange(SET_FEATURE, request, BEFORE + length);
+    storeLe(exchange.payload(), feature);
+    storeLe(exchange.payload() + 4, length);
+    memcpy(exchange.payload() + 8, parameters, length);
+    return exchange.issue(board);
+}
+
+RM_STATUS SC_CommonSetFeature(int board, uint32_t feature, uint32_t length, const void* parameters)
+{
+    return setFeature(board, length + 8, feature, length, parameters);
+}
+
+RM_STATUS SC_CommonSetFeatureNvmeBootDevice(int board, uint32_t feature, uint32_t length, const void* parameters)
+{
+    return setFeature(board, length, feature, length, parameters);
+}
+
+// ---- profile
+
+RM_STATUS SC_CommonGetProfileConfig_V0(int board, uint8_t first, uint8_t second, uint8_t third,
+                                       ProfileDescriptor* descriptors, uint32_t* count)
+{
+    if (!descriptors || !count || *count == 0)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const size_t area = ConfigMailbox::HEADER_SIZE + sizeof(uint32_t) + size_t{*count} * sizeof(ProfileDescriptor);
+    ConfigRequest request = GET_PROFILE.request;
+    request.area = static_cast<uint32_t>(std::min(area, ConfigMailbox::LARGEST_AREA));
+    Exchange exchange(GET_PROFILE, request);
+    exchange.header()[15] = first;
+    exchange.header()[14] = second;
+    exchange.header()[3] = third;
+    if (const RM_STATUS failed = exchange.issue(board))
+        return failed;
+
+    ByteReader in = exchange.received();
+    const uint32_t available = in.u32le();
+    const uint32_t wanted = std::min(*count, available);
+    uint32_t copied = 0;
+    while (copied < wanted && in.left() >= sizeof(ProfileDescriptor))
+        descriptors[copied++] = in.raw<ProfileDescriptor>();
+    *count = available;
+    const bool all = copied == available && exchange.responseLength() >= exchange.wholeLength();
+    return all ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
+}
+
+RM_STATUS SC_CommonSetProfileConfig_V0(int board, uint8_t, uint8_t, const ProfileDescriptor* descriptors,
+                                       uint32_t count)
+{
+    constexpr uint32_t LARGEST_COUNT = 2;  // that a mailbox holds
+    if (!descriptors)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (count > LARGEST_COUNT)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    const size_t size = count * sizeof(ProfileDescriptor);
+    ConfigRequest request = SET_PROFILE.request;
+    request.length = static_cast<uint32_t>(size + 8);
+    Exchange exchange(SET_PROFILE, request);
+    storeLe(exchange.payload() + 4, count);
+    memcpy(exchange.payload() + 8, descriptors, size);
+    return exchange.issue(board);
+}
+
+// ---- the link
+
+RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
+{
+    constexpr size_t REGISTERS_SIZE = 144;
+    if (!registers)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Exchange exchange(GET_FEC_ERRORS);
+    exchange.payload()[0] = portField(board);
+    exchange.payload()[1] = clear != 0;
+    if (const RM_STATUS failed = exchange.issue(board))
+        return failed;
+    memcpy(registers, exchange.payload(), std::min(exchange.received().left(), REGISTERS_SIZE));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
+{
+    // Bit 2 says that bit 0 is to be taken over. Of the state in bit 1 only the end can be asked for, by bit 3.
+    constexpr uint8_t FIRST = 0x1, CHANGE_FIRST = 0x4, END_SECOND = 0x8;
+    Exchange exchange(SET_LINK_DIAG);
+    uint8_t flags = state & END_SECOND;
+    if (state & CHANGE_FIRST)
+        flags |= state & (FIRST | CHANGE_FIRST);
+    exchange.payload()[0] = flags;
+    exchange.payload()[2] = FIBRE_CHANNEL_LINK | portField(board);
+    return exchange.issue(board);
+}
+
+RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
+{
+    enum { SET_DYNAMIC = 1, QUERY = 3 };
+    constexpr uint8_t DYNAMIC = 0x10;
+    if ((mode == SET_DYNAMIC && !dynamic) || (mode == QUERY && (!valid || !dynamic)))
+        return RM_STATUS_ERROR_INVALID_ARG;
+
+    Exchange exchange(SET_DPORT_MODE);
+    exchange.payload()[0] = static_cast<uint8_t>((mode & 7) << 1 | (enable != 0));
+    if (mode == SET_DYNAMIC && *dynamic)
+        exchange.payload()[0] |= DYNAMIC;
+    exchange.payload()[4] = FIBRE_CHANNEL_LINK | portField(board);
+    const RM_STATUS status = exchange.issue(board);
+    if (mode == QUERY) {
+        // After a failure the request may still stand in the answer's place.
+        const uint8_t answer = status ? 0 : exchange.payload()[0];
+        *valid = answer & 1;
+        *dynamic = *valid && answer & 2;
+    }
+    return status;
+}
+
+RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results)
+{
+    constexpr size_t PHASES = 16;  // in the answer
+    constexpr size_t LARGEST_COUNT = 32;
+    constexpr size_t SIZE =
+        ConfigMailbox::EMBEDDED_HEADER + ConfigMailbox::HEADER_SIZE + PHASES + LARGEST_COUNT * sizeof(RM_DPortPhase);
+    if (!results)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Exchange exchange(GET_DPORT_RESULTS, SIZE);
+    exchange.payload()[0] = FIBRE_CHANNEL_LINK | portField(board);
+    if (const RM_STATUS failed = exchange.issue(board))
+        return failed;
+
+    const uint8_t* answer = exchange.payload();
+    results->OverallTestResult = answer[0];
+    results->RoundTripLatency = loadLe<uint32_t>(answer + 4);
+    results->LinkDistance = loadLe<uint32_t>(answer + 8);
+    results->FrameSize = loadLe<uint16_t>(answer + 12);
+    results->BuffersRequired = loadLe<uint16_t>(answer + 14);
+    ByteReader phases = exchange.received();
+    phases.skip(PHASES);
+    const size_t count = phases.ok() ? std::min<size_t>(answer[1], phases.left() / sizeof(RM_DPortPhase)) : 0;
+    results->NumPhases = static_cast<uint8_t>(count);
+    memcpy(results->phases, answer + PHASES, count * sizeof(RM_DPortPhase));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SC_Perform_FCSetTrunkMode(int board, int mode)
+{
+    Exchange exchange(SET_TRUNK_MODE);
+    exchange.payload()[0] = static_cast<uint8_t>(mode);
+    return exchange.issue(board);
+}

@@ -1,0 +1,81 @@
+// Whether a port presents its expansion ROM to the host: a field in the profile of its PCI function.
+#include <algorithm>
+
+#include "rmapi/adapters/commands/ConfigMailbox.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+
+namespace {
+
+// Of the descriptor of a PCI function.
+constexpr uint8_t PCI_FUNCTION = 0x40;  // byte 0
+constexpr size_t FUNCTION_NUMBER = 6;   // 10 bits
+constexpr size_t ROM = 23;
+constexpr uint8_t ROM_STATE = 0xC0, ROM_ON = 0x80, ROM_OFF = 0x40, ROM_CHANGEABLE = 0x20;
+
+// The descriptors of a port: first as many as most ports have, when that was too little all of them.
+class Profile {
+public:
+    RM_STATUS read(int board)
+    {
+        m_count = std::min<uint32_t>(m_count, std::size(m_descriptors));
+        return SC_CommonGetProfileConfig_V0(board, 0, 0, 0, m_descriptors, &m_count);
+    }
+
+    // The function with this number or, without one, the first. Null when it did not come.
+    const ProfileDescriptor* pciFunction(const uint32_t* number = nullptr) const
+    {
+        for (const ProfileDescriptor& each : m_descriptors) {
+            const uint32_t function = loadLe<uint16_t>(each.bytes + FUNCTION_NUMBER) & 0x3FF;
+            if (each.bytes[0] == PCI_FUNCTION && (!number || *number == function))
+                return &each;
+        }
+        return nullptr;
+    }
+
+private:
+    ProfileDescriptor m_descriptors[ConfigMailbox::LARGEST_AREA / sizeof(ProfileDescriptor)] = {};
+    uint32_t m_count = 2;
+};
+
+}  // namespace
+
+RM_STATUS SC_GetXROMPresentation(int board, uint8_t* enabled, uint8_t* fixed)
+{
+    if (!enabled || !fixed)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Profile profile;
+    RM_STATUS status = profile.read(board);
+    if (status == RM_STATUS_ERROR_MORE_DATA && !profile.pciFunction())
+        status = profile.read(board);
+    const ProfileDescriptor* function = profile.pciFunction();
+    if (!function)
+        return status;
+
+    const uint8_t rom = function->bytes[ROM];
+    const uint8_t state = rom & ROM_STATE;
+    *enabled = state == ROM_ON;
+    *fixed = !(rom & ROM_CHANGEABLE);
+    return state == ROM_ON || state == ROM_OFF ? RM_STATUS_OK : RM_STATUS_ERROR_STATE_VALUE;
+}
+
+RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable)
+{
+    Profile profile;
+    RM_STATUS status = profile.read(board);
+    if (status == RM_STATUS_ERROR_MORE_DATA)
+        status = profile.read(board);
+    if (status)
+        return status;
+    const ProfileDescriptor* function = profile.pciFunction(&pciFunction);
+    if (!function)
+        return RM_STATUS_ERROR;
+    if (!(function->bytes[ROM] & ROM_STATE) || !(function->bytes[ROM] & ROM_CHANGEABLE))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+
+    ProfileDescriptor changed = *function;
+    changed.bytes[3] &= 0x3F;
+    for (size_t unchanged : {12, 13, 14, 16, 17})
+        changed.bytes[unchanged] = 0xFF;
+    changed.bytes[ROM] = static_cast<uint8_t>((changed.bytes[ROM] & 0x07) | (enable ? ROM_ON : ROM_OFF));
+    return SC_CommonSetProfileConfig_V0(board, 0, 0, &changed, 1);
+}

@@ -1,0 +1,333 @@
+#include "rmapi/adapters/flash/ConfigRegions.h"
+
+#include <algorithm>
+
+#include "MakerIds.h"
+#include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/flash/LoadList.h"
+#include "rmapi/adapters/flash/RegionMailbox.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+const char gSigRegion8_X86[5] = "BIOS";
+const char gSigRegion8_OB[5] = "OPEN";
+const char gSigRegion9[5] = "EXTB";
+const char gSigRegion10[5] = "EFIB";
+
+// ---- calls of the driver library
+
+template <typename Call>
+static int timed(int board, const char* name, Call call)
+{
+    if (!tracing(TRACE_BOOT))
+        return call();
+    riz_start_timer();
+    const int result = call();
+    riz_stop_timer();
+    uint32_t seconds = 0, fraction = 0;
+    diff_timer(&seconds, &fraction);
+    LogMessage2(LogFp, "board = %d, %s completed in %d.%06d seconds", board, name, seconds, fraction);
+    return result;
+}
+
+int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int, int)
+{
+    constexpr uint32_t RETRIES = 3, DELAY_MS = 100;
+    const bool extended = hasOwnCommands(board) || isDirezovCnaUsingBoardNum(board);
+    return timed(board, "KDL_IssueMboxWithRetry", [&] {
+        if (extended)
+            return KDL_IssueMboxWithRetryV2(board, mailbox, SLI4_MAILBOX_WORDS, RETRIES, DELAY_MS);
+        return KDL_IssueMboxWithRetry(board, mailbox, static_cast<uint32_t>(inSize), static_cast<uint32_t>(outSize),
+                                      RETRIES, DELAY_MS);
+    });
+}
+
+int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords, int retries,
+                             int delay)
+{
+    return timed(board, "KDL_IssueMboxWithRetryEx", [&] {
+        return KDL_IssueMboxWithRetryEx(board, mailbox, data, static_cast<uint8_t>(mode),
+                                        static_cast<uint32_t>(inWords), static_cast<uint32_t>(outWords),
+                                        static_cast<uint32_t>(retries), static_cast<uint32_t>(delay));
+    });
+}
+
+int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length)
+{
+    return timed(board, "KDL_IssueDumpMBox", [&] {
+        return KDL_IssueDumpMBox(board, static_cast<uint32_t>(type), static_cast<uint32_t>(port),
+                                 static_cast<uint32_t>(region), 0, buffer, length);
+    });
+}
+
+RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length, uint32_t* out)
+{
+    const int result = timed(board, "KDL_IssueUpdateCfgMBox", [&] {
+        return KDL_IssueUpdateCfgMBox(board, static_cast<uint32_t>(request), static_cast<uint32_t>(region), data,
+                                      length, out);
+    });
+    return result == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UPDATE;
+}
+
+// ---- reading
+
+namespace {
+
+// A command whose data travel in a buffer of their own.
+struct RegionExchange {
+    SliMailbox mailbox{};
+    uint8_t data[1024] = {};
+
+    RegionExchange(MailboxCommand command, int type, int region, uint32_t length)
+    {
+        constexpr uint8_t OWN_BUFFER = 0x30;
+        mailbox.command() = command;
+        mailbox.bytes[4] = static_cast<uint8_t>((type & 0xF) | OWN_BUFFER);
+        storeLe(mailbox.bytes + 8, static_cast<uint16_t>(region));
+        mailbox.setWord(4, length);
+    }
+    int issue(int board, uint32_t size)
+    {
+        constexpr int OWN_BUFFER_MODE = 5;
+        const int words = static_cast<int>((size + 3) / 4);
+        return BFS_IssueMboxWithRetryEx(board, &mailbox, data, OWN_BUFFER_MODE, words, words, 3, 100);
+    }
+};
+
+}  // namespace
+
+RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer)
+{
+    constexpr uint16_t NOT_SUPPORTED = 0xE0;
+    if (hasRegionCalls(board))
+        return BFS_GenericDumpV3(board, type, region, std::max(RizGetPortNumber(board), 0), size, length, buffer);
+
+    size = std::min<uint32_t>(size, sizeof RegionExchange::data);
+    RegionExchange exchange(MBX_DUMP_MEMORY, type, region, size / 4);
+    const int result = exchange.issue(board, size);
+    if (result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == NOT_SUPPORTED)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (const RM_STATUS failed = regionStatus(result, exchange.mailbox))
+        return failed;
+    *length = std::min(exchange.mailbox.word(4), size);
+    memcpy(buffer, exchange.data, *length);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length, void* buffer)
+{
+    constexpr uint32_t TRANSCEIVER_PAGE = 256;
+    *length = size;
+    switch (BFS_IssueDumpMBox(board, type, region, port, buffer, length)) {
+        case 0:
+            return type == KDL_DUMP_TRANSCEIVER && *length < TRANSCEIVER_PAGE ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK;
+        case 2:
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+        case 3:
+        case 5:
+        case 6:
+            return RM_STATUS_ERROR_REGION_UNREADABLE;
+        case 4:
+            return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+        default:
+            return RM_STATUS_ERROR;
+    }
+}
+
+RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer)
+{
+    return BFS_GenericDumpV2(board, KDL_DUMP_REGION, region, size, length, buffer);
+}
+
+static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, void* image)
+{
+    uint32_t length = size;
+    const RM_STATUS status = BFS_ReadConfigRegion(board, region, size, &length, image);
+    // Newer adapters may do without a boot region; it then counts as empty.
+    if (status == RM_STATUS_ERROR_REGION_UNREADABLE && hasOwnCommands(board))
+        return RM_STATUS_OK;
+    // Settings that did not come would be lost when the rest is written back. Region 8 has a shorter form.
+    const uint32_t least = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
+    const bool cut = status == RM_STATUS_OK && length > 0 && length < least;
+    return cut ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
+}
+
+RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)
+{
+    return readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
+}
+
+// The adapter keeps this form as words with the most significant byte first.
+RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image)
+{
+    const RM_STATUS status = readBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_OB, image);
+    if (status == RM_STATUS_OK)
+        SwapDataBlock(image, image, REGION_SIZE_BOOT_OB);
+    return status;
+}
+
+RM_STATUS BFS_ReadConfigRegion9(int board, void* image)
+{
+    return readBootRegion(board, REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, image);
+}
+
+RM_STATUS BFS_ReadConfigRegion10(int board, void* image)
+{
+    return readBootRegion(board, REGION_EFI, REGION_SIZE_EFI, image);
+}
+
+// ---- writing
+
+// The adapter's result word for a region that has no place in its flash.
+constexpr uint32_t RESULT_NO_PLACE = static_cast<uint32_t>(-11);
+
+RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image)
+{
+    constexpr uint16_t FAILED = 1;
+    if (length > sizeof RegionExchange::data)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    RegionExchange exchange(MBX_UPDATE_CONFIG, KDL_REGION_WRITE, region, length);
+    storeLe(exchange.mailbox.bytes + 10, static_cast<uint16_t>(length));
+    memcpy(exchange.data, image, length);
+    const int result = exchange.issue(board, length);
+    if (result == KDL_OK)
+        return RM_STATUS_OK;
+    const bool noPlace = result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == FAILED &&
+                         exchange.mailbox.word(3) == RESULT_NO_PLACE;
+    return noPlace ? RM_STATUS_ERROR_REGION_MISSING : RM_STATUS_ERROR;
+}
+
+RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image)
+{
+    const RM_STATUS status = BFS_WriteConfigRegionV2(board, region, length, image);
+    if (status != RM_STATUS_ERROR_REGION_MISSING)
+        return status;
+    if (const RM_STATUS failed = BFS_ReconstructRegion(board, region, length))
+        return failed;
+    return BFS_WriteConfigRegionV2(board, region, length, image);
+}
+
+RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image)
+{
+    uint32_t result = 0;
+    const auto write = [&] { return BFS_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, region, image, length, &result); };
+    const RM_STATUS status = write();
+    if (status == RM_STATUS_OK || result != RESULT_NO_PLACE)
+        return status;
+    if (const RM_STATUS failed = BFS_ReconstructRegion(board, region, length))
+        return failed;
+    return write();
+}
+
+static RM_STATUS writeBootRegion(int board, ConfigRegion region, uint32_t size, const void* image)
+{
+    return (hasRegionCalls(board) ? BFS_WriteConfigRegionSLI4 : BFS_WriteConfigRegion)(board, region, size, image);
+}
+
+RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image)
+{
+    return writeBootRegion(board, REGION_BOOT, REGION_SIZE_BOOT_X86, image);
+}
+
+RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image)
+{
+    uint8_t turned[REGION_SIZE_BOOT_OB];
+    SwapDataBlock(turned, image, sizeof turned);
+    return writeBootRegion(board, REGION_BOOT, sizeof turned, turned);
+}
+
+RM_STATUS BFS_WriteConfigRegion9(int board, const void* image)
+{
+    return writeBootRegion(board, REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, image);
+}
+
+RM_STATUS BFS_WriteConfigRegion10(int board, const void* image)
+{
+    return writeBootRegion(board, REGION_EFI, REGION_SIZE_EFI, image);
+}
+
+// ---- making a place for a region
+
+static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
+{
+    uint32_t result = 0;
+    if (region == REGION_NV_PARAMS)
+        return RM_STATUS_OK;
+    if (const RM_STATUS failed = BFS_IssueUpdateCfgMBox(board, KDL_REGION_ERASE, region, nullptr, 0, &result))
+        return failed;
+    return BFS_IssueUpdateCfgMBox(board, KDL_REGION_CREATE, region, nullptr, length, &result);
+}
+
+static int readMemory(int board, uint32_t address, uint32_t words, RegionMailbox& mailbox)
+{
+    constexpr uint8_t MEMORY = 0x11;
+    mailbox = {};
+    mailbox.command() = MBX_DUMP_MEMORY;
+    mailbox.bytes[4] = MEMORY;
+    mailbox.setWord(3, address);
+    mailbox.setWord(4, words);
+    return mailbox.issue(board);
+}
+
+// The flash address of region 0, told by that of the first program in flash.
+static RM_STATUS findRegions(int board, uint32_t& base)
+{
+    constexpr uint32_t NODE_WORDS = 6, LAYOUT = 0xFFFFF;
+    RegionMailbox mailbox;
+    if (const int failed = readMemory(board, FLASH_LIST_HEAD, 1, mailbox))
+        return static_cast<RM_STATUS>(failed);
+    if (const int failed = readMemory(board, loadLe<uint32_t>(mailbox.data()), NODE_WORDS, mailbox))
+        return static_cast<RM_STATUS>(failed);
+    switch (loadLe<uint32_t>(mailbox.data() + 8) & LAYOUT) {
+        case 0x20000:
+            base = 0x70000;
+            return RM_STATUS_OK;
+        case 0x40004:
+            base = 0x1E0000;
+            return RM_STATUS_OK;
+        default:
+            return RM_STATUS_ERROR_REGION_UPDATE;
+    }
+}
+
+static int eraseSector(int board, uint32_t address)
+{
+    constexpr uint32_t ERASE = 0x2A;
+    RegionMailbox mailbox{};
+    mailbox.command() = MBX_LOAD_FLASH;
+    mailbox.setWord(1, FLASH_UNLOCK << 8 | ERASE);
+    mailbox.setWord(2, address);
+    mailbox.setWord(3, 4);
+    mailbox.setWord(4, 20);
+    return mailbox.issue(board);
+}
+
+static int updateRegions(int board, uint8_t request, int region, uint32_t length)
+{
+    constexpr uint8_t SINGLE = 0x10;
+    RegionMailbox mailbox{};
+    mailbox.command() = MBX_UPDATE_CONFIG;
+    mailbox.bytes[4] = request | SINGLE;
+    storeLe(mailbox.bytes + 8, static_cast<uint16_t>(region));
+    storeLe(mailbox.bytes + 10, static_cast<uint16_t>(length));
+    mailbox.setWord(4, length);
+    return mailbox.issue(board);
+}
+
+RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length)
+{
+    constexpr uint32_t SECTOR_SIZE = 4096;
+    if (IsDrusselUsingBoardNum(board))
+        return reconstructByLibrary(board, region, length);
+    uint32_t base = 0;
+    if (const RM_STATUS failed = findRegions(board, base))
+        return failed;
+    int result = eraseSector(board, base + static_cast<uint32_t>(region) * SECTOR_SIZE);
+    if (result == KDL_OK)
+        result = updateRegions(board, KDL_REGION_CLEAN_UP, 0, 0);
+    if (result == KDL_OK)
+        result = updateRegions(board, KDL_REGION_CREATE, region, length);
+    return static_cast<RM_STATUS>(result);
+}
+
+void BFS_PrintConfigRegion8_X86(const void*) {}
+void BFS_PrintConfigRegion10(const void*) {}

@@ -1,0 +1,174 @@
+// Regions 0 and 4: the port's own names, and whether the adapter boots.
+#include <algorithm>
+
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/flash/RegionMailbox.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/boot/BootSwitch.h"
+#include "rmapi/config/port/FwParamFeatures.h"
+
+// What did not come would be written back as zeros.
+static RM_STATUS readWhole(int board, ConfigRegion region, uint32_t size, void* image)
+{
+    uint32_t length = size;
+    const RM_STATUS status = BFS_ReadConfigRegion(board, region, size, &length, image);
+    return status == RM_STATUS_OK && length < size ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
+}
+
+// ---- region 0
+
+RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
+{
+    RegionMailbox mailbox{};
+    mailbox.command() = MBX_READ_NV;
+    if (const RM_STATUS failed = regionStatus(mailbox.issue(board), mailbox))
+        return failed;
+    memcpy(image, mailbox.data(), sizeof *image);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_WriteNvParms(int board, const NvParams* image)
+{
+    constexpr NvParams EMPTY{};
+    if (hasOwnCommands(board) && memcmp(image, &EMPTY, sizeof EMPTY) == 0)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    RegionMailbox mailbox{};
+    mailbox.command() = MBX_WRITE_NV;
+    memcpy(mailbox.data(), image, sizeof *image);
+    return regionStatus(mailbox.issue(board), mailbox);
+}
+
+RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
+{
+    if (IsDrusselUsingBoardNum(board))
+        return RM_STATUS_OK;
+    if (hasOwnCommands(board))
+        return BFS_ReadNvParms(board, image);
+    return readWhole(board, REGION_NV_PARAMS, sizeof *image, image);
+}
+
+// In the order in which the adapter keeps them.
+static void putNames(int board, const HBA_NAME& wwpn, const HBA_NAME& wwnn, NvParams& image)
+{
+    const bool sli4 = RizIsSli4(board);
+    const HBA_NAME port = turnedName(sli4, &wwpn), node = turnedName(sli4, &wwnn);
+    memcpy(image.wwpn, &port, sizeof port);
+    memcpy(image.wwnn, &node, sizeof node);
+}
+
+void BFS_InitConfigRegion0Data(int board, NvParams* image)
+{
+    constexpr uint8_t NODE_NAME_FORMAT = 0x20;
+    memset(image, Options.fillByte, sizeof *image);
+    HBA_NAME wwpn;
+    if (IsDrusselUsingBoardNum(board) || RizGetWwpn(board, &wwpn) != 0)
+        return;
+    rm_printf("\n Using current wwpn.");
+    HBA_NAME wwnn = wwpn;
+    wwnn.wwn[0] = NODE_NAME_FORMAT;
+    putNames(board, wwpn, wwnn, *image);
+}
+
+// The mailbox of newer adapters tells the names in use. Volatile ones must not become the port's own, so these come
+// from the region itself, unless the adapter shows none there.
+static RM_STATUS takeOwnNames(int board, NvParams& image)
+{
+    NvParams own;
+    const RM_STATUS status = readWhole(board, REGION_NV_PARAMS, sizeof own, &own);
+    if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_UNREADABLE ||
+        status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+        return RM_STATUS_OK;
+    if (status != RM_STATUS_OK)
+        return status;
+    if (std::any_of(own.wwpn, std::end(own.wwpn), [](uint8_t byte) { return byte != 0; })) {
+        memcpy(image.wwpn, own.wwpn, sizeof own.wwpn);
+        memcpy(image.wwnn, own.wwnn, sizeof own.wwnn);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
+{
+    *image = {};
+    RM_STATUS status = BFS_ReadConfigRegion0(board, image);
+    if (status == RM_STATUS_OK && hasOwnCommands(board))
+        status = takeOwnNames(board, *image);
+    if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+        image->alPa = alPa;
+    return status;
+}
+
+RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
+{
+    constexpr uint32_t NEW_LENGTH = 60;
+    if (IsDrusselUsingBoardNum(board))
+        return RM_STATUS_OK;
+    HBA_NAME port;
+    if (const int failed = RizGetWwpn(board, &port))
+        return static_cast<RM_STATUS>(failed);
+
+    NvParams written = *image;
+    uint8_t fromFabric = 0;
+    if (CRM_GetFwParamFaPwwn(port, &fromFabric) == RM_STATUS_OK && fromFabric) {
+        HBA_NAME wwpn, wwnn;
+        if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
+            return RM_STATUS_OK;  // rather no new AL_PA, which a fabric does not need, than the fabric's name for good
+        putNames(board, wwpn, wwnn, written);
+    }
+    const RM_STATUS status = BFS_WriteNvParms(board, &written);
+    if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+        return status;
+    if (const RM_STATUS failed = BFS_ReconstructRegion(board, REGION_NV_PARAMS, NEW_LENGTH))
+        return failed;
+    return BFS_WriteNvParms(board, &written);
+}
+
+RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
+{
+    NvParams image;
+    const RM_STATUS status = BFS_BuildConfigRegion0(board, alPa, &image);
+    if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
+        BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
+        BFS_InitConfigRegion0Data(board, &image);
+        image.alPa = alPa;
+    } else if (status != RM_STATUS_OK) {
+        return status;
+    }
+    return BFS_WriteConfigRegion0(board, &image);
+}
+
+// ---- region 4
+
+RM_STATUS BFS_ReadWakeupParams(int board, void* image)
+{
+    constexpr size_t BOOT_PROGRAM = 14;
+    if (IsDrusselUsingBoardNum(board))
+        return RM_STATUS_OK;
+    if (!hasOwnCommands(board))
+        return readWhole(board, REGION_WAKEUP, REGION_SIZE_WAKEUP, image);
+    uint8_t enabled = 0;
+    const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
+    if (status == RM_STATUS_OK && enabled)
+        static_cast<uint8_t*>(image)[BOOT_PROGRAM] = 255;
+    return status;
+}
+
+RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
+{
+    uint32_t family = 0;
+    if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))
+        return RM_STATUS_OK;
+    if (hasOwnCommands(board)) {
+        uint8_t enabled = 0;
+        const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
+        return status == RM_STATUS_OK && enabled != enable
+                   ? SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable))
+                   : status;
+    }
+    HBA_NAME port;
+    if (const int failed = RizGetWwpn(board, &port))
+        return static_cast<RM_STATUS>(failed);
+    return SetBootBiosState(port, static_cast<uint32_t>(enable));
+}

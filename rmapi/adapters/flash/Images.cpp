@@ -1,0 +1,152 @@
+#include "rmapi/adapters/flash/Images.h"
+
+#include <algorithm>
+#include <bit>
+#include <string_view>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/DataOrder.h"
+
+// ---- words of a file
+
+static bool readWord(FILE* file, uint32_t& word)
+{
+    uint8_t bytes[4];
+    if (fread(bytes, sizeof bytes, 1, file) != 1)
+        return false;
+    word = loadBe<uint32_t>(bytes);
+    return true;
+}
+
+uint32_t GetImageType(FILE* file)
+{
+    const off_t position = ftello(file);
+    uint32_t first = 0;
+    rewind(file);
+    if (!readWord(file, first) || fseeko(file, position, SEEK_SET) != 0)
+        return IMAGE_FILE_ERROR;
+    return first == NOP_IMAGE_TYPE ? IMAGE_ABSOLUTE : IMAGE_RELATIVE;
+}
+
+uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
+{
+    constexpr off_t PROGRAM_ID = 624;
+    constexpr struct {
+        uint8_t id;
+        uint32_t family;
+    } FAMILIES[] = {
+        {0x00, 0x1AE5}, {0x0A, 0x1AE5}, {0x10, 0xF700}, {0x1A, 0xF700}, {0x18, 0xF0E1}, {0x20, 0xF800}, {0x28, 0xF015},
+        {0x30, 0xF085}, {0x38, 0xF0F5}, {0x40, 0xF900}, {0x4A, 0xF900}, {0x48, 0xF011}, {0x50, 0xF095}, {0x51, 0xF095},
+        {0x58, 0xFE05}, {0x60, 0xF980}, {0x6A, 0xF980}, {0x70, 0xF098}, {0x71, 0xF098}, {0x72, 0xF180}, {0x78, 0xF100},
+        {0x80, 0xFA00}, {0x8A, 0xFA00}, {0x90, 0xF0A5}, {0x91, 0xF0A5}, {0xA0, 0xFB00}, {0xA1, 0xFB00}, {0xA8, 0xF0D1},
+        {0xB0, 0xF0A1}, {0xB1, 0xF0A1}, {0xC0, 0xFD00}, {0xCA, 0xFD00}, {0xCB, 0xFD00}, {0xD0, 0xF0D5}, {0xD1, 0xF0D5},
+        {0xE0, 0xFE00}, {0xEA, 0xFE00}, {0xEB, 0xFE00}, {0xF0, 0xF0E5}, {0xF1, 0xF0E5},
+    };
+    uint32_t word = 0;
+    if (fseeko(file, PROGRAM_ID, SEEK_SET) != 0 || !readWord(file, word))
+        return IMAGE_FILE_ERROR;
+    const uint8_t id = static_cast<uint8_t>(word >> 16);
+    if (variant && (id == 0xC0 || id == 0xE0))
+        *variant = id;
+    for (const auto& row : FAMILIES) {
+        if (row.id == id)
+            return row.family;
+    }
+    return word;
+}
+
+uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])
+{
+    constexpr int WORDS = sizeof(Image_header) / 4;
+    if (!file || !header)
+        return 1;
+    memset(header, 0, sizeof(Image_header));
+    trace(TRACE_ENTRY, "[ReadPRGImageHeader]Dump PRG Header:");
+    for (int i = 0; i < WORDS; ++i) {
+        uint32_t word = 0;
+        if (!readWord(file, word))
+            return feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
+        storeLe(header + 4 * i, word);
+        trace(TRACE_ENTRY, "Word %d: 0x%x", i, word);
+    }
+    return 0;
+}
+
+ProgramWalker::ProgramWalker(FILE* file, uint64_t start) : m_file(file), m_next(start), m_end(0)
+{
+    if (fseeko(file, 0, SEEK_END) == 0)
+        m_end = static_cast<uint64_t>(std::max<off_t>(ftello(file), 0));
+}
+
+bool ProgramWalker::next(Image_header& header)
+{
+    uint8_t words[sizeof header];
+    if (m_next >= m_end || fseeko(m_file, static_cast<off_t>(m_next), SEEK_SET) != 0 ||
+        ReadPRGImageHeader(m_file, words) != 0)
+        return false;
+    memcpy(&header, words, sizeof header);
+    if (header.length < sizeof header || header.length > m_end - m_next)
+        return false;
+    m_offset = m_next;
+    m_next += header.length;
+    return true;
+}
+
+// ---- checksums
+
+int GetFileChecksumType(const char* name)
+{
+    enum { CHECKSUMS = 1, NO_CHECKSUMS = 2 };
+    const std::string_view text = name;
+    const size_t dot = text.find('.');
+    const std::string_view kind = dot == text.npos ? "" : text.substr(dot + 1);
+    return kind == "aif" || kind == "AIF" ? NO_CHECKSUMS : CHECKSUMS;
+}
+
+namespace {
+
+class Checksum {
+public:
+    void add(uint32_t word) { m_register = std::rotl(m_register, 1) ^ word; }
+    uint32_t result() const { return std::rotl(m_register, 1); }
+
+private:
+    uint32_t m_register = 0xAAAAAAAA;
+};
+
+}  // namespace
+
+uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
+{
+    const off_t position = ftello(file);
+    Checksum checksum;
+    for (uint64_t i = 0; i <= lastIndex; ++i) {
+        uint32_t word = 0;
+        if (!readWord(file, word))
+            return IMAGE_CHECKSUM_READ;
+        checksum.add(word);
+    }
+    return fseeko(file, position, SEEK_SET) == 0 ? checksum.result() : IMAGE_FILE_ERROR;
+}
+
+uint32_t ValidateChecksum(const uint32_t* first, const uint32_t* last)
+{
+    Checksum checksum;
+    for (const uint32_t* word = first; word <= last; ++word)
+        checksum.add(*word);
+    return checksum.result();
+}
+
+// ---- odds and ends
+
+void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length)
+{
+    SwapDataBlock(destination, source, length);
+}
+
+void setOnline(int board)
+{
+    SetBrdEnv(board, KDL_BOARD_ONLINE);
+}

@@ -1,0 +1,485 @@
+#include "rmapi/adapters/flash/ObjectStore.h"
+
+#include <algorithm>
+#include <bit>
+
+#include "common/Log.h"
+#include "rmapi/adapters/commands/ConfigMailbox.h"
+
+namespace {
+
+constexpr uint8_t COMMON_SUBSYSTEM = 1;
+enum Opcode : uint8_t {
+    GET_VERSIONS = 0x23,
+    GET_RESET_NEEDED = 0x54,
+    READ_OBJECT = 0xAB,
+    WRITE_OBJECT = 0xAC,
+    LIST_OBJECTS = 0xAD,
+    DELETE_OBJECT = 0xAE,
+};
+
+constexpr uint32_t CHUNK = 1024;         // of an object's data in one command
+constexpr uint32_t CHUNK_REQUEST = 128;  // length of a request with one buffer
+constexpr size_t LONGEST_NAME = OBJECT_NAME_SIZE - 1;
+constexpr uint8_t FAILED = 1;  // response status; the additional one tells why
+constexpr uint8_t NO_SUCH_OBJECT = 0xA0;
+
+// One command for an object. Up to bufferSize bytes of data go with it or come back.
+class ObjectCommand : public ConfigMailbox {
+public:
+    ObjectCommand(Opcode opcode, const char* name, uint32_t bufferSize = 0)
+        : ConfigMailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = opcode, .length = lengthOf(opcode, bufferSize)},
+                        DATA_AREA + bufferSize)
+    {
+        SwapString(payload() + NAME, name);
+        if (bufferSize) {
+            storeLe<uint32_t>(payload() + BUFFER_COUNT, 1);
+            storeLe(payload() + BUFFER_COUNT + 4, bufferSize);
+        }
+    }
+
+    uint8_t* data() { return header() + (DATA_AREA - EMBEDDED_HEADER); }
+    uint32_t word(size_t offset) { return loadLe<uint32_t>(payload() + offset); }
+    void setWord(size_t offset, uint32_t value) { storeLe(payload() + offset, value); }
+    uint8_t secondAdditionalStatus() { return header()[6]; }
+
+    bool issue(int board)
+    {
+        constexpr uint32_t LONG_WAIT = 300'000;
+        m_kdlStatus = ConfigMailbox::issue(board, LONG_WAIT);
+        return m_kdlStatus == KDL_OK && responseStatus() == 0;
+    }
+    int kdlStatus() const { return m_kdlStatus; }
+
+    // The same, with what a failure means to all but the writer.
+    RM_STATUS run(int board, const char* function, const char* name)
+    {
+        if (issue(board))
+            return RM_STATUS_OK;
+        trace(TRACE_ADAPTER, "[%s]Error reading %s: kdlStatus %d, rsp status x%04x, rsp additionalStatus x%04x\n",
+              function, name, m_kdlStatus, responseStatus(), additionalStatus());
+        return responseStatus() == FAILED && additionalStatus() == NO_SUCH_OBJECT ? RM_STATUS_ERROR_INVALID_HANDLE
+                                                                                  : RM_STATUS_ERROR;
+    }
+
+private:
+    static constexpr size_t NAME = 8;
+    static constexpr size_t BUFFER_COUNT = 112;  // then 12 bytes for each buffer, the first 4 its length
+
+    static uint32_t lengthOf(Opcode opcode, uint32_t bufferSize)
+    {
+        return opcode == DELETE_OBJECT ? 112 : bufferSize ? CHUNK_REQUEST : 116;
+    }
+
+    int m_kdlStatus = KDL_FAILED;
+};
+
+// 0 when a command for the object can be sent.
+RM_STATUS checkObject(int board, const char* name, size_t longest = LONGEST_NAME)
+{
+    if (!name || !*name || strnlen(name, longest + 1) > longest)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return IsIssueMboxV2ExtSupported(board) ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+}  // namespace
+
+bool isBigEndian()
+{
+    return std::endian::native == std::endian::big;
+}
+
+void SwapSizeN(uint8_t* field, int n)
+{
+    std::reverse(field, field + n);
+}
+
+uint32_t SwapString(uint8_t* destination, const char* name)
+{
+    constexpr size_t GROUP = 4;
+    const size_t length = strnlen(name, LONGEST_NAME);
+    const size_t groups = length / GROUP + 1;  // there is always room for the end
+    memset(destination, 0, groups * GROUP);
+    memcpy(destination, name, length);
+    return static_cast<uint32_t>(groups);
+}
+
+bool IsIssueMboxV2ExtSupported(int board)
+{
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
+    if (const int failed = KDL_GetDrvInfo(board, &info)) {
+        trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
+        return false;
+    }
+    return info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
+}
+
+bool IsPciBusResetSupported(uint8_t board)
+{
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
+    if (const int failed = KDL_GetDrvInfo(board, &info)) {
+        trace(TRACE_ADAPTER, "[IsPciBusResetSupported] KDL_GetDrvInfo(v4) returned: %d for board: %d", failed, board);
+        return false;
+    }
+    return (info.features & KDL_FEATURE_PCI_BUS_RESET) != 0;
+}
+
+// ---- directories
+
+RM_STATUS SLI_CFG_GetObjectListCount(int board, const char* directory, uint32_t* count)
+{
+    if (!count)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (const RM_STATUS refused = checkObject(board, directory, LONGEST_NAME - 1))
+        return refused;
+    ObjectCommand command(LIST_OBJECTS, directory);
+    const RM_STATUS status = command.run(board, __func__, directory);
+    if (status == RM_STATUS_OK)
+        *count = command.word(0);
+    return status;
+}
+
+RM_STATUS SLI_CFG_ListObjects(int board, uint8_t* entries, int capacity, const char* directory, uint32_t* returned)
+{
+    if (!returned || (!entries && capacity))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    uint32_t count = 0;
+    *returned = 0;
+    if (const RM_STATUS failed = SLI_CFG_GetObjectListCount(board, directory, &count))
+        return failed;
+    if (capacity < 0 || count > static_cast<uint32_t>(capacity)) {
+        *returned = count;
+        return RM_STATUS_ERROR_MORE_DATA;
+    }
+
+    constexpr uint32_t ONE = 1;
+    for (uint32_t& index = *returned; index < count; ++index) {
+        ObjectCommand command(LIST_OBJECTS, directory, OBJECT_ENTRY_SIZE);
+        command.setWord(0, index << 16 | ONE);
+        if (const RM_STATUS failed = command.run(board, __func__, directory))
+            return failed;
+        const uint32_t got = command.word(0) & 0xFFFF;
+        if (got > ONE)
+            trace(TRACE_ADAPTER, "[SLI_CFG_ListObjects]Error reading %s, Actual Count %d > Requested count %d\n",
+                  directory, got, ONE);
+        if (got != ONE)
+            return RM_STATUS_ERROR;
+        memcpy(entries + size_t{index} * OBJECT_ENTRY_SIZE, command.data(), OBJECT_ENTRY_SIZE);
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- reading
+
+RM_STATUS SLI_CFG_GetObjectSize(int board, const char* name, uint32_t* size)
+{
+    if (!size)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (const RM_STATUS refused = checkObject(board, name))
+        return refused;
+    ObjectCommand command(READ_OBJECT, name);
+    if (const RM_STATUS failed = command.run(board, __func__, name))
+        return failed;
+    *size = command.word(0);
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetObjectSize] %s size: 0x%x\n", name, *size);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SLI_CFG_ReadObject(int board, const char* name, void* buffer, int bufferSize, uint32_t* bytesRead)
+{
+    if (!bytesRead)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *bytesRead = 0;
+    uint32_t size = 0;
+    const RM_STATUS failed = SLI_CFG_GetObjectSize(board, name, &size);
+    if (failed || size == 0)
+        return failed;
+    if (buffer && bufferSize % 4)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (!buffer || bufferSize < 0 || static_cast<uint32_t>(bufferSize) < size) {
+        *bytesRead = size;
+        return RM_STATUS_ERROR_MORE_DATA;
+    }
+
+    constexpr uint32_t END_OF_OBJECT = 1u << 31;
+    for (uint32_t& offset = *bytesRead; offset < size;) {
+        const uint32_t wanted = std::min(size - offset, CHUNK);
+        ObjectCommand command(READ_OBJECT, name, CHUNK);
+        command.setWord(0, wanted);
+        command.setWord(4, offset);
+        trace(TRACE_ADAPTER,
+              "[SLI_CFG_ReadObject]Call KDL_IssueMboxWithRetryV2 for %s object: readOffset: 0x%x, desiredReadLength: "
+              "%d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
+              name, offset, wanted, 1, CHUNK, CHUNK_REQUEST);
+        if (const RM_STATUS failed = command.run(board, __func__, name))
+            return failed;
+        const uint32_t got = command.word(0);
+        if (got > wanted)
+            return RM_STATUS_ERROR_MORE_DATA;
+        memcpy(static_cast<uint8_t*>(buffer) + offset, command.data(), got);
+        offset += got;
+        trace(TRACE_ADAPTER, "[SLI_CFG_ReadObject]pReadSubRsp->actualReadLength: 0x%x\n", got);
+        if (command.word(4) & END_OF_OBJECT)
+            break;
+        if (got == 0)
+            return RM_STATUS_ERROR;  // it would go on like this for ever
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- writing
+
+// What the adapter answered to data that it did not take.
+static RM_STATUS writeFailure(ObjectCommand& command)
+{
+    constexpr int ANY = -1;
+    constexpr uint8_t OTHER_DEVICE = 0xA2;
+    // The first row that fits, by additional status and second additional status.
+    constexpr struct {
+        uint8_t additional;
+        int second;
+        RM_STATUS status;
+        const char* text;
+    } ROWS[] = {
+        {OTHER_DEVICE, 0, RM_STATUS_ERROR_INCOMP_IMAGE, nullptr},
+        {OTHER_DEVICE, 1, RM_STATUS_ERROR_FLASH_PART, nullptr},
+        {OTHER_DEVICE, 2, RM_STATUS_ERROR_ASIC_VERSION, nullptr},
+        {OTHER_DEVICE, 3, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT, nullptr},
+        {OTHER_DEVICE, ANY, RM_STATUS_ERROR_INCOMPATIBLE_OBJECT_GENERAL, nullptr},
+        {0x56, ANY, RM_STATUS_ERROR_FW_SIGNATURE_INVALID, "Invalid Digital Signature"},
+        {0x57, ANY, RM_STATUS_ERROR_FW_SIGNATURE_MISSING, "Missing Digital Signature"},
+        {0x58, ANY, RM_STATUS_ERROR_DOWNLOAD_PROHIBITED, "Firmware download disabled"},
+        {0xE1, ANY, RM_STATUS_ERROR_FW_SIGNATURE, "Bad magic number in subfile header"},
+        {0xEB, ANY, RM_STATUS_ERROR_FW_NOT_FOR_MODEL, "This firmware version is not supported on this HBA model"},
+        {0xEC, ANY, RM_STATUS_ERROR_PORT_SYNC,
+         "The operation could not be completed because one or more ports are not running the most recent firmware "
+         "image"},
+    };
+    const uint8_t additional = command.additionalStatus(), second = command.secondAdditionalStatus();
+    if (command.responseStatus() == FAILED && additional == NO_SUCH_OBJECT)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    for (const auto& row : ROWS) {
+        if (command.responseStatus() != FAILED || additional != row.additional ||
+            (row.second != ANY && second != row.second))
+            continue;
+        if (row.text)
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] %s:pWriteSubRsp->additionalStatus: 0x%x\n", row.text,
+                  additional);
+        else
+            trace(TRACE_ADAPTER,
+                  "[SLI_CFG_WriteObject] An attempt was made to write an object with data that is incompatible with "
+                  "the physical device:pWriteSubRsp->additionalStatus: 0x%x, pWriteSubRsp->additionalStatus2 0x%x\n",
+                  additional, second);
+        return row.status;
+    }
+    trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] General error:pWriteSubRsp->additionalStatus: 0x%x\n", additional);
+    return RM_STATUS_ERROR;
+}
+
+// What the answer to the last chunk says of firmware that was written.
+static RM_STATUS activationOf(ObjectCommand& command, bool resetsPci)
+{
+    const uint8_t change = command.payload()[4];
+    const bool othersWait = command.payload()[5] & 1;
+    trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]pWriteSubRsp->change_status: 0x%x\n", change);
+    switch (change) {
+        case 0:
+            return RM_STATUS_OK;
+        case 1:
+            return ACTIVATION_REBOOT;
+        case 2:
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, pWriteSubRsp->csf: 0x%x\n", resetsPci,
+                  othersWait);
+            if (!othersWait)
+                return ACTIVATION_RESET;
+            return resetsPci ? ACTIVATION_PCI_RESET : ACTIVATION_PENDING_RESET;
+        case 3:
+        case 4:
+            return ACTIVATION_RESET;
+        case 5:
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject] bPciResetSupport: %d, status: 0x%x\n", resetsPci,
+                  ACTIVATION_PCI_RESET);
+            return ACTIVATION_PCI_RESET;
+        default:
+            return RM_STATUS_ERROR;
+    }
+}
+
+RM_STATUS SLI_CFG_WriteObject(int board, const char* name, const void* data, int length, int* written, int commit)
+{
+    constexpr uint32_t LAST = 1u << 31, NO_COMMIT = 1u << 30, PCI_RESET = 1u << 29;
+    if (!data || !written || length < 0)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *written = 0;
+    if (length == 0)
+        return RM_STATUS_OK;
+    if (length % 4)
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    if (const RM_STATUS refused = checkObject(board, name))
+        return refused;
+
+    const bool resetsPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
+    const uint32_t lastFlags = LAST | (resetsPci ? PCI_RESET : 0);
+    const uint32_t size = static_cast<uint32_t>(length);
+    for (uint32_t offset = 0;;) {
+        const uint32_t chunk = std::min(size - offset, CHUNK);
+        const bool last = offset + chunk == size;
+        ObjectCommand command(WRITE_OBJECT, name, CHUNK);
+        command.setWord(0, chunk | (last ? lastFlags : 0) | (commit ? 0 : NO_COMMIT));
+        command.setWord(4, offset);
+        memcpy(command.data(), static_cast<const uint8_t*>(data) + offset, chunk);
+        if (last)
+            trace(TRACE_ADAPTER,
+                  "[SLI_CFG_WriteObject]Call KDL_IssueMboxWithRetryV2 for %s object: writeOffset: 0x%x, "
+                  "desiredWriteLength: %d, hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d\n",
+                  name, offset, chunk, 1, CHUNK, CHUNK_REQUEST);
+        if (!command.issue(board)) {
+            trace(TRACE_ADAPTER,
+                  "[SLI_CFG_WriteObject]Error writing %s object: writeOffset: 0x%x, desiredWriteLength: %d, "
+                  "hostBufferDescriptorCount: %d, hostBufferSize: %d, request_length: %d, kdlStatus %d, rsp status "
+                  "x%04x, rsp additionalStatus x%04x\n",
+                  name, offset, chunk, 1, CHUNK, CHUNK_REQUEST, command.kdlStatus(), command.responseStatus(),
+                  command.additionalStatus());
+            return writeFailure(command);
+        }
+
+        const uint32_t got = command.word(0);
+        if (got > chunk)
+            trace(TRACE_ADAPTER, "[SLI_CFG_WriteObject]Error: Actual length %d > Request length %d \n", got, chunk);
+        if (got > chunk || got == 0)  // nothing taken: it would go on like this for ever
+            return RM_STATUS_ERROR;
+        offset += got;
+        *written = static_cast<int>(offset);
+        if (offset == size)
+            return activationOf(command, resetsPci);
+    }
+}
+
+RM_STATUS SLI_CFG_DeleteObject(int board, const char* name)
+{
+    if (const RM_STATUS refused = checkObject(board, name))
+        return refused;
+    return ObjectCommand(DELETE_OBJECT, name).run(board, __func__, name);
+}
+
+// ---- firmware versions
+
+RM_STATUS SLI_CFG_GetFwVersion(int board, char versions[64])
+{
+    constexpr size_t WIDTH = 32;
+    if (!versions)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetFwVersion] Entered\n");
+    if (!IsIssueMboxV2ExtSupported(board))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    ConfigMailbox mailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = GET_VERSIONS, .length = 2 * WIDTH});
+    const int kdlStatus = mailbox.issue(board);
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetFwVersion] MBX: kdlStat=%x, sliConfigStat=%x, SubCmdStat=%d\n", kdlStatus,
+          mailbox.status(), mailbox.responseStatus());
+    if (kdlStatus || mailbox.status() || mailbox.responseStatus()) {
+        trace(TRACE_ADAPTER, "[SLI_CFG_GetFwVersion]: Failed to retrieve the firmware version\n");
+        return RM_STATUS_ERROR;
+    }
+    ByteReader in = mailbox.answer();
+    ByteWriter out(versions, 2 * WIDTH);
+    for (int i = 0; i < 2; ++i)
+        out.text(in.text(WIDTH), WIDTH);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CLU_SLI_CFG_GetFwVersion(int board, char* first, char* second)
+{
+    if (!first || !second)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    char versions[64];
+    if (const RM_STATUS failed = SLI_CFG_GetFwVersion(board, versions))
+        return failed;
+    memcpy(first, versions, 32);
+    memcpy(second, versions + 32, 32);
+    return RM_STATUS_OK;
+}
+
+// ---- is a reset needed?
+
+namespace {
+
+constexpr uint8_t KNOWS_VERSION_1 = 0x80;  // in byte 3 of the answer and of the record
+
+// The question in one of its versions, and its outcome.
+struct ResetQuestion : ConfigMailbox {
+    explicit ResetQuestion(uint8_t version)
+        : ConfigMailbox({.subsystem = COMMON_SUBSYSTEM, .opcode = GET_RESET_NEEDED, .version = version, .length = 4})
+    {
+    }
+    bool answered() const { return kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
+    RM_STATUS failure() const
+    {
+        constexpr uint8_t UNKNOWN_QUESTION = 0x69;
+        return additionalStatus() == UNKNOWN_QUESTION ? RM_STATUS_ERROR_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
+    }
+
+    int kdlStatus = KDL_FAILED;
+};
+
+}  // namespace
+
+RM_STATUS SLI_CFG_GetResetNeededStatus_V0(int board, uint8_t record[4])
+{
+    if (!record)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V0] Entered\n");
+    memset(record, 0, 4);
+    if (!IsIssueMboxV2ExtSupported(board))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    ResetQuestion question(0);
+    trace(TRACE_ADAPTER,
+          "[SLI_CFG_GetResetNeededStatus_V0] MBX Cmd: opCode=0x%x, subSystem=0x%x, request_length=0x%x, version=0x%x\n",
+          GET_RESET_NEEDED, COMMON_SUBSYSTEM, 4, 0);
+    question.kdlStatus = question.issue(board);
+    trace(TRACE_ADAPTER,
+          "[SLI_CFG_GetResetNeededStatus_V0] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "
+          "SubCmdAddlStat=0x%x\n",
+          question.kdlStatus, question.status(), question.responseStatus(), question.additionalStatus());
+    if (!question.answered()) {
+        trace(TRACE_ADAPTER,
+              "[SLI_CFG_GetResetNeededStatus_V0]: Failed to retrieve the firmware version status. rmStatus=%d\n",
+              question.failure());
+        return question.failure();
+    }
+    record[0] = question.payload()[0];
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V0] Succeeded: change_status=0x%x\n", record[0]);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SLI_CFG_GetResetNeededStatus_V1(int board, uint8_t record[4])
+{
+    constexpr uint8_t CAN_RESET_PCI = 0x04;
+    if (!record)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] Entered\n");
+    memset(record, 0, 4);
+    if (!IsIssueMboxV2ExtSupported(board))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    ResetQuestion question(1);
+    const bool resetsPci = IsPciBusResetSupported(static_cast<uint8_t>(board));
+    question.payload()[0] = resetsPci ? CAN_RESET_PCI : 0;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] MBX Cmd: pmc=0x%x, ndc=0x%x, prc=0x%x\n", 0, 0, resetsPci);
+    question.kdlStatus = question.issue(board);
+    record[3] = question.payload()[3] & KNOWS_VERSION_1;
+    trace(TRACE_ADAPTER,
+          "[SLI_CFG_GetResetNeededStatus_V1] MBX Rsp: kdlStat=%x, sliConfigStat=0x%x, SubCmdStat=0x%x, "
+          "SubCmdAddlStat=0x%x, v1=%d\n",
+          question.kdlStatus, question.status(), question.responseStatus(), question.additionalStatus(),
+          record[3] != 0);
+    if (!question.answered() || !record[3]) {
+        trace(TRACE_ADAPTER,
+              "[SLI_CFG_GetResetNeededStatus_V1]: Failed to retrieve the firmware version status. rmStatus = %d\n",
+              question.failure());
+        return question.failure();
+    }
+    record[0] = question.payload()[0];
+    record[1] = question.payload()[1] & 1;
+    trace(TRACE_ADAPTER, "[SLI_CFG_GetResetNeededStatus_V1] Succeeded: change_status=0x%x, csf=%d, v1=%d\n", record[0],
+          record[1], 1);
+    return RM_STATUS_OK;
+}

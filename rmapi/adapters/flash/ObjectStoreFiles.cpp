@@ -1,0 +1,128 @@
+// Objects and files: firmware and other contents go from files into objects, VPD comes out of its object's frame.
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "common/Log.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+
+RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize, uint32_t* length)
+{
+    constexpr uint32_t LARGEST = 2048, HEADER = 140, TRAILER = 4;
+    if (!buffer || bufferSize <= 0 || !name || !*name || !length)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    uint8_t object[LARGEST];
+    uint32_t size = 0;
+    if (const RM_STATUS failed = SLI_CFG_ReadObject(board, name, object, sizeof object, &size)) {
+        trace(TRACE_ADAPTER, "[FFS_ReadVPD] Error: SLI_CFG_ReadObject (%s) returned: %d\n", name, failed);
+        return failed;
+    }
+    if (size < HEADER + TRAILER)
+        return RM_STATUS_ERROR;
+    *length = size - HEADER - TRAILER;
+    if (static_cast<uint32_t>(bufferSize) < *length) {
+        trace(TRACE_ADAPTER, "[FFS_ReadVPD] Error: The VPD buffer (%lu bytes) is too small (%lu bytes required).\n",
+              static_cast<unsigned long>(bufferSize), static_cast<unsigned long>(*length));
+        return RM_STATUS_ERROR_MORE_DATA;
+    }
+    memcpy(buffer, object + HEADER, *length);
+    return RM_STATUS_OK;
+}
+
+// ---- download
+
+RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path)
+{
+    if (!path || !*path)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    std::string content;
+    if (!readWholeFile(path, content, INT_MAX)) {
+        trace(TRACE_ADAPTER, "[FFS_DownloadFile] Error opening file %s:\n", path);
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    }
+    const int size = static_cast<int>(content.size());
+    trace(TRACE_ADAPTER,
+          "[FFS_DownloadFile] Calling SLI_CFG_WriteObject: board: %d, fileName: %s, objectName: %s, objectsize: %d "
+          "bytes\n",
+          board, path, objectName, size);
+    int written = 0;
+    const RM_STATUS status = SLI_CFG_WriteObject(board, objectName, content.data(), size, &written, 1);
+    if (status == RM_STATUS_OK || isActivation(status))
+        trace(TRACE_ADAPTER, "[FFS_DownloadFile] %d bytes written\n", written);
+    else
+        trace(TRACE_ADAPTER, "[FFS_DownloadFile] Error SLI_CFG_WriteObject returned: %d\n", status);
+    return status;
+}
+
+RM_STATUS FFS_DownloadFirmware(int board, const char* path)
+{
+    const RM_STATUS status = FFS_DownloadFile(board, FIRMWARE_OBJECT, path);
+    if (status != RM_STATUS_OK && !isActivation(status))
+        trace(TRACE_ADAPTER, "[FFS_DownloadFirmware] Error FFS_DownloadFile returned: %d\n", status);
+    return status;
+}
+
+// ---- headers of .grp files
+
+namespace {
+
+struct Generation {
+    uint32_t magics[2];
+    uint16_t family;
+};
+constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003, 0xFEAA0003}, 0xF70C},
+                     ZEVUDE = {{0xFEAA0005, 0xFEAA0005}, 0xF7A4}, ZEVUDE_PLUS = {{0xFEAA0020, 0xFEAA0010}, 0xF7A5};
+
+RM_STATUS verify(const char* path, const Generation& generation)
+{
+    const Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    if (!file)
+        return RM_STATUS_ERROR_READING_RESOURCE;
+    _GRP_HEADER header{};
+    if (read(file.get(), &header, sizeof header) != sizeof header)
+        return RM_STATUS_ERROR_SHORT_FWIMAGE;
+    SwapGRPHeaderForBigEndian(&header);
+    if (header.words[1] != generation.magics[0] && header.words[1] != generation.magics[1])
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    return header.words[2] >> 16 == generation.family ? RM_STATUS_OK : RM_STATUS_ERROR_FW_SIGNATURE;
+}
+
+}  // namespace
+
+void SwapGRPHeaderForBigEndian(_GRP_HEADER* header)
+{
+    if (isBigEndian())
+        return;
+    for (int i = 0; i < 3; ++i)
+        SwapSizeN(reinterpret_cast<uint8_t*>(&header->words[i]), sizeof header->words[i]);
+}
+
+RM_STATUS FFS_VerifyFirmware(void*, const char* path)
+{
+    return verify(path, G5);
+}
+
+RM_STATUS FFS_VerifyFirmwareV2(const char* path)
+{
+    return verify(path, G5);
+}
+
+RM_STATUS FFS_VerifyFirmwareG6(const char* path)
+{
+    return verify(path, G6);
+}
+
+RM_STATUS FFS_VerifyFirmwareZevude(const char* path)
+{
+    return verify(path, ZEVUDE);
+}
+
+RM_STATUS FFS_VerifyFirmwareZevudePlus(const char* path)
+{
+    return verify(path, ZEVUDE_PLUS);
+}

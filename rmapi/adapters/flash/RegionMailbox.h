@@ -1,0 +1,48 @@
+// What the functions of ConfigRegions.h share among themselves: which way leads to an adapter's regions, and the
+// mailbox.
+#pragma once
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+
+// Newer Fibre Channel adapters: names and boot state are read with commands of their own.
+inline bool hasOwnCommands(int board)
+{
+    return isDirezovFC(board) || isZevude(board);
+}
+
+// The driver library reads and writes regions itself.
+inline bool hasRegionCalls(int board)
+{
+    return IsDrusselUsingBoardNum(board) || hasOwnCommands(board);
+}
+
+// Room for the largest sizes that rm.conf may set. Smaller ones than the commands need would cut names in two.
+struct RegionMailbox : SliMailbox {
+    uint8_t room[256];
+
+    int issue(int board)
+    {
+        constexpr uint32_t LEAST = DATA / 4 + 6;  // the longest answer that counts
+        return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.readInSize, LEAST)),
+                                      static_cast<int>(std::max(Options.readOutSize, LEAST)), 3, 100);
+    }
+};
+static_assert(sizeof(RegionMailbox) == 512);
+
+// 0 for the success of a command on a region; 217: it was never written.
+inline RM_STATUS regionStatus(int result, const SliMailbox& mailbox)
+{
+    constexpr int16_t NEVER_WRITTEN = -9, NO_SUCH_REGION = -3;
+    const auto status = static_cast<int16_t>(mailbox.status());
+    if (result == KDL_OK)
+        return RM_STATUS_OK;
+    if ((result == KDL_MAILBOX_FAILED || result == -1) && (status == NEVER_WRITTEN || status == NO_SUCH_REGION))
+        return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+    return RM_STATUS_ERROR;
+}

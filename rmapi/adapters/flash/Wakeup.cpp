@@ -1,0 +1,275 @@
+#include "rmapi/adapters/flash/Wakeup.h"
+
+#include <chrono>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/adapters/flash/LoadList.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+// Null for programs that an adapter never starts with.
+static ProgramId* slotOf(RM_WAKEUP_PARAMS& record, uint8_t type)
+{
+    switch (type) {
+        case PROGRAM_FIRMWARE:
+            return &record.initial;
+        case PROGRAM_BOOT_BIOS:
+            return &record.bootBios;
+        case PROGRAM_SLI1:
+            return &record.sli1;
+        case PROGRAM_SLI2:
+            return &record.sli2;
+        case PROGRAM_SLI3:
+            return &record.sli3;
+        default:
+            return nullptr;
+    }
+}
+
+static bool hasExpansionRom(int board)
+{
+    return HasExpansionRom(AdapterFamily(board)) == 0;
+}
+
+// ---- the record in the adapter
+
+uint32_t ReadWakeupParms(int board, RM_WAKEUP_PARAMS* record)
+{
+    constexpr uint32_t WORDS = sizeof *record / 4;
+    uint32_t returned = 0;
+    RM_WAKEUP_PARAMS read{};
+    if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, 0, &returned))
+        return failed;
+    // Written back with a gap, the record would leave the adapter without its firmware.
+    if (returned < sizeof read)
+        return static_cast<uint32_t>(MBX_READ_FAILED);
+    *record = read;
+    return 0;
+}
+
+static uint32_t writeRecord(int board, const RM_WAKEUP_PARAMS& record, const char* function)
+{
+    const int result = UpdateConfig(board, &record, REGION_WAKEUP, sizeof record, sizeof record);
+    if (!tracing(TRACE_ADAPTER))
+        return static_cast<uint32_t>(result);
+
+    LogMessage2(LogFp, "[%s] IssueMboxWithRetry (Board %d): returnStat %d, mbxComand= 0x%x, mbxStatus=0x%x\n", function,
+                board, result, MBX_UPDATE_CONFIG, result ? gErrorData.load().status : 0);
+    const struct {
+        const char* name;
+        const ProgramId& id;
+    } slots[] = {{"boot_bios_wd", record.bootBios}, {"sli1_prog_id", record.sli1},
+                 {"sli2_prog_id", record.sli2},     {"sli3_prog_id", record.sli3},
+                 {"sli4_prog_id", record.sli4},     {"EROM_prog_wd", record.expansionRom}};
+    rm_fprintf(LogFp, "Initial: 0x%x  0x%x\n", record.initial.words[0], record.initial.words[1]);
+    for (const auto& slot : slots) {
+        for (int i = 0; i < 2; ++i)
+            rm_fprintf(LogFp, "    %s [%d]: 0x%x\n", slot.name, i, slot.id.words[i]);
+    }
+    return static_cast<uint32_t>(result);
+}
+
+uint32_t UpdateAbsWakeupParms(int board, const RM_WAKEUP_PARAMS* record)
+{
+    return writeRecord(board, *record, __func__);
+}
+
+uint32_t IsWakeupImage(int board, const ProgramId* id)
+{
+    RM_WAKEUP_PARAMS record;
+    if (const uint32_t failed = ReadWakeupParms(board, &record))
+        return failed == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failed;  // 1 would say yes
+    const ProgramId* slot = slotOf(record, id->type());
+    return slot && slot->words[0] == id->words[0];
+}
+
+// ---- changing it
+
+// Puts the program into its slots. A boot BIOS is also copied into the expansion ROM of the adapters that have one.
+static uint32_t enter(int board, const ProgramId& id, RM_WAKEUP_PARAMS& record, bool noUpdate)
+{
+    ProgramId* slot = slotOf(record, id.type());
+    if (!slot)
+        return WAKEUP_NO_SLOT;
+    *slot = id;
+    if (id.type() == PROGRAM_BOOT_BIOS && hasExpansionRom(board)) {
+        record.expansionRom = id;
+        processLoadExpRom(board, &record, noUpdate);
+    }
+    return 0;
+}
+
+uint32_t UpdateWakeupParms(int board, const ProgramId* id)
+{
+    RM_WAKEUP_PARAMS record;
+    if (const uint32_t failed = ReadWakeupParms(board, &record))
+        return failed;
+    if (const uint32_t refused = enter(board, *id, record, false))
+        return refused;
+    return writeRecord(board, record, __func__);
+}
+
+uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, RM_WAKEUP_PARAMS* record)
+{
+    if (id->type() == PROGRAM_TEST)
+        return 0;
+    const uint32_t result = enter(board, *id, *record, true);
+    if (result == WAKEUP_NO_SLOT)
+        trace(TRACE_ADAPTER, "\n[UpdateTempWakeupParms]UNKNOWN type = 0x%08x (not supported yet?)\n\n", id->type());
+    return result;
+}
+
+uint32_t DisableBootBios(int board)
+{
+    RM_WAKEUP_PARAMS record;
+    if (const uint32_t failed = ReadWakeupParms(board, &record))
+        return failed;
+    record.bootBios = {};
+    return writeRecord(board, record, __func__);
+}
+
+// Where the first program of an image lies in its file; 0: it holds none.
+static uint64_t firstProgram(int board, const Aif_header& header)
+{
+    constexpr uint32_t SMALL = 0x20000, LARGE = 0x40000;  // load bases, and sizes of what may stand before programs
+    if (header.imagebase == 0 && uint64_t{header.rosize} + header.rwsize <= SMALL)
+        return 0;
+    if (header.imagebase == SMALL || header.imagebase == LARGE)
+        return sizeof header;
+    const uint32_t family = AdapterFamily(board);
+    return (family == 0xF980 || family == 0xF098 ? LARGE : SMALL) + sizeof header;
+}
+
+uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_PARAMS* record)
+{
+    RM_WAKEUP_PARAMS found;
+    if (const uint32_t failed = ReadWakeupParms(board, &found))
+        return failed;
+    uint8_t bytes[sizeof *header];
+    if (fread(bytes, sizeof bytes, 1, file) != 1)
+        return IMAGE_FILE_ERROR;
+    SwapDataBlock(header, bytes, sizeof bytes);
+
+    const uint64_t first = firstProgram(board, *header);
+    if (first == 0)
+        return 0;
+    bool any = false;
+    Image_header program;
+    for (ProgramWalker programs(file, first); programs.next(program);) {
+        if (ProgramId* slot = slotOf(found, program.id.type())) {
+            *slot = program.id;
+            any = true;
+        }
+    }
+    if (any)
+        *record = found;
+    return any;
+}
+
+// ---- expansion ROM
+
+uint32_t processLoadExpRom(int board, RM_WAKEUP_PARAMS* record, int noUpdate)
+{
+    constexpr size_t PROGRESS = 5, STEP = 6;
+    constexpr int OUT_SIZE = 32;
+    enum : uint8_t { EROM_RSP_ERASE_STARTED = 8, EROM_RSP_ERASE_COMPLETE = 9, EROM_RSP_COPY_DONE = 11 };
+    enum : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
+    constexpr std::chrono::minutes LIMIT{2};
+
+    // Each command hands back a word that the next one must carry; it stays in the mailbox.
+    SliMailbox mailbox{};
+    mailbox.command() = MBX_EXPANSION_ROM;
+    mailbox.bytes[STEP] = START;
+    mailbox.setWord(4, record->expansionRom.words[0]);
+    mailbox.setWord(5, record->expansionRom.words[1]);
+    if (const int failed = issueRecorded(board, mailbox, OUT_SIZE))
+        return static_cast<uint32_t>(failed);
+    if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)
+        return UpdateAbsWakeupParms(board, record);
+    if (mailbox.bytes[PROGRESS] != EROM_RSP_ERASE_STARTED) {
+        trace(TRACE_ADAPTER, "progress != EROM_RSP_ERASE_STARTED\n");
+        return EXPANSION_ROM_STUCK;
+    }
+
+    const auto end = std::chrono::steady_clock::now() + LIMIT;
+    mailbox.bytes[STEP] = CONTINUE_ERASE;
+    while (mailbox.bytes[PROGRESS] != EROM_RSP_COPY_DONE) {
+        if (std::chrono::steady_clock::now() > end)
+            return EXPANSION_ROM_STUCK;
+        if (mailbox.bytes[PROGRESS] == EROM_RSP_ERASE_COMPLETE)
+            mailbox.bytes[STEP] = CONTINUE_COPY;
+        if (const int failed = issueRecorded(board, mailbox, OUT_SIZE))
+            return static_cast<uint32_t>(failed);
+    }
+    return noUpdate ? 0 : UpdateAbsWakeupParms(board, record);
+}
+
+// ---- boot BIOS
+
+int IsBootBiosEnabled(int board, BootBiosImages* state)
+{
+    constexpr uint32_t ALWAYS_ENABLED = 0xE131;
+    enum { DISABLED = 0, ENABLED = 1, UNKNOWN = 2 };
+    *state = {};
+    int answer = AdapterFamily(board) == ALWAYS_ENABLED ? ENABLED : UNKNOWN;
+    if (hasExpansionRom(board)) {  // where the list only has to be there: its programs do not count
+        LoadListEntry first;
+        uint32_t cursor = 0;
+        return GetNextFlashEntry(board, &first, &cursor) != 0 ? answer : IsBootBiosEnabled2Mb(board, state);
+    }
+    LoadList programs;
+    if (ReadFlashLoadList(board, &programs) != 0)
+        return answer;
+
+    for (uint32_t i = 0; i < programs.count; ++i) {
+        const ProgramId& id = programs.entries[i].id;
+        if (id.type() != PROGRAM_BOOT_BIOS)
+            continue;
+        const bool enabled = IsWakeupImage(board, &id) == 1;
+        state->images[state->enabledCount + state->disabledCount] = {id, enabled, {}};
+        ++(enabled ? state->enabledCount : state->disabledCount);
+        answer = enabled ? ENABLED : DISABLED;
+    }
+    return answer;
+}
+
+int IsBootBiosEnabled2Mb(int board, BootBiosImages* state)
+{
+    constexpr int UNKNOWN = 2;
+    *state = {};
+    RM_WAKEUP_PARAMS record;
+    if (ReadWakeupParms(board, &record) != 0 || record.expansionRom.words[0] == 0)
+        return UNKNOWN;
+    const bool enabled = record.bootBios.words[0] != 0;
+    state->images[0] = {record.expansionRom, enabled, {}};
+    ++(enabled ? state->enabledCount : state->disabledCount);
+    return enabled;
+}
+
+// ---- secure firmware
+
+RM_STATUS IsSecureFwEnabled(int board, uint32_t* state)
+{
+    constexpr uint32_t NO_STATE = 0xFFFFFFFF, UNREADABLE = 2;
+    constexpr uint32_t STATUS_REGISTER = 0x5C;
+    if (!state)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *state = NO_STATE;
+    HBA_NAME port;
+    if (RizGetWwpn(board, &port) != 0 || !hasFeature(port, FEATURE_SECURE_FW_SUPPORTED))
+        return RM_STATUS_ERROR_HW_NOT_SUPPORTED;
+    uint32_t value = 0;
+    if (KDL_ReadPciCfg(board, &value, STATUS_REGISTER, sizeof value)) {
+        *state = UNREADABLE;
+        return RM_STATUS_ERROR_LIBKDL;
+    }
+    *state = value & 1;
+    trace(TRACE_ADAPTER, "[IsSecureFwEnabled]: Secure Firmware is %s. statReg.sj %d, rmStatus %d\n",
+          *state ? "Enabled" : "Disabled", *state, RM_STATUS_OK);
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,68 @@
+// Which programs an older adapter starts with, its boot BIOS, and its configuration regions.
+#pragma once
+
+#include "rmapi/adapters/flash/Images.h"
+
+// Configuration region 4.
+struct RM_WAKEUP_PARAMS {
+    ProgramId initial;
+    uint32_t reserved;
+    ProgramId bootBios;  // first word 0: disabled
+    ProgramId sli1;
+    ProgramId sli2;
+    ProgramId sli3;
+    ProgramId sli4;
+    ProgramId expansionRom;
+};
+static_assert(sizeof(RM_WAKEUP_PARAMS) == 60);
+
+struct BootBiosImage {
+    ProgramId id;
+    uint8_t enabled;
+    uint8_t reserved[3];
+};
+
+struct BootBiosImages {
+    uint32_t enabledCount;
+    uint32_t disabledCount;
+    BootBiosImage images[20];
+};
+
+constexpr uint32_t WAKEUP_NO_SLOT = 0xFFF10000;
+constexpr uint32_t EXPANSION_ROM_STUCK = 0xFFEC0000;
+
+// Results are 0, an error of the mailbox (Mailbox.h) or what a comment names. The caller holds the port's semaphore.
+uint32_t ReadWakeupParms(int board, RM_WAKEUP_PARAMS* record);
+uint32_t IsWakeupImage(int board, const ProgramId* id);  // 1 yes, 0 no, or an error: only 1 counts
+// Makes a program the one of its type that the adapter starts with; WAKEUP_NO_SLOT for types that it never starts with.
+uint32_t UpdateWakeupParms(int board, const ProgramId* id);
+// The same in the caller's record only, which UpdateAbsWakeupParms writes; test programs change nothing.
+uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, RM_WAKEUP_PARAMS* record);
+uint32_t UpdateAbsWakeupParms(int board, const RM_WAKEUP_PARAMS* record);
+// The adapter's record with the programs that an image brings, whose header is the next in the file: 1 with the record,
+// 0 when it brings none, or an error.
+uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_PARAMS* record);
+// Copies the record's boot BIOS into the expansion ROM, then writes the record unless noUpdate is set.
+// EXPANSION_ROM_STUCK when the adapter does not get on with it.
+uint32_t processLoadExpRom(int board, RM_WAKEUP_PARAMS* record, int noUpdate);
+
+uint32_t DisableBootBios(int board);
+int IsBootBiosEnabled(int board, BootBiosImages* state);  // 1, 0, 2 none or unknown
+int IsBootBiosEnabled2Mb(int board, BootBiosImages* state);
+// The state is 1, 0, 2 for a port that cannot be read (12), and all ones without the capability (248).
+RM_STATUS IsSecureFwEnabled(int board, uint32_t* state);
+
+// offset in bytes, count in words; at most 4 bytes for each word come back. Region 21 always brings up to 324 bytes.
+uint32_t DumpConfigurationData(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
+                               uint32_t* returned);
+uint32_t DumpConfigurationData4(int board, void* out, uint16_t region, uint32_t count, uint16_t offset,
+                                uint32_t* returned);
+// Writes a region from a file that begins with its contents; IMAGE_CANNOT_OPEN, IMAGE_END_OF_FILE, or the region in
+// NO_REGION_IMAGE when it is not one that files hold.
+constexpr uint32_t NO_REGION_IMAGE = 0xFFF30000;
+RM_API uint32_t LoadConfigImage(int board, const char* path, uint16_t region);
+// The answer is the whole mailbox: 256 bytes, and 384 for SLI-4.
+uint32_t ReadNvramParams(int board, void* mailbox);
+uint32_t ReadNvramParamsSLI4(int board, void* buffer);
+RM_API uint32_t InitializeRegion(int board, uint16_t region, uint32_t value);
+RM_API uint32_t CleanupRegionConfig(int board);

@@ -1,0 +1,438 @@
+// run: simhost
+#include "rmapi/adapters/flash/ConfigRegions.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "common/Log.h"
+#include "platform/adapters/Control.h"
+#include "platform/adapters/Names.h"
+#include "platform/kdl/Kdl.h"
+#include "platform/kdl/config/ConfigSettings.h"
+#include "platform/testing/LocalAdapters.h"
+#include "rmapi/config/port/FwParamFeatures.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+constexpr int ERASE = 0x01, WRITE_NAMES = 0x03, UPDATE = 0x1B;
+constexpr char WITH_DATA[] = "KDL_IssueMboxWithRetryEx", PLAIN[] = "KDL_IssueMboxWithRetry";
+constexpr uint32_t NEVER_WRITTEN = 0xFFF7;
+
+class Regions : public StartedAdapterTest {
+protected:
+    Regions() { setDefaultOptions(); }
+    ~Regions() override { setDefaultOptions(); }
+
+    template <typename Check>
+    void onEveryPort(Check check)
+    {
+        for (int i = 0; i < store().portCount(); ++i) {
+            sim::Port& port = store().port(i);
+            if (port->board < 0)
+                continue;
+            SCOPED_TRACE(testing::Message() << std::hex << port->deviceId);
+            check(port);
+        }
+    }
+
+    static Bytes stored(const sim::Port& port, int region)
+    {
+        Bytes content;
+        port.readBlob("region/" + std::to_string(region), content);
+        return content;
+    }
+    static bool isConverged(const sim::Port& port) { return port->deviceId == 0x0714; }
+};
+
+Bytes image(size_t size, uint8_t first)
+{
+    Bytes bytes(size);
+    std::generate(bytes.begin(), bytes.end(), [first]() mutable { return first++; });
+    return bytes;
+}
+
+struct BootRegion {
+    int region;
+    size_t size;
+    RM_STATUS (*read)(int board, void* image);
+    RM_STATUS (*write)(int board, const void* image);
+};
+constexpr BootRegion BOOT_REGIONS[] = {
+    {8, 60, BFS_ReadConfigRegion8_X86, BFS_WriteConfigRegion8_X86},
+    {9, 88, BFS_ReadConfigRegion9, BFS_WriteConfigRegion9},
+    {10, 256, BFS_ReadConfigRegion10, BFS_WriteConfigRegion10},
+};
+
+}  // namespace
+
+TEST_F(Regions, AreWrittenAndReadBackOnEveryKind)
+{
+    onEveryPort([&](const sim::Port& port) {
+        for (const BootRegion& each : BOOT_REGIONS) {
+            Bytes read(each.size);
+            EXPECT_EQ(each.read(port->board, read.data()), 217u);
+            const Bytes written = image(each.size, static_cast<uint8_t>(each.region));
+            EXPECT_EQ(each.write(port->board, written.data()), 0u);
+            EXPECT_EQ(stored(port, each.region), written);
+            EXPECT_EQ(each.read(port->board, read.data()), 0u);
+            EXPECT_EQ(read, written);
+        }
+        // The other form of region 8 lies there word by word reversed.
+        const Bytes written = image(40, 0x40);
+        EXPECT_EQ(BFS_WriteConfigRegion8_OB(port->board, written.data()), 0u);
+        EXPECT_EQ(stored(port, 8).size(), 40u);
+        EXPECT_EQ(stored(port, 8)[0], 0x43);
+        Bytes read(40);
+        EXPECT_EQ(BFS_ReadConfigRegion8_OB(port->board, read.data()), 0u);
+        EXPECT_EQ(read, written);
+    });
+}
+
+TEST_F(Regions, MissingOneIsMadeOnce)
+{
+    for (uint16_t kind : {0xF100, 0xFE00}) {
+        sim::Port& adapter = port(kind);
+        SCOPED_TRACE(adapter->model);
+        const Bytes neighbour = image(88, 9), written = image(60, 8);
+        ASSERT_EQ(BFS_WriteConfigRegion9(adapter->board, neighbour.data()), 0u);
+        adapter.changeSetting("missing-regions", "8");
+        EXPECT_EQ(BFS_WriteConfigRegionV2(adapter->board, 8, 60, written.data()), 218u);
+        sim::resetCallCounts();
+        EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), 0u);
+        EXPECT_EQ(stored(adapter, 8), written);
+        EXPECT_EQ(stored(adapter, 9), neighbour);
+        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE), 1u);
+        EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE), 2u);
+
+        EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), 0u);
+        EXPECT_EQ(sim::callCount(adapter->board, "", ERASE), 1u);
+    }
+}
+
+TEST_F(Regions, AdapterThatMakesNoPlaceIsNotAskedForEver)
+{
+    sim::Port& adapter = port(0xF100);
+    adapter.changeSetting("missing-regions", "8");
+    sim::inject({.board = adapter->board, .call = PLAIN, .command = UPDATE, .times = 0});  // says yes, does nothing
+    sim::resetCallCounts();
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image(60, 0).data()), 218u);
+    EXPECT_EQ(sim::callCount(adapter->board, WITH_DATA, UPDATE), 2u);
+}
+
+TEST_F(Regions, NothingIsErasedInAnUnknownFlash)
+{
+    sim::Port& adapter = port(0xF100);
+    adapter.changeSetting("missing-regions", "8");
+    uint32_t list = 0;
+    ASSERT_EQ(ReadMem(adapter->board, &list, 0x79C, sizeof list), 0);
+    const uint32_t elsewhere = 0x130000;
+    char place[32];
+    snprintf(place, sizeof place, "memory/%08x", list + 8);
+    adapter.writeBlob(place, &elsewhere, sizeof elsewhere);
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, image(60, 0).data()), 219u);
+    EXPECT_EQ(sim::callCount(adapter->board, "", ERASE), 0u);
+}
+
+TEST_F(Regions, NewerAdaptersMakeMissingOnesToo)
+{
+    const Bytes written = image(60, 8);
+    sim::Port& converged = port(0x0714);
+    converged.changeSetting("missing-regions", "8");
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(converged->board, written.data()), 0u);
+    EXPECT_EQ(stored(converged, 8), written);
+
+    // These are rebuilt like the older ones, when their memory tells where.
+    sim::Port& adapter = port(0xE300);
+    adapter.changeSetting("missing-regions", "8");
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), 219u);
+    const uint32_t node[] = {0x79C, 0, 0x120000};
+    const uint32_t head = 0x8000;
+    adapter.writeBlob("memory/0000079c", &head, sizeof head);
+    adapter.writeBlob("memory/00008000", node, sizeof node);
+    EXPECT_EQ(BFS_WriteConfigRegion8_X86(adapter->board, written.data()), 0u);
+    EXPECT_EQ(stored(adapter, 8), written);
+}
+
+TEST_F(Regions, EveryFailureHasItsStatus)
+{
+    constexpr char DUMP[] = "KDL_IssueDumpMBox";
+    const auto read = [](int board) {
+        uint8_t bytes[60];
+        uint32_t length = sizeof bytes;
+        return BFS_ReadConfigRegion(board, 8, sizeof bytes, &length, bytes);
+    };
+    const auto write = [](int board) { return BFS_WriteConfigRegion8_X86(board, image(60, 1).data()); };
+    const auto readNames = [](int board) {
+        NvParams names;
+        return BFS_ReadNvParms(board, &names);
+    };
+    const auto writeNames = [](int board) {
+        const NvParams names{.alPa = 1};
+        return BFS_WriteNvParms(board, &names);
+    };
+    const struct {
+        uint16_t kind;
+        const char* call;
+        int32_t result;
+        uint32_t mailboxStatus;
+        RM_STATUS status;
+        RM_STATUS (*run)(int board);
+    } rows[] = {
+        {0xF100, WITH_DATA, 2, 0xFFF7, 217, read},
+        {0xF100, WITH_DATA, -1, 0xFFFD, 217, read},
+        {0xF100, WITH_DATA, 2, 0xE0, 2, read},
+        {0xF100, WITH_DATA, 2, 0x01, 1, read},
+        {0xF100, WITH_DATA, 3, 0xFFF7, 1, read},
+        {0xF100, WITH_DATA, 2, 0x01, 1, write},
+        {0xF100, PLAIN, 2, 0xFFF7, 217, readNames},
+        {0xF100, PLAIN, 2, 0xFFFD, 217, writeNames},
+        {0xF100, PLAIN, 253, 0xFD, 1, writeNames},
+        {0xE300, DUMP, 2, 0, 2, read},
+        {0xE300, DUMP, 3, 0, 216, read},
+        {0xE300, DUMP, 5, 0, 216, read},
+        {0xE300, DUMP, 6, 0, 216, read},
+        {0xE300, DUMP, 4, 0, 217, read},
+        {0xE300, DUMP, 1, 0, 1, read},
+        {0xE300, "KDL_IssueUpdateCfgMBox", 2, 0, 219, write},
+        {0xE300, "KDL_IssueMboxWithRetryV2", 2, 0xFFF7, 217, readNames},
+        {0xE300, "KDL_IssueMboxWithRetryV2", 2, 0x12, 1, writeNames},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        const int board = port(row.kind)->board;
+        sim::inject({.board = board, .call = row.call, .result = row.result, .status = row.mailboxStatus});
+        EXPECT_EQ(row.run(board), row.status);
+    }
+}
+
+TEST_F(Regions, UnreadableBootRegionCountsAsEmptyOnNewerAdapters)
+{
+    for (const BootRegion& each : BOOT_REGIONS) {
+        const struct {
+            uint16_t kind;
+            RM_STATUS status;
+        } rows[] = {{0xE300, 0}, {0xF400, 0}, {0x0714, 216}};
+        for (const auto& row : rows) {
+            Bytes read(each.size);
+            sim::inject({.board = port(row.kind)->board, .call = "KDL_IssueDumpMBox", .result = 5});
+            EXPECT_EQ(each.read(port(row.kind)->board, read.data()), row.status);
+            EXPECT_EQ(read, Bytes(each.size));
+        }
+    }
+}
+
+TEST_F(Regions, LongRequestsAreCutToWhatAnAdapterGives)
+{
+    const sim::Port& adapter = port(0xF100);
+    const Bytes content = image(2000, 0);
+    adapter.writeBlob("region/12", content.data(), content.size());
+    Bytes read(2000, 0xEE);
+    uint32_t length = 0;
+    EXPECT_EQ(BFS_ReadConfigRegion(adapter->board, 12, 2000, &length, read.data()), 0u);
+    EXPECT_EQ(length, 1024u);
+    EXPECT_TRUE(std::equal(read.begin(), read.begin() + 1024, content.begin()));
+    EXPECT_EQ(read[1024], 0xEE);
+    EXPECT_EQ(BFS_WriteConfigRegion(adapter->board, 12, 1028, content.data()), 4u);
+
+    adapter.changeSetting("claimed-length", "4000");  // the adapter lies
+    EXPECT_EQ(BFS_ReadConfigRegion(adapter->board, 12, 60, &length, read.data()), 0u);
+    EXPECT_EQ(length, 60u);
+}
+
+TEST_F(Regions, SettingsThatCameInPartAreAFailure)
+{
+    for (uint16_t kind : {0xF100, 0xE300, 0x0714}) {
+        const sim::Port& adapter = port(kind);
+        for (const BootRegion& each : BOOT_REGIONS) {
+            EXPECT_EQ(each.write(adapter->board, image(each.size, 1).data()), 0u);
+            const struct {
+                size_t came;
+                RM_STATUS status;
+            } rows[] = {{0, 0}, {36, 188}, {40, each.region == 8 ? 0u : 188u}};  // region 8 has a form of 40 bytes
+            for (const auto& row : rows) {
+                Bytes read(each.size);
+                adapter.changeSetting("claimed-length", std::to_string(row.came));
+                EXPECT_EQ(each.read(adapter->board, read.data()), row.status) << each.region << ' ' << row.came;
+            }
+        }
+    }
+}
+
+TEST_F(Regions, TransceiverPagesMustBeWhole)
+{
+    const int board = port(0xE300)->board;
+    uint8_t page[256];
+    uint32_t length = 0;
+    EXPECT_EQ(BFS_GenericDumpV2(board, 3, 0xA0, 256, &length, page), 0u);
+    EXPECT_EQ(BFS_GenericDumpV2(board, 3, 0xA0, 128, &length, page), 188u);
+}
+
+// ---- region 0
+
+TEST_F(Regions, HardAddressChangesAndNamesStay)
+{
+    onEveryPort([&](const sim::Port& port) {
+        const sim::NvParameters before = sim::flashNames(port);
+        sim::writeVolatileNames(port, {.wwpn = {0x10, 9, 9, 9, 9, 9, 9, 9}, .wwnn = {0x20, 9, 9, 9, 9, 9, 9, 9}});
+        EXPECT_EQ(BFS_UpdateConfigRegion0(port->board, 0x23), 0u);
+        const sim::NvParameters& after = sim::flashNames(port);
+        EXPECT_EQ(after.hardAlpa, isConverged(port) ? before.hardAlpa : 0x23);
+        EXPECT_TRUE(std::equal(before.wwpn, std::end(before.wwpn), after.wwpn));
+        EXPECT_TRUE(std::equal(before.wwnn, std::end(before.wwnn), after.wwnn));
+    });
+}
+
+TEST_F(Regions, NamesThatCannotBeReadAreNotOverwritten)
+{
+    for (uint16_t kind : {0xF100, 0xE300}) {
+        const int board = port(kind)->board;
+        sim::inject({.board = board, .command = kind == 0xE300 ? 0x02 : 0x17, .result = 2, .status = 0x12});
+        EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 1u);
+        port(kind).changeSetting("claimed-length", "12");
+        EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 188u);
+        EXPECT_EQ(sim::callCount(board, "", WRITE_NAMES), 0u);
+    }
+}
+
+TEST_F(Regions, VolatileNamesDoNotBecomeThePortsOwn)
+{
+    constexpr char DUMP[] = "KDL_IssueDumpMBox";
+    const sim::Port& adapter = port(0xE300);
+    const int board = adapter->board;
+    sim::writeVolatileNames(adapter, {.wwpn = {0x10, 9}, .wwnn = {0x20, 9}});
+    sim::inject({.board = board, .call = DUMP, .result = 1});
+    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 1u);
+    EXPECT_EQ(sim::callCount(board, "", WRITE_NAMES), 0u);
+
+    // Without names of its own the port keeps those that the mailbox tells.
+    sim::inject({.board = board, .call = DUMP, .result = 5});
+    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 0u);
+    EXPECT_EQ(sim::flashNames(adapter).wwpn[1], 9);
+    sim::writeFlashNames(adapter, {});
+    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0), 0u);
+    EXPECT_EQ(sim::flashNames(adapter).wwpn[1], 9);
+}
+
+TEST_F(Regions, NamesReachTheAdapterWholeWhateverTheSettings)
+{
+    const sim::Port& adapter = port(0xF100);
+    const sim::NvParameters before = sim::flashNames(adapter);
+    Options.readInSize = Options.readOutSize = 6;
+    EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0x23), 0u);
+    EXPECT_EQ(memcmp(&before, &sim::flashNames(adapter), sizeof before.wwpn + sizeof before.wwnn), 0);
+    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 0x23);
+}
+
+TEST_F(Regions, NeverWrittenNamesComeFromThePortName)
+{
+    for (uint16_t kind : {0xF100, 0xE260, 0xE300}) {
+        SCOPED_TRACE(kind);
+        const sim::Port& adapter = port(kind);
+        sim::writeFlashNames(adapter, {});
+        sim::inject(
+            {.board = adapter->board, .command = kind == 0xE300 ? 0x02 : 0x17, .result = 2, .status = NEVER_WRITTEN});
+        EXPECT_EQ(BFS_UpdateConfigRegion0(adapter->board, 0x23), 0u);
+        const sim::NvParameters& names = sim::flashNames(adapter);
+        EXPECT_TRUE(std::equal(names.wwpn, std::end(names.wwpn), adapter->wwpn));
+        EXPECT_EQ(names.wwnn[0], 0x20);
+        EXPECT_TRUE(std::equal(names.wwnn + 1, std::end(names.wwnn), adapter->wwpn + 1));
+        EXPECT_EQ(names.hardAlpa, 0x23);
+    }
+}
+
+TEST_F(Regions, DefaultNamesAreInTheOrderOfTheAdapter)
+{
+    Options.fillByte = 0xF1;
+    const struct {
+        uint16_t kind;
+        NvParams expected;
+    } rows[] = {
+        {0xF100, {{0, 0, 0, 0x10, 0x44, 0x33, 0x22, 0x11}, {0, 0, 0, 0x20, 0x44, 0x33, 0x22, 0x11}}},
+        {0xE260, {{0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}, {0x20, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}}},
+        {0xE300, {{0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}, {0x20, 0, 0, 0, 0x11, 0x22, 0x33, 0x44}}},
+    };
+    for (const auto& row : rows) {
+        constexpr uint8_t NAME[] = {0x10, 0, 0, 0, 0x11, 0x22, 0x33, 0x44};
+        std::copy(std::begin(NAME), std::end(NAME), port(row.kind)->wwpn);
+        startLocalAdapters();
+        NvParams image;
+        BFS_InitConfigRegion0Data(port(row.kind)->board, &image);
+        EXPECT_EQ(memcmp(&image, &row.expected, 16), 0) << row.kind;
+        EXPECT_EQ(image.alPa, 0xF1);
+        EXPECT_EQ(image.dId[2], 0xF1);
+        store().reset();
+    }
+}
+
+TEST_F(Regions, WritingNamesMakesTheirRegion)
+{
+    const sim::Port& adapter = port(0xF100);
+    sim::inject({.board = adapter->board, .command = WRITE_NAMES, .result = 2, .status = NEVER_WRITTEN});
+    const NvParams names{.wwpn = {4, 3, 2, 1}, .alPa = 7};
+    EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &names), 0u);
+    EXPECT_EQ(sim::callCount(adapter->board, PLAIN, ERASE), 1u);
+    EXPECT_EQ(sim::flashNames(adapter).hardAlpa, 7);
+    EXPECT_EQ(sim::flashNames(adapter).wwpn[0], 1);
+}
+
+TEST_F(Regions, NamesGivenByTheFabricAreNotKept)
+{
+    const sim::Port& adapter = port(0xF400);
+    uint8_t config[252];
+    ASSERT_EQ(ReadConfig4(adapter->board, config), 0);  // the settings are there once they were read
+    adapter.record<sim::PortSettings>("settings").fabricWwpn = 1;
+    HBA_NAME port;
+    std::copy(std::begin(adapter->wwpn), std::end(adapter->wwpn), port.wwn);
+    uint8_t fromFabric = 0;
+    if (CRM_GetFwParamFaPwwn(port, &fromFabric) != RM_STATUS_OK)
+        GTEST_SKIP() << "cannot be asked yet";
+    ASSERT_EQ(fromFabric, 1);
+
+    const sim::NvParameters before = sim::flashNames(adapter);
+    const NvParams given{.wwpn = {0x20, 1, 2, 3, 4, 5, 6, 7}, .wwnn = {0x10, 1, 2, 3, 4, 5, 6, 7}, .alPa = 7};
+    EXPECT_EQ(BFS_WriteConfigRegion0(adapter->board, &given), 0u);
+    const sim::NvParameters& after = sim::flashNames(adapter);
+    EXPECT_TRUE(std::equal(before.wwpn, std::end(before.wwpn), after.wwpn));
+    EXPECT_TRUE(std::equal(before.wwnn, std::end(before.wwnn), after.wwnn));
+    EXPECT_EQ(after.hardAlpa, 7);
+}
+
+TEST_F(Regions, NewerAdaptersTakeNoEmptyNames)
+{
+    const NvParams empty{};
+    for (uint16_t kind : {0xE200, 0xE300, 0xF400}) {
+        EXPECT_EQ(BFS_WriteNvParms(port(kind)->board, &empty), 21u);
+        EXPECT_EQ(sim::callCount(port(kind)->board, "", WRITE_NAMES), 0u);
+    }
+    EXPECT_EQ(BFS_WriteNvParms(port(0xF100)->board, &empty), 0u);
+}
+
+// ---- region 4
+
+TEST_F(Regions, WakeUpParametersTellWhetherTheAdapterBoots)
+{
+    onEveryPort([&](const sim::Port& port) {
+        Bytes parameters(REGION_SIZE_WAKEUP);
+        const RM_STATUS status = BFS_ReadWakeupParams(port->board, parameters.data());
+        const bool boots = std::any_of(&parameters[12], &parameters[20], [](uint8_t byte) { return byte != 0; });
+        EXPECT_EQ(status, port->deviceId == 0xE260 ? 217u : 0u);  // keeps none
+        EXPECT_EQ(boots, port->optionRomVersion[0] && port->deviceId != 0xE260 && !isConverged(port));
+    });
+}
+
+TEST_F(Regions, NewerAdaptersAreToldToBootOnlyWhenItChanges)
+{
+    constexpr int SET_BOOT = 0x143;
+    const sim::Port& adapter = port(0xE300);
+    EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, 1), 0u);
+    EXPECT_EQ(sim::callCount(adapter->board, "", SET_BOOT), 0u);
+    EXPECT_EQ(BFS_UpdateWakeupParams(adapter->board, 0), 0u);
+    EXPECT_EQ(adapter.record<sim::PortSettings>("settings").bootEnabled, 0);
+    for (uint16_t kind : {0xE100, 0x0714}) {
+        EXPECT_EQ(BFS_UpdateWakeupParams(port(kind)->board, 0), 0u);
+        EXPECT_EQ(sim::callCount(port(kind)->board, "", UPDATE), 0u);
+    }
+}

@@ -1,0 +1,153 @@
+// run: simhost
+#include "rmapi/adapters/flash/LoadList.h"
+
+#include <string>
+#include <vector>
+
+#include "platform/adapters/Control.h"
+#include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+
+namespace {
+
+constexpr uint32_t FLASH_LIST = 0x79C, RAM_LIST = 0x794;
+constexpr uint32_t TEST_PROGRAM = 0x00F81000;
+
+class LoadLists : public StartedAdapterTest {
+protected:
+    void put(uint32_t address, const std::vector<uint32_t>& words)
+    {
+        char name[32];
+        snprintf(name, sizeof name, "memory/%08x", address);
+        adapter.writeBlob(name, words.data(), words.size() * 4);
+    }
+    // Nodes at 0x100, 0x140, ... for programs whose first id words are given; the last one points back at the head.
+    void putFlashChain(const std::vector<uint32_t>& ids)
+    {
+        put(FLASH_LIST, {0x100});
+        for (uint32_t i = 0; i < ids.size(); ++i) {
+            const uint32_t node = 0x100 + i * 0x40;
+            put(node, {i + 1 < ids.size() ? node + 0x40 : FLASH_LIST, 0, 0x900000, 0x1000, ids[i], i});
+        }
+    }
+    std::vector<uint32_t> idsOf(uint32_t (*read)(int, LoadList*), uint32_t expectedStatus = 0)
+    {
+        EXPECT_EQ(read(adapter->board, &list), expectedStatus);
+        std::vector<uint32_t> ids;
+        for (uint32_t i = 0; i < list.count; ++i)
+            ids.push_back(list.entries[i].id.words[0]);
+        return ids;
+    }
+
+    const sim::Port& adapter = port(0xF100);
+    LoadList list{};
+};
+
+}  // namespace
+
+TEST_F(LoadLists, ProgramsHaveIdsAndDescriptions)
+{
+    EXPECT_EQ(idsOf(ReadFlashLoadList),
+              (std::vector<uint32_t>{0x02732092, 0x06732092, 0x07732092, 0x0B732092, 0x03795317, 0x00F81011}));
+    EXPECT_STREQ(list.entries[0].description, "Functional Firmware");
+    EXPECT_STREQ(list.entries[4].description, "UB5.30A7");
+    EXPECT_STREQ(list.entries[5].description, "Test Program");
+    EXPECT_EQ(idsOf(ReadRamLoadList), (std::vector<uint32_t>{0x02732092, 0x06732092, 0x07732092, 0x0B732092}));
+    EXPECT_STREQ(list.entries[3].description, "SLI-3 Overlay");
+}
+
+TEST_F(LoadLists, EntriesOneByOne)
+{
+    uint32_t cursor = 0, count = 0;
+    LoadListEntry entry;
+    while (GetNextFlashEntry(adapter->board, &entry, &cursor) == 0)
+        ++count;
+    EXPECT_EQ(count, 6u);
+    EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), 2u);
+    for (cursor = count = 0; GetNextRamEntry(adapter->board, &entry, &cursor) == 0;)
+        ++count;
+    EXPECT_EQ(count, 4u);
+}
+
+TEST_F(LoadLists, EmptyChains)
+{
+    put(FLASH_LIST, {FLASH_LIST});
+    put(RAM_LIST, {0});
+    EXPECT_TRUE(idsOf(ReadFlashLoadList, 1).empty());
+    EXPECT_TRUE(idsOf(ReadRamLoadList, 1).empty());
+}
+
+TEST_F(LoadLists, EmptyNodesArePassedOver)
+{
+    putFlashChain({0, TEST_PROGRAM, 0xFFFFFFFF, 0, TEST_PROGRAM + 1, 0, 0});
+    EXPECT_EQ(idsOf(ReadFlashLoadList), (std::vector<uint32_t>{TEST_PROGRAM, TEST_PROGRAM + 1}));
+}
+
+TEST_F(LoadLists, EndWhereTheChainMeetsItself)
+{
+    const std::vector<uint32_t> expected = {TEST_PROGRAM, TEST_PROGRAM + 1};
+    putFlashChain({TEST_PROGRAM, 0, TEST_PROGRAM + 1, 0});
+    put(0x1C0, {0x100});
+    EXPECT_EQ(idsOf(ReadFlashLoadList), expected);
+    put(0x1C0, {0x140});
+    EXPECT_EQ(idsOf(ReadFlashLoadList), expected);
+    put(0x1C0, {0});
+    EXPECT_EQ(idsOf(ReadFlashLoadList), expected);
+
+    putFlashChain({0, 0});
+    put(0x140, {0x100});
+    uint32_t cursor = 0;
+    LoadListEntry entry;
+    EXPECT_EQ(GetNextFlashEntry(adapter->board, &entry, &cursor), 2u);
+}
+
+TEST_F(LoadLists, EndWhenTheyAreFull)
+{
+    std::vector<uint32_t> ids(25, TEST_PROGRAM);
+    putFlashChain(ids);
+    ids.resize(LOAD_LIST_ENTRIES);
+    EXPECT_EQ(idsOf(ReadFlashLoadList), ids);
+}
+
+TEST_F(LoadLists, KeepWhatCameBeforeAFailure)
+{
+    // Head, node, and four reads for each description.
+    sim::inject({.board = adapter->board, .command = MBX_DUMP_MEMORY, .skip = 1 + 2 * 5, .result = 1, .status = 1});
+    EXPECT_EQ(idsOf(ReadFlashLoadList, MBX_READ_FAILED).size(), 2u);
+}
+
+TEST_F(LoadLists, DescriptionsStayWithinTheirProgram)
+{
+    constexpr uint32_t PROGRAM = 0x900000, LINK = 0x20000, FIRMWARE = 0x02731000;
+    const auto describe = [&](uint32_t id, uint32_t size, short fromFlash = 1) {
+        LoadListEntry entry{{0, 0, PROGRAM, size}, {id, 0}, "before"};
+        const int result = GetProgramDescription(adapter->board, fromFlash, &entry);
+        return result ? std::to_string(result) : entry.description;
+    };
+    const auto text = [](const char(&characters)[25]) {
+        std::vector<uint32_t> words;
+        for (int i = 0; i < 24; i += 4)
+            words.push_back(loadBe<uint32_t>(characters + i));
+        return words;
+    };
+    put(PROGRAM + 28, {LINK});
+    put(PROGRAM + 48 + 8, {LINK + 0x42});  // its lower two bits do not count
+    put(PROGRAM + 48 + 0x40, text("A line\nand more........."));
+    EXPECT_EQ(describe(FIRMWARE, 0x1000), "A line");
+    EXPECT_EQ(describe(FIRMWARE, 48 + 0x40), "A line");
+    EXPECT_EQ(describe(FIRMWARE, 48 + 0x3C), "-1");
+    EXPECT_EQ(describe(FIRMWARE, 48 + 4), "-1");
+    put(PROGRAM + 48 + 0x40, text("a text that does not end"));
+    EXPECT_EQ(describe(FIRMWARE, 0x1000), "");
+    put(PROGRAM + 48 + 8, {LINK - 4});
+    EXPECT_EQ(describe(FIRMWARE, 0x1000), "-1");
+
+    put(PROGRAM + 12, {0x08});  // the body begins later
+    put(PROGRAM + 100 + 8, {LINK + 0x80});
+    put(PROGRAM + 100 + 0x80, text("Extended\0..............."));
+    EXPECT_EQ(describe(FIRMWARE, 0x1000), "Extended");
+
+    EXPECT_EQ(describe(0, 0), "<Available>");
+    EXPECT_EQ(describe(0xFFFFFFFF, 0), "<Available>");
+    EXPECT_EQ(describe(0x0C000000, 0), "<Unknown>");
+}

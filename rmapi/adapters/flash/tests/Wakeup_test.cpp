@@ -1,0 +1,270 @@
+// run: simhost --speed 100
+#include "rmapi/adapters/flash/Wakeup.h"
+
+#include <algorithm>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/adapters/Control.h"
+#include "platform/kdl/mailbox/Programs.h"
+#include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/flash/LoadList.h"
+
+bool operator==(const ProgramId& a, const ProgramId& b)
+{
+    return a.words[0] == b.words[0] && a.words[1] == b.words[1];
+}
+
+namespace {
+
+constexpr ProgramId NONE{};
+
+class Wakeup : public StartedAdapterTest {
+protected:
+    // What the adapter keeps.
+    static RM_WAKEUP_PARAMS stored(const sim::Port& port)
+    {
+        std::vector<uint8_t> region;
+        RM_WAKEUP_PARAMS record{};
+        EXPECT_TRUE(port.readBlob("region/4", region));
+        memcpy(&record, region.data(), std::min(region.size(), sizeof record));
+        return record;
+    }
+    static RM_WAKEUP_PARAMS read(const sim::Port& port)
+    {
+        RM_WAKEUP_PARAMS record{};
+        EXPECT_EQ(ReadWakeupParms(port->board, &record), 0u);
+        return record;
+    }
+    static void addBootBios(const sim::Port& port, const ProgramId& id)
+    {
+        BootBiosImages images;
+        IsBootBiosEnabled(port->board, &images);  // its programs are made when they are first asked for
+        sim::Programs& programs = port.record<sim::Programs>("programs");
+        programs.list[programs.count++] = {{id.words[0], id.words[1]}, 0x1000, ""};
+    }
+
+    const sim::Port& plain = port(0xF900);  // without an expansion ROM
+    const sim::Port& withExpansion = port(0xF100);
+};
+
+}  // namespace
+
+TEST_F(Wakeup, ProgramsGoIntoTheSlotOfTheirType)
+{
+    const struct {
+        uint8_t type;
+        ProgramId RM_WAKEUP_PARAMS::*slot;
+    } rows[] = {{2, &RM_WAKEUP_PARAMS::initial},
+                {3, &RM_WAKEUP_PARAMS::bootBios},
+                {6, &RM_WAKEUP_PARAMS::sli1},
+                {7, &RM_WAKEUP_PARAMS::sli2},
+                {11, &RM_WAKEUP_PARAMS::sli3}};
+    RM_WAKEUP_PARAMS expected = read(plain);
+    RM_WAKEUP_PARAMS temporary = expected;
+    for (const auto& row : rows) {
+        const ProgramId id{{row.type << 24 | 0x411234u, 77}};
+        EXPECT_EQ(IsWakeupImage(plain->board, &id), 0u);
+        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), 0u);
+        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0u);
+        expected.*row.slot = id;
+        const RM_WAKEUP_PARAMS now = stored(plain);
+        EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0) << int{row.type};
+        EXPECT_EQ(IsWakeupImage(plain->board, &id), 1u);
+    }
+    EXPECT_EQ(memcmp(&temporary, &expected, sizeof expected), 0);
+
+    for (uint32_t type : {0, 1, 5, 12}) {
+        const ProgramId id{{type << 24 | 0x411234u, 77}};
+        EXPECT_EQ(UpdateWakeupParms(plain->board, &id), WAKEUP_NO_SLOT);
+        EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), type == 0 ? 0 : WAKEUP_NO_SLOT);
+        EXPECT_EQ(IsWakeupImage(plain->board, &id), 0u);
+    }
+    const RM_WAKEUP_PARAMS now = stored(plain);
+    EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0);
+}
+
+TEST_F(Wakeup, RecordThatCameInPartIsNotWrittenBack)
+{
+    const ProgramId id{{0x02411234, 77}};
+    RM_WAKEUP_PARAMS record;
+    plain.changeSetting("claimed-length", "40");
+    EXPECT_EQ(ReadWakeupParms(plain->board, &record), 0xFFFF0000);
+    EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0xFFFF0000);
+    EXPECT_EQ(DisableBootBios(plain->board), 0xFFFF0000);
+    EXPECT_EQ(sim::callCount(plain->board, "", MBX_UPDATE_CONFIG), 0u);
+
+    const int newer = port(0xE300)->board;
+    sim::inject({.board = newer, .call = "KDL_IssueDumpMBox", .result = 1});
+    EXPECT_NE(IsWakeupImage(newer, &id), 1u);  // which would mean yes
+}
+
+TEST_F(Wakeup, BootBiosIsCopiedIntoTheExpansionRom)
+{
+    const ProgramId id{{0x03795400, 9}};
+    ASSERT_EQ(UpdateWakeupParms(withExpansion->board, &id), 0u);
+    EXPECT_EQ(stored(withExpansion).bootBios, id);
+    EXPECT_EQ(stored(withExpansion).expansionRom, id);
+    EXPECT_EQ(sim::callCount(withExpansion->board, "IssueMbox", MBX_EXPANSION_ROM), 5u);
+
+    // For the caller's record only: the copy is made, the record in the adapter stays.
+    RM_WAKEUP_PARAMS temporary = read(withExpansion);
+    const ProgramId next{{0x03795500, 10}};
+    ASSERT_EQ(UpdateTempWakeupParms(withExpansion->board, &next, &temporary), 0u);
+    EXPECT_EQ(temporary.expansionRom, next);
+    EXPECT_EQ(stored(withExpansion).expansionRom, id);
+    EXPECT_EQ(sim::callCount(withExpansion->board, "IssueMbox", MBX_EXPANSION_ROM), 10u);
+}
+
+TEST_F(Wakeup, CopyIntoTheExpansionRomMayFail)
+{
+    RM_WAKEUP_PARAMS record = read(withExpansion);
+    const int board = withExpansion->board;
+    sim::inject({.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = 0xFC});
+    EXPECT_EQ(processLoadExpRom(board, &record, 0), 252u);
+    EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_EXPANSION_ROM, 0xFC}));
+
+    // The adapter says yes to everything and does nothing, at once or after it has begun.
+    for (uint32_t begun : {0, 1}) {
+        const int fault = sim::inject({.board = board, .command = MBX_EXPANSION_ROM, .skip = begun, .times = 0});
+        EXPECT_EQ(processLoadExpRom(board, &record, 0), EXPANSION_ROM_STUCK);
+        sim::withdraw(fault);
+    }
+    EXPECT_EQ(sim::callCount(board, "", MBX_UPDATE_CONFIG), 0u);
+}
+
+TEST_F(Wakeup, BootBiosIsSwitchedOffAndOn)
+{
+    const ProgramId first{{0x03435100, 20}}, second{{0x03435200, 21}};
+    BootBiosImages images;
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 2);  // it has none
+    EXPECT_EQ(images.enabledCount + images.disabledCount, 0u);
+
+    addBootBios(plain, first);
+    addBootBios(plain, second);
+    ASSERT_EQ(UpdateWakeupParms(plain->board, &second), 0u);
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 1);
+    EXPECT_EQ(images.enabledCount, 1u);
+    EXPECT_EQ(images.disabledCount, 1u);
+    EXPECT_EQ(images.images[0].id, first);
+    EXPECT_EQ(images.images[0].enabled, 0);
+    EXPECT_EQ(images.images[1].id, second);
+    EXPECT_EQ(images.images[1].enabled, 1);
+
+    const ProgramId firmware = read(plain).initial;
+    ASSERT_EQ(DisableBootBios(plain->board), 0u);
+    EXPECT_EQ(stored(plain).bootBios, NONE);
+    EXPECT_EQ(stored(plain).initial, firmware);
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 0);
+    EXPECT_EQ(images.disabledCount, 2u);
+
+    // A record that cannot be read does not make one enabled.
+    ASSERT_EQ(UpdateWakeupParms(plain->board, &second), 0u);
+    LoadList programs;
+    sim::resetCallCounts();
+    ASSERT_EQ(ReadFlashLoadList(plain->board, &programs), 0u);
+    const uint32_t readsOfTheList = sim::callCount(plain->board, "IssueMbox", MBX_DUMP_MEMORY);
+    sim::inject({.board = plain->board, .skip = readsOfTheList, .times = 0, .result = 1, .status = 1});
+    EXPECT_EQ(IsBootBiosEnabled(plain->board, &images), 0);
+    EXPECT_EQ(images.enabledCount, 0u);
+}
+
+TEST_F(Wakeup, ExpansionRomTellsTheBootBiosWhereThereIsOne)
+{
+    BootBiosImages images;
+    const ProgramId bios = read(withExpansion).expansionRom;
+    EXPECT_EQ(IsBootBiosEnabled(withExpansion->board, &images), 1);
+    EXPECT_EQ(images.enabledCount, 1u);
+    EXPECT_EQ(images.images[0].id, bios);
+    ASSERT_EQ(DisableBootBios(withExpansion->board), 0u);
+    EXPECT_EQ(IsBootBiosEnabled(withExpansion->board, &images), 0);
+    EXPECT_EQ(images.disabledCount, 1u);
+    EXPECT_EQ(images.images[0].id, bios);
+    sim::inject({.board = withExpansion->board, .call = "IssueMbox", .result = 1, .status = 1});
+    EXPECT_EQ(IsBootBiosEnabled2Mb(withExpansion->board, &images), 2);
+}
+
+// ---- programs in an image
+
+namespace {
+
+// An absolute image with programs at the given place of its file.
+struct ImageFile {
+    std::unique_ptr<FILE, int (*)(FILE*)> file{tmpfile(), fclose};
+
+    ImageFile(uint32_t imageBase, uint32_t size, size_t place, const std::vector<uint32_t>& programs)
+    {
+        std::vector<uint8_t> content(place + programs.size() * 48 + 48);
+        storeBe(&content[0], NOP_IMAGE_TYPE);
+        storeBe(&content[offsetof(Aif_header, rosize)], size);
+        storeBe(&content[offsetof(Aif_header, imagebase)], imageBase);
+        for (size_t i = 0; i < programs.size(); ++i) {
+            storeBe(&content[place + i * 48], 48u);
+            storeBe(&content[place + i * 48 + 4], programs[i]);
+        }
+        fwrite(content.data(), content.size(), 1, file.get());
+        rewind(file.get());
+    }
+};
+
+}  // namespace
+
+TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
+{
+    constexpr uint32_t FIRMWARE = 0x02412222, SLI2 = 0x07412222, TEST_PROGRAM = 0x00F81111;
+    const struct {
+        uint16_t kind;
+        uint32_t imageBase, size;
+        size_t place;
+        uint32_t result;
+    } rows[] = {
+        {0xF900, 0x20000, 0, 128, 1},     {0xF900, 0x40000, 0, 128, 1},     {0xF900, 0, 0x20001, 0x20080, 1},
+        {0xF900, 0x10000, 0, 0x20080, 1}, {0xF980, 0x10000, 0, 0x40080, 1}, {0xF900, 0, 0x20000, 0x20080, 0},
+    };
+    sim::Port& adapter = port(0xF900);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        adapter->deviceId = row.kind;
+        adapter->chipId = row.kind == 0xF980 ? 0x38 : 0x28;
+        startLocalAdapters();
+        const RM_WAKEUP_PARAMS before = read(adapter);
+        RM_WAKEUP_PARAMS record{};
+        Aif_header header;
+        const ImageFile image(row.imageBase, row.size, row.place, {FIRMWARE, TEST_PROGRAM, SLI2});
+        EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.result);
+        EXPECT_EQ(header.imagebase, row.imageBase);
+        EXPECT_EQ(record.initial.words[0], row.result ? FIRMWARE : 0);
+        EXPECT_EQ(record.sli2.words[0], row.result ? SLI2 : 0);
+        EXPECT_EQ(record.sli3, row.result ? before.sli3 : NONE);
+    }
+    RM_WAKEUP_PARAMS record{};
+    Aif_header header;
+    const ImageFile none(0x20000, 0, 128, {TEST_PROGRAM});
+    EXPECT_EQ(BuildWakeupParms(plain->board, none.file.get(), &header, &record), 0u);
+    EXPECT_EQ(BuildWakeupParms(plain->board, std::unique_ptr<FILE, int (*)(FILE*)>(tmpfile(), fclose).get(), &header,
+                               &record),
+              IMAGE_FILE_ERROR);
+}
+
+TEST_F(Wakeup, SecureFirmware)
+{
+    uint32_t state = 7;
+    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, &state), 248u);
+    EXPECT_EQ(state, 0xFFFFFFFF);
+    EXPECT_EQ(IsSecureFwEnabled(withExpansion->board, nullptr), 4u);
+
+    sim::Port& secure = port(0xE300);
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 0u);
+    EXPECT_EQ(state, 0u);
+    secure.changeSetting("secure-firmware", "1");
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 0u);
+    EXPECT_EQ(state, 1u);
+    constexpr char CALL[] = "KDL_ReadPciCfg";
+    sim::resetCallCounts();
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 0u);
+    const uint32_t readsBefore = sim::callCount(secure->board, CALL) - 1;  // to know the adapter
+    sim::inject({.board = secure->board, .call = CALL, .skip = readsBefore, .result = 1});
+    EXPECT_EQ(IsSecureFwEnabled(secure->board, &state), 12u);
+    EXPECT_EQ(state, 2u);
+}

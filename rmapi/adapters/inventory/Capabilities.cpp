@@ -1,0 +1,259 @@
+#include "rmapi/adapters/inventory/Capabilities.h"
+
+#include <cstdio>
+#include <string>
+
+#include "rmapi/adapters/inventory/Inventory.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+// ---- The inventory
+
+RM_STATUS _IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
+{
+    return mainFeatureList().GetHbaFeature(port, tag, value);
+}
+
+RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* values)
+{
+    return mainFeatureList().GetHbaFeatureList(port, length, values);
+}
+
+bool hasFeature(const HBA_NAME& port, uint32_t tag)
+{
+    uint32_t value = 0;
+    return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 1;
+}
+
+bool lacksFeature(const HBA_NAME& port, uint32_t tag)
+{
+    uint32_t value = 1;
+    return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 0;
+}
+
+RM_STATUS RizInitCNAMgmt(uint8_t recreate)
+{
+    return RM_STATUS(mainFeatureList().InitCNAMgmt(recreate));
+}
+
+RM_STATUS RizClearCNAMgmt()
+{
+    return RM_STATUS(mainFeatureList().ClearFeatureList());
+}
+
+int RizIsSli4(int board)
+{
+    return mainFeatureList().IsSLI4(unsigned(board));
+}
+
+int RizIsRunningInVM()
+{
+    return mainFeatureList().IsRunningInVM();
+}
+
+RM_STATUS RizUpdateDriverType(int board, uint32_t type)
+{
+    return RM_STATUS(mainFeatureList().UpdateDriverType(board, uint8_t(type)));
+}
+
+// ---- Values of a port
+
+static uint32_t functionTypeOf(const HbaPort& port)
+{
+    if (port.m_drvInfoVer == 0)
+        return FUNCTION_TYPE_FC;
+    if (port.m_FcoeMapped)
+        return FUNCTION_TYPE_FCOE;
+    switch (port.m_PortType) {
+        case PORT_TYPE_BANDCORE_FCOE:
+        case PORT_TYPE_DIREZOV_FCOE:
+            return FUNCTION_TYPE_FCOE;
+        case PORT_TYPE_DIREZOV_FC:
+            return FUNCTION_TYPE_FC_SLI4;
+        case PORT_TYPE_ZEVUDE:
+            return FUNCTION_TYPE_FC_ZEVUDE;
+        default:
+            return FUNCTION_TYPE_FC;
+    }
+}
+
+RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
+{
+    if (!port || !value)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    switch (tag) {
+        case DeviceId:
+            *value = port->m_DevId;
+            return RM_STATUS_OK;
+        case SliMode:
+            if (port->m_drvInfoVer == 0)
+                return RM_STATUS_ERROR_NOT_SUPPORTED;
+            *value = port->m_SliMode;
+            return RM_STATUS_OK;
+        case PciBusNumber:
+            *value = port->m_PciBus;
+            return RM_STATUS_OK;
+        case FunctionType:
+        case CNAType:
+            *value = functionTypeOf(*port);
+            return RM_STATUS_OK;
+        case PciFunctionNumber:
+            *value = port->m_PciFunc;
+            return RM_STATUS_OK;
+        case RevisionId:
+            *value = port->m_RevisionId;
+            return RM_STATUS_OK;
+        case OemIndicator:
+            *value = port->m_pAdapter ? uint32_t(port->m_pAdapter->m_OemIndicator) : 0;
+            return RM_STATUS_OK;
+        default:
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+    }
+}
+
+RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value)
+{
+    if (!port || !value)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (tag != DriverFeatureList || port->m_drvInfoVer == 0)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    *value = port->m_drvFeatureList;
+    return RM_STATUS_OK;
+}
+
+namespace {
+// Where a text goes: cut when it is too long, always terminated.
+struct TextOut {
+    char* text;
+    uint32_t size;
+};
+}  // namespace
+
+static RM_STATUS copyText(const TextOut& out, const std::string& value)
+{
+    snprintf(out.text, out.size, "%s", value.c_str());
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, const std::string& value)
+{
+    return port.m_VpdValid && !value.empty() ? copyText(out, value) : RM_STATUS(RM_STATUS_ERROR);
+}
+
+RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_t size)
+{
+    if (!port || !text)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const TextOut out{text, size};
+    const HbaAdapter* adapter = port->m_pAdapter;
+    switch (tag) {
+        case SerialNumber:
+            return copyText(out, adapter ? adapter->m_SerialNumber : port->m_SerialNumber);
+        case VpdModelName:
+            return copyVpdText(out, *port, port->m_VpdModel);
+        case VpdV3Text:
+            return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS(RM_STATUS_ERROR)
+                                                               : copyVpdText(out, *port, port->m_VpdV3);
+        case VpdPortNumber:
+            if (port->m_PortNumValid && port->m_VpdPortNum != -1)
+                return copyText(out, std::to_string(port->m_VpdPortNum));
+            copyText(out, "");
+            return RM_STATUS_ERROR;
+        case AdapterIdString:
+            if (!adapter || adapter->m_PortNames.empty())
+                return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+            return copyText(out, adapter->m_PortNames);
+        default:
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+    }
+}
+
+// who: a port name or a board number.
+template <typename Who, typename Read>
+static RM_STATUS onPort(Who who, const void* output, Read read)
+{
+    if (!output)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const HbaPort* port = mainFeatureList().GetHbaPortObject(who);
+    return port ? read(port) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+}
+
+RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value)
+{
+    return onPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+}
+
+RM_STATUS RizGetFCAttrInt32ByBoardNum(int board, uint32_t tag, uint32_t* value)
+{
+    return onPort(unsigned(board), value, [=](const HbaPort* found) { return GetFCAttrInt32(found, tag, value); });
+}
+
+RM_STATUS RizGetFCAttrInt64ByWwn(HBA_NAME port, uint32_t tag, uint64_t* value)
+{
+    return onPort(port, value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+}
+
+RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* value)
+{
+    return onPort(unsigned(board), value, [=](const HbaPort* found) { return GetFCAttrInt64(found, tag, value); });
+}
+
+RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size)
+{
+    return onPort(port, text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+}
+
+RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size)
+{
+    return onPort(unsigned(board), text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+}
+
+int RizGetPortNumber(int board)
+{
+    return mainFeatureList().GetPortNumber(unsigned(board));
+}
+
+int RizIsFCoEMapped(int board)
+{
+    const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
+    return port && port->m_FcoeMapped;
+}
+
+RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
+{
+    if (!text)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (const HbaPort* found = mainFeatureList().GetHbaPortObject(port))
+        return copyVpdText({text, size}, *found, found->m_VpdSerialNumber);
+    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    return model ? model->GetSerialNumber(port, text, size) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+}
+
+RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
+                       uint8_t* revision, uint8_t* singleFunction)
+{
+    const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
+    if (!port)
+        return RM_STATUS_ERROR;
+    *device = port->m_DevId;
+    *vendor = port->m_VendorId;
+    *subsystem = port->m_SubDeviceId;
+    *subsystemVendor = port->m_SubVendorId;
+    *revision = port->m_RevisionId;
+    *singleFunction = port->m_SingleFunction;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)
+{
+    const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
+    if (!found || !found->m_pAdapter || !found->m_pAdapter->m_pFunction0Port)
+        return RM_STATUS_ERROR;
+    *function0 = found->m_pAdapter->m_pFunction0Port->m_HbaName;
+    return RM_STATUS_OK;
+}
+
+uint32_t RizGetAsicNumber(HBA_NAME port)
+{
+    const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
+    return found && found->m_pAdapter ? uint32_t(found->m_pAdapter->m_AsicNumber) : 0;
+}

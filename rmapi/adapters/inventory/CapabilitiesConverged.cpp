@@ -1,0 +1,188 @@
+// What the model of converged adapters knows of a function.
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/inventory/Inventory.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+// Calls an operation of the model of converged adapters; without a model it answers the status.
+template <typename Operation, typename... Arguments>
+static RM_STATUS askModel(RM_STATUS withoutModel, Operation operation, Arguments... arguments)
+{
+    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    return model ? (model->*operation)(arguments...) : withoutModel;
+}
+
+static constexpr RM_STATUS NO_MODEL = RM_STATUS_ERROR_NOT_SUPPORTED;
+static constexpr RM_STATUS NO_HARDWARE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+
+RM_STATUS RizGetCNABoardCount(uint32_t* count)
+{
+    *count = 0;
+    const CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    if (model && !model->IsInit())
+        return RM_STATUS_ERROR;
+    if (model && model->IsDIZARunning())
+        *count = model->GetiSCSICount() + model->GetNICCount();
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+int RizIsDizaRunning()
+{
+    const CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    return model && model->IsDIZARunning();
+}
+
+RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetBoardNum, function, board);
+}
+
+RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetAddress, board, function);
+}
+
+RM_STATUS RizGetCNATags(HBA_NAME function, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetTags, function, asic, physical, logical, index);
+}
+
+template <typename Who>
+static constexpr RM_STATUS (CRizCNAMgmt::*tagsBy)(Who, uint32_t*, uint32_t*) = &CRizCNAMgmt::GetPortDiscoConfigTags;
+
+RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
+{
+    return askModel(NO_MODEL, tagsBy<HBA_NAME>, function, adapter, port);
+}
+
+RM_STATUS RizGetCNAPortDiscoConfigTagsByBoardNum(int board, uint32_t* adapter, uint32_t* port)
+{
+    return askModel(NO_MODEL, tagsBy<uint32_t>, board, adapter, port);
+}
+
+RM_STATUS RizGetCNAEventLog(HBA_NAME function, _RM_CNA_EVENT_LOG* log)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetEventLogs, function, log);
+}
+
+RM_STATUS RizClearCNAEventLog(HBA_NAME function)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::ClearEventLogs, function);
+}
+
+RM_STATUS RizRefreshCNAAttrs(HBA_NAME function, uint32_t group)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::RefreshCNAAttrs, function, group);
+}
+
+RM_STATUS RizGetCNAAttrString(HBA_NAME function, uint32_t tag, char* text, uint32_t size)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrString, function, tag, text, size);
+}
+
+RM_STATUS RizGetCNAAttrInt32(HBA_NAME function, uint32_t tag, uint32_t* value)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt32, function, tag, value);
+}
+
+RM_STATUS RizGetCNAAttrInt64(HBA_NAME function, uint32_t tag, uint64_t* value)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetCNAAttrInt64, function, tag, value);
+}
+
+RM_STATUS RizCNAReadPCIRegisters(HBA_NAME function, uint8_t* registers, uint32_t length)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::ReadPCIRegisters, function, registers, length);
+}
+
+RM_STATUS RizCNAGetPortSpeed(HBA_NAME function, char* text, uint32_t id, uint32_t* unused)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetPortSpeed, function, text, id, unused);
+}
+
+RM_STATUS RizCNABeaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::Beaconing, function, set, state);
+}
+
+RM_STATUS RizCNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t first, uint32_t second, uint32_t third,
+                         char* data, rm_diag_results* results)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::CNALoopback, function, test, first, second, third, data, results);
+}
+
+RM_STATUS RizCNAMDIOSelfTest(HBA_NAME function, rm_diag_results* results)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::MDIOSelfTest, function, results);
+}
+
+RM_STATUS RizCNATDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::TDRTest, function, results, tdr);
+}
+
+RM_STATUS RizCNAGetFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count)
+{
+    return askModel(NO_MODEL, &CRizCNAMgmt::GetCnaFunctionsOnPort, function, functions, count);
+}
+
+RM_STATUS RizCNAGetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info)
+{
+    return askModel(NO_HARDWARE, &CRizCNAMgmt::GetAdapterPersonalityInfo, function, info);
+}
+
+RM_STATUS RizCNAChangeAdapterPersonality(HBA_NAME function, const char* personality)
+{
+    return askModel(NO_HARDWARE, &CRizCNAMgmt::ChangeAdapterPersonality, function, personality);
+}
+
+RM_STATUS RizCNAGetPfcThrottle(HBA_NAME function, uint32_t* value)
+{
+    return askModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, uint8_t(0), value);
+}
+
+RM_STATUS RizCNASetPfcThrottle(HBA_NAME function, uint32_t value)
+{
+    return askModel(NO_HARDWARE, &CRizCNAMgmt::TxThrottle, function, uint8_t(1), &value);
+}
+
+RM_STATUS RizCNASetVNTagState(HBA_NAME function, uint32_t state)
+{
+    return askModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagState, function, state);
+}
+
+RM_STATUS RizCNASetVNTagConfigInfo(HBA_NAME function, rmvntagconfigInfo* info)
+{
+    return askModel(NO_HARDWARE, &CRizCNAMgmt::SetVNTagConfigInfo, function, info);
+}
+
+RM_STATUS RizCNASetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag)
+{
+    return askModel(NO_HARDWARE, &CRizCNAMgmt::SetPhyPortSpeed, function, speed, mode, flag);
+}
+
+RM_STATUS RizSetDizaDebugLevel(uint32_t level)
+{
+    return askModel(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
+}
+
+// ---- What would be read from a function of the model: it has none (see CnaMgmt.h)
+
+RM_STATUS RizGetFcoeWwpn(HBA_NAME, HBA_NAME*)
+{
+    return RM_STATUS_ERROR;
+}
+
+int RizIsBC2(HBA_NAME)
+{
+    return 0;
+}
+
+RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME*, HBA_NAME)
+{
+    return RM_STATUS_ERROR;
+}
+
+RM_STATUS RizCNAEraseConfig(HBA_NAME, uint32_t)
+{
+    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+}

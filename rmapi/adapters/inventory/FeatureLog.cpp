@@ -1,0 +1,128 @@
+#include "rmapi/adapters/inventory/FeatureLog.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+
+#include "common/HexText.h"
+
+// ---- Log file
+
+// Opens the log anew. Its folder may be one where others can write too, and what lies there under its name a trap:
+// links of others are not followed, and a file that is not ours alone is left as it is.
+static Descriptor openLog(const std::string& path)
+{
+    if (leadsThroughForeignLink(path))
+        return Descriptor();
+
+    constexpr mode_t OWNER_ONLY = 0600;
+    Descriptor file(
+        open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, OWNER_ONLY));
+    struct stat state;
+    const bool usable = file && fstat(file.get(), &state) == 0 && S_ISREG(state.st_mode) && state.st_uid == geteuid() &&
+                        state.st_nlink == 1 && fchmod(file.get(), OWNER_ONLY) == 0 && ftruncate(file.get(), 0) == 0;
+    return usable ? std::move(file) : Descriptor();
+}
+
+HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openLog(path)) {}
+
+void HBAFeatureLogFile::write(const std::string& block)
+{
+    std::lock_guard lock(m_Lock);
+    writeAll(m_File.get(), block);  // a full disk costs the log, nothing else
+}
+
+void HBAFeatureLogFile::writeHeader(const std::string& title)
+{
+    const std::string line = std::string(51, '~') + "\n";
+    write(line + " " + title + " \n Run date: " + todayDate() + "\n" + line);
+}
+
+void HBAFeatureLogFile::entry(const std::string& text)
+{
+    write(text + "\n");
+}
+
+void HBAFeatureLogFile::comment(const std::string& text)
+{
+    const std::string line = std::string(53, '*') + "\n";
+    write(line + "*" + text + "\n" + line);
+}
+
+std::string HBAFeatureLogFile::todayDate()
+{
+    const time_t now = time(nullptr);
+    char text[26] = "";
+    return ctime_r(&now, text) ? text : "\n";
+}
+
+// ---- Conversions
+
+constexpr size_t MAC_SIZE = 6;
+
+std::string Convert::toString(unsigned char value)
+{
+    char digits[3];
+    snprintf(digits, sizeof digits, "%x", value);
+    return digits;
+}
+
+std::string Convert::toString(const uint8_t* bytes, size_t length)
+{
+    if (!bytes)
+        return "";
+    if (length == MAC_SIZE && bytes[0] == 0 && bytes[1] == 0)
+        return hexText(bytes, length);
+    const auto* text = reinterpret_cast<const char*>(bytes);
+    return std::string(text, strnlen(text, length));
+}
+
+std::string Convert::toString(const HBA_NAME* name)
+{
+    return name ? hexText(name->wwn, sizeof name->wwn, ":") : "";
+}
+
+std::string Convert::MACtoString(const uint8_t* mac)
+{
+    return mac ? hexText(mac, MAC_SIZE, "-") : "";
+}
+
+int32_t Convert::StringToInt32(const std::string& text)
+{
+    const bool hexadecimal = text.find("0x") != std::string::npos;
+    return int32_t(hexadecimal ? strtol(text.c_str() + 2, nullptr, 16) : strtol(text.c_str(), nullptr, 10));
+}
+
+int Convert::GenerateRandomNear(int value)
+{
+    srand(unsigned(time(nullptr)));
+    return value + rand() % 10;
+}
+
+bool Convert::isValidMACAddress(const uint8_t* mac)
+{
+    return std::any_of(mac, mac + MAC_SIZE, [](uint8_t byte) { return byte != 0; });
+}
+
+static constexpr struct {
+    const char* name;
+    int number;
+} InterfaceTypeMap[] = {
+    {"CX4_10GB_TYPE", 1},   {"XFP_10GB_TYPE", 2}, {"SFP_1GB_TYPE", 3},    {"SFP_PLUS_10GB_TYPE", 4},
+    {"KR_10GB_TYPE", 5},    {"KX4_10GB_TYPE", 6}, {"BASET_10GB_TYPE", 7}, {"BASET_1000_TYPE", 8},
+    {"BASEX_1000_TYPE", 9}, {"SGMII_TYPE", 10},   {"QSFP_TYPE", 11},
+};
+
+int MapInterfaceType(const char* name)
+{
+    for (const auto& type : InterfaceTypeMap)
+        if (name && strcmp(type.name, name) == 0)
+            return type.number;
+    return 0;
+}

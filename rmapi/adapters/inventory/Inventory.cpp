@@ -1,0 +1,214 @@
+#include "rmapi/adapters/inventory/Inventory.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "common/Bytes.h"
+#include "common/SecureMgmt.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/InventoryContents.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+// ---- Life
+
+// The debug options must hold this very text, anywhere in the first 126 characters of a line.
+static bool isFeatureLogOn()
+{
+    std::ifstream options(SETTINGS_DIR "rm.conf");
+    for (std::string line; std::getline(options, line);)
+        if (line.substr(0, 126).find("LOG_MODE=0x00008000") != std::string::npos)
+            return true;
+    return false;
+}
+
+CRizFeatureList::CRizFeatureList()
+{
+    char optDir[256] = "";
+    const std::string logs = (getOptDirPath(optDir) == RM_STATUS_OK ? std::string(optDir) : "/tmp") + "/logs";
+    m_CnaLogPath = logs + "/cnaboardmgmt.log";
+    if (!isFeatureLogOn())
+        return;
+    m_pLog = std::make_unique<HBAFeatureLogFile>(logs + "/featuremgmt.log");
+    if (m_pLog->isLogValid())
+        m_pLog->writeHeader("HBA Feature Management");
+    else
+        m_pLog.reset();
+}
+
+CRizFeatureList::~CRizFeatureList()
+{
+    ClearFeatureList();
+}
+
+CRizFeatureList& mainFeatureList()
+{
+    // Never destroyed: threads may still ask while the process ends.
+    static CRizFeatureList& list = *new CRizFeatureList;
+    return list;
+}
+
+int CRizFeatureList::InitFeatureList()
+{
+    if (IsInit())
+        return 0;
+    if (const std::thread::id builder = m_Builder; builder != std::thread::id()) {
+        logComment(m_pLog.get(),
+                   "[InitFeatureList]***Someone else is calling this routine !!! Return now & let the "
+                   "other thread finish. ");
+        if (builder == std::this_thread::get_id())
+            return 0;
+    }
+    std::lock_guard lock(m_Lock);
+    if (IsInit())
+        return 0;
+    m_Builder = std::this_thread::get_id();
+    m_Contents.reset(Build());
+    m_Builder = std::thread::id();
+    return 0;
+}
+
+std::unique_ptr<InventoryContents> CRizFeatureList::Build()
+{
+    HBAFeatureLogFile* log = m_pLog.get();
+    const uint32_t count = RizGetDovoveBoardCount();
+    logComment(log, "[InitFeatureList]m_bInit: false. m_AdapterCount = ", count);
+    std::vector<KdlBoardInfo> places(MAX_BOARDS);
+    const int placed = KDL_InitDiagEnv(places.data(), MAX_BOARDS);
+    logComment(log, "[InitFeatureList]KDL_InitDiagEnv returned: ", placed);
+
+    auto contents = std::make_unique<InventoryContents>();
+    for (int board = 0; board < int(count); ++board) {
+        auto port = readPort(board, board < std::min(placed, MAX_BOARDS) ? &places[board] : nullptr, log);
+        if (!port)
+            continue;
+        logEntry(log, *port);
+        contents->portList.insert(port.get());
+        contents->byWwn.emplace(loadLe<uint64_t>(port->m_HbaName.wwn), port.get());
+        contents->byBoard[board] = port.get();
+        contents->ports.push_back(std::move(port));
+    }
+    logComment(log, "[InitFeatureList]Done Port initialization.");
+
+    contents->sriovSupportedByOs = is_Sriov_SupportedByOs();
+    contents->secureMgmt = is_SecureMgmt_Enabled();
+    contents->readOnlyFS = IsReadOnlyFS();
+    groupPorts(*contents);
+    return contents;
+}
+
+int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
+{
+    // Who asked for a capability before there was a board map has built an inventory without ports.
+    if (!GetCNAMgmt() && IsInit() && GetHbaPortList()->empty() && RizGetDovoveBoardCount() > 0)
+        m_Contents.reset();
+
+    if (recreate && GetCNAMgmt()) {
+        m_CNAMgmt.reset();
+        for (HbaPort* port : *GetHbaPortList())
+            port->m_FcoeMapped = false;
+    }
+    if (!GetCNAMgmt())
+        m_CNAMgmt.reset(std::make_unique<CRizCNAMgmt>(this, m_CnaLogPath.c_str()));
+    return GetCNAMgmt()->IsInit() ? 0 : 1;
+}
+
+int CRizFeatureList::ClearFeatureList()
+{
+    std::lock_guard lock(m_Lock);
+    m_CNAMgmt.reset();
+    m_Contents.reset();
+    m_pLog.reset();
+    return 0;
+}
+
+// ---- Lookups
+
+template <typename Key>
+static HbaPort* find(const std::map<Key, HbaPort*>& ports, Key key)
+{
+    const auto found = ports.find(key);
+    return found == ports.end() ? nullptr : found->second;
+}
+
+HbaPort* CRizFeatureList::GetHbaPortObject(HBA_NAME port) const
+{
+    const InventoryContents* contents = m_Contents.get();
+    return contents ? find(contents->byWwn, loadLe<uint64_t>(port.wwn)) : nullptr;
+}
+
+HbaPort* CRizFeatureList::GetHbaPortObject(unsigned int board) const
+{
+    const InventoryContents* contents = m_Contents.get();
+    return contents ? find(contents->byBoard, board) : nullptr;
+}
+
+int32_t CRizFeatureList::GetPortNumber(unsigned int board) const
+{
+    const HbaPort* port = GetHbaPortObject(board);
+    return port ? port->m_PortNumber : -1;
+}
+
+bool CRizFeatureList::IsComStarPort(HBA_NAME name) const
+{
+    const HbaPort* port = GetHbaPortObject(name);
+    return port && port->m_drvType == DRIVER_TYPE_COMSTAR;
+}
+
+bool CRizFeatureList::IsSLI4(HBA_NAME name) const
+{
+    const HbaPort* port = GetHbaPortObject(name);
+    return port && port->m_SliMode == KDL_SLI_4;
+}
+
+bool CRizFeatureList::IsSLI4(unsigned int board) const
+{
+    const HbaPort* port = GetHbaPortObject(board);
+    return port && port->m_SliMode == KDL_SLI_4;
+}
+
+const HbaPortList* CRizFeatureList::GetHbaPortList() const
+{
+    const InventoryContents* contents = m_Contents.get();
+    return contents ? &contents->portList : nullptr;
+}
+
+bool CRizFeatureList::IsSriovSupportedByOs() const
+{
+    const InventoryContents* contents = m_Contents.get();
+    return contents && contents->sriovSupportedByOs;
+}
+
+// ---- Questions about the host and about converged adapters
+
+const char* Feature_GetDizaVersion(void*)
+{
+    return "";  // nothing on this platform tells a version
+}
+
+int is_Sriov_SupportedByOs()
+{
+    return 1;
+}
+
+bool is_SecureMgmt_Enabled()
+{
+    return getSecureEnabled() != 0;
+}
+
+bool is_Direzov_CNA(HBA_NAME name)
+{
+    const HbaPort* port = mainFeatureList().GetHbaPortObject(name);
+    return port && port->m_PortType == PORT_TYPE_DIREZOV_FCOE;
+}
+
+// The model of converged adapters has none that could be one, or refuse to change its SR-IOV state.
+bool is_Morvane(HBA_NAME)
+{
+    return false;
+}
+
+bool RizIsSriovSettable(HBA_NAME)
+{
+    return true;
+}

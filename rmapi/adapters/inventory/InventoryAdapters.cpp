@@ -1,0 +1,135 @@
+// Which ports belong to one adapter, and which adapters to one card.
+#include <algorithm>
+#include <string_view>
+#include <utility>
+
+#include "common/Bytes.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/InventoryContents.h"
+
+HbaAdapter::HbaAdapter(const std::string& serialNumber, uint16_t pciBus)
+{
+    m_SerialNumber = serialNumber;
+    m_PciBus = pciBus;
+    m_OemIndicator = 0;
+}
+
+static bool isLetter(int character)
+{
+    return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
+}
+
+// ---- Adapters: the FC ports on one bus with one serial number
+
+static void makeAdapters(InventoryContents& contents)
+{
+    std::map<std::pair<uint32_t, std::string>, HbaAdapter*> adapters;
+    for (HbaPort* port : contents.portList) {
+        if (port->IsFcoe())
+            continue;
+        HbaAdapter*& adapter = adapters[{port->m_PciBus, port->m_SerialNumber}];
+        if (!adapter) {
+            contents.adapters.push_back(std::make_unique<HbaAdapter>(port->m_SerialNumber, uint16_t(port->m_PciBus)));
+            adapter = contents.adapters.back().get();
+        }
+        adapter->m_Ports.insert(port);
+        adapter->m_bHasDirezovFC |= port->m_PortType == PORT_TYPE_DIREZOV_FC;
+        adapter->m_bHasZevude |= port->m_PortType == PORT_TYPE_ZEVUDE;
+        port->m_pAdapter = adapter;
+    }
+}
+
+// ---- Names of ports
+
+static void takeName(HbaPort& port, uint8_t character)
+{
+    const bool isDigit = character >= '0' && character <= '9';
+    port.m_PortName = isLetter(character) ? character : isDigit ? character - '0' : port.m_PortNumber;
+    port.m_VpdPortNum = port.m_PortName;
+    port.m_PortNumValid = true;
+}
+
+// SLI-4 adapters name their first four ports themselves; on the others a port is known by its place.
+static void namePorts(HbaAdapter& adapter)
+{
+    uint8_t names[4] = {};
+    if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
+        const int board = (*adapter.m_Ports.begin())->m_BoardNum;
+        SLI_CFG_GetPortName(board, names, 0);
+        adapter.m_OemIndicator = SLI_CFG_GetOEMIndicator(board);
+        adapter.m_bOemIndicatorRead = true;
+    }
+    size_t place = 0;
+    for (HbaPort* port : adapter.m_Ports) {
+        if (port->m_PortType == PORT_TYPE_OTHER)
+            port->m_PortName = port->m_PortNumber = int32_t(place);
+        else if (place < std::size(names))
+            takeName(*port, names[place]);
+        ++place;
+
+        if (port->m_PciFunc == 0) {
+            adapter.m_pFunction0Port = port;
+            adapter.m_SortKey = uint32_t(port->m_PortName);
+        }
+    }
+}
+
+// ---- Cards: adapters that share a serial number
+
+static bool isMissing(std::string_view serialNumber)
+{
+    constexpr std::string_view MISSING[] = {"", "Not Available", "not available", "na", "NA", "n/a", "N/A"};
+    return std::find(std::begin(MISSING), std::end(MISSING), serialNumber) != std::end(MISSING);
+}
+
+static std::string serialNumberFrom(const HBA_NAME& name)
+{
+    std::string digits = Convert::MACtoString(name.wwn + 2);
+    std::erase(digits, '-');
+    return "TSN-" + digits;
+}
+
+static std::string joinPortNames(const HbaAdapter& adapter)
+{
+    std::string names;
+    for (const HbaPort* port : adapter.m_Ports)
+        names += isLetter(port->m_PortName) ? std::string(1, char(port->m_PortName)) : std::to_string(port->m_PortName);
+    return names;
+}
+
+static void joinCard(InventoryContents& contents, HbaAdapter& adapter)
+{
+    const auto twins = std::count_if(contents.adapters.begin(), contents.adapters.end(), [&](const auto& other) {
+        return other->m_SerialNumber == adapter.m_SerialNumber;
+    });
+    if (twins < 2)
+        return;
+    auto& card = contents.asicContainers[adapter.m_SerialNumber];
+    if (!card)
+        card = std::make_unique<AsicContainerBase>(AsicContainerBase{adapter.m_SerialNumber, {}});
+    card->m_Adapters.insert(&adapter);
+    adapter.m_pAsicContainer = card.get();
+    adapter.m_PortNames = joinPortNames(adapter);
+}
+
+void groupPorts(InventoryContents& contents)
+{
+    makeAdapters(contents);
+    for (const auto& adapter : contents.adapters)
+        namePorts(*adapter);
+    if (contents.adapters.size() < 2)
+        return;
+    for (const auto& adapter : contents.adapters) {
+        if (!adapter->m_bHasDirezovFC)
+            continue;
+        if (!isMissing(adapter->m_SerialNumber))
+            joinCard(contents, *adapter);
+        else if (adapter->m_pFunction0Port)
+            adapter->m_SerialNumber = serialNumberFrom(adapter->m_pFunction0Port->m_HbaName);
+    }
+    for (const auto& [serialNumber, card] : contents.asicContainers) {
+        int32_t number = 0;
+        for (AdapterBase* adapter : card->m_Adapters)
+            adapter->m_AsicNumber = ++number;
+    }
+}

@@ -1,0 +1,168 @@
+// What a port can do. A capability is worked out when it is first asked, as some cost commands to the adapter, and
+// remembered. What depends on the driver is worked out each time, and in a list all from 451 to 467.
+#include <algorithm>
+#include <iterator>
+
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/inventory/CapabilityRules.h"
+#include "rmapi/adapters/inventory/InventoryContents.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+// ---- Names
+
+static constexpr struct Names {
+    const char* texts[FEATURE_COUNT] = {};
+
+    constexpr Names()
+    {
+#define TAKE_NAME(constant, number, name) texts[number] = name;
+        RM_CAPABILITIES(TAKE_NAME)
+#undef TAKE_NAME
+    }
+} NAMES;
+
+static bool isNamed(uint32_t tag)
+{
+    return tag < FEATURE_COUNT && NAMES.texts[tag];
+}
+
+const char* CRizFeatureList::ConvertTagToString(uint32_t tag)
+{
+    return isNamed(tag) ? NAMES.texts[tag] : "notfound";
+}
+
+static void logFeature(HBAFeatureLogFile* log, uint32_t tag, const std::string& value)
+{
+    logEntry(log, "tag[", CRizFeatureList::ConvertTagToString(tag), ":", tag, "]:", value);
+}
+
+// ---- Values
+
+static bool IsOnDemandDrvListFeature(uint32_t tag)
+{
+    constexpr uint32_t TAGS[] = {FEATURE_OAS_SUPPORTED,
+                                 FEATURE_QUORVAL_SUPPORTED,
+                                 FEATURE_NVME_SUPPORTED,
+                                 FEATURE_BEACON_DURATION_SUPPORTED,
+                                 FEATURE_CONGESTION_PARAM_SUPPORTED,
+                                 FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED,
+                                 FEATURE_LOOP_TOPOLOGY_SUPPORTED};
+    return std::find(std::begin(TAGS), std::end(TAGS), tag) != std::end(TAGS);
+}
+
+static bool isRefreshedInLists(uint32_t tag)
+{
+    return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
+}
+
+// The caller holds the port's m_CommandLock.
+static void evaluate(HbaPort& port, uint32_t tag, bool anew)
+{
+    constexpr uint32_t FIRST_SPECIAL = 100;
+    if (!isNamed(tag) || (!anew && port.m_Features[tag] != FEATURE_VALUE_UNNAMED))
+        return;
+    port.m_Features[tag] =
+        tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(port, tag) : SearchSpecialHbaFeatureList(port, tag);
+}
+
+// What the port remembers, or else its rule says.
+static uint8_t featureOf(HbaPort& port, uint32_t tag)
+{
+    const bool onDemand = IsOnDemandDrvListFeature(tag);
+    if (isNamed(tag) && (onDemand || port.m_Features[tag] == FEATURE_VALUE_UNNAMED)) {
+        std::lock_guard commands(port.m_CommandLock);
+        if (onDemand)
+            port.ReadDriverFeatures();
+        evaluate(port, tag, onDemand);
+    }
+    return port.m_Features[tag];
+}
+
+// True for capabilities that do not depend on a port.
+static bool isHostFeature(const InventoryContents& contents, uint32_t tag, uint32_t* value)
+{
+    switch (tag) {
+        case FEATURE_OS_SUPPORT_SRIOV:
+            *value = contents.sriovSupportedByOs;
+            return true;
+        case FEATURE_SECURE_MGMT:
+            *value = contents.secureMgmt;
+            return true;
+        case FEATURE_READ_ONLY_ROOT:
+            *value = contents.readOnlyFS;
+            return true;
+        default:
+            return false;
+    }
+}
+
+// ---- Questions
+
+// Converged functions, and names that are no port's, are a matter of the model of converged adapters.
+bool CRizFeatureList::IsForCNAMgmt(const HbaPort* port) const
+{
+    return (!port || port->IsFcoe()) && GetCNAMgmt() && GetCNAMgmt()->IsInit();
+}
+
+RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* value)
+{
+    if (!value)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    if (tag >= FEATURE_COUNT)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    InitFeatureList();
+    const InventoryContents* contents = m_Contents.get();
+    if (!contents)
+        return RM_STATUS_ERROR;  // asked by what builds it
+    if (isHostFeature(*contents, tag, value))
+        return RM_STATUS_OK;
+
+    HbaPort* port = GetHbaPortObject(name);
+    if (tag == FEATURE_DIREZOV_CNA) {
+        *value = is_Direzov_CNA(name);
+        return RM_STATUS_OK;
+    }
+    if (IsForCNAMgmt(port)) {
+        if (!GetCNAMgmt()->isDrusSel(name))
+            return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+        return GetCNAMgmt()->GetCNAFeature(name, tag, value);
+    }
+    if (!port)
+        return RM_STATUS_ERROR;
+    const bool cached = port->m_Features[tag] != FEATURE_VALUE_UNNAMED;
+    *value = featureOf(*port, tag);
+    logEntry(m_pLog.get(), "[GetHbaFeature] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
+    logFeature(m_pLog.get(), tag, std::to_string(*value));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint8_t* values)
+{
+    if (!values)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    if (count > FEATURE_COUNT)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    InitFeatureList();
+
+    HbaPort* port = GetHbaPortObject(name);
+    if (IsForCNAMgmt(port)) {
+        if (!GetCNAMgmt()->isDrusSel(name))
+            return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+        return GetCNAMgmt()->GetCNAFeatureList(name, count, values);
+    }
+    if (!port)
+        return RM_STATUS_ERROR;
+
+    std::lock_guard commands(port->m_CommandLock);
+    port->ReadDriverFeatures();
+    for (uint32_t tag = 0; tag < count; ++tag) {
+        evaluate(*port, tag, isRefreshedInLists(tag));
+        values[tag] = port->m_Features[tag];
+    }
+    const bool cached = port->m_bFeaturesInit.exchange(true);
+    logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
+    for (uint32_t tag = 0; m_pLog && tag < count; ++tag)
+        if (isNamed(tag))
+            logFeature(m_pLog.get(), tag, Convert::toString(values[tag]));
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,26 @@
+// What the inventory holds once it is built, and the two steps of building it.
+#pragma once
+
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/inventory/Inventory.h"
+
+struct InventoryContents {
+    std::vector<std::unique_ptr<HbaPort>> ports;
+    HbaPortList portList;
+    std::map<uint64_t, HbaPort*> byWwn;  // the bytes of the name as one number
+    std::map<uint32_t, HbaPort*> byBoard;
+    std::vector<std::unique_ptr<HbaAdapter>> adapters;
+    std::map<std::string, std::unique_ptr<AsicContainerBase>> asicContainers;  // by serial number
+
+    // Of the host, as they were when the inventory was built.
+    bool sriovSupportedByOs = false;
+    bool secureMgmt = false;
+    bool readOnlyFS = false;
+};
+
+// Null when the board has no port name. place: where the board is plugged in, or null; log: may be null.
+std::unique_ptr<HbaPort> readPort(int board, const KdlBoardInfo* place, HBAFeatureLogFile* log);
+
+// Makes the adapters of the FC ports, names their ports and numbers the adapters that share a serial number. FCoE
+// functions are left to the model of converged adapters.
+void groupPorts(InventoryContents& contents);

@@ -1,0 +1,81 @@
+// run: simhost
+#include "rmapi/adapters/inventory/FeatureLog.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "platform/testing/TestFolder.h"
+
+namespace fs = std::filesystem;
+
+TEST(FeatureLog, BlocksAreWrittenWhole)
+{
+    const TestFolder folder;
+    const std::string path = folder.write("feature.log", "of the last process\n");
+    HBAFeatureLogFile log(path);
+    ASSERT_TRUE(log.isLogValid());
+    log.writeHeader("Title");
+    log.entry("An entry");
+    log.comment("ABC");
+
+    const std::string waves(51, '~'), stars(53, '*');
+    const std::string text = folder.read("feature.log");
+    const std::string start = waves + "\n Title \n Run date: ";
+    const std::string end = "\n\n" + waves + "\nAn entry\n" + stars + "\n*ABC\n" + stars + "\n";
+    EXPECT_EQ(text.substr(0, start.size()), start);
+    EXPECT_EQ(text.substr(start.size() + 24), end);  // behind the date
+    EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST(FeatureLog, TrapsAreLeftAlone)
+{
+    const TestFolder folder;
+    const std::string precious = folder.write("precious", "content");
+    fs::create_symlink(precious, folder.path("link.log"));
+    fs::create_hard_link(precious, folder.path("twin.log"));
+    const std::string foreign = folder.write("foreign.log", "content");
+    ASSERT_EQ(chown(foreign.c_str(), 1234, 1234), 0);
+    ASSERT_EQ(mkfifo(folder.path("pipe.log").c_str(), 0600), 0);
+    fs::create_directory(folder.path("real"));
+    fs::create_directory_symlink(folder.path("real"), folder.path("logs"));
+    ASSERT_EQ(lchown(folder.path("logs").c_str(), 1234, 1234), 0);
+
+    for (const char* name : {"link.log", "twin.log", "foreign.log", "pipe.log", "logs/new.log", "nowhere/new.log"}) {
+        HBAFeatureLogFile log(folder.path(name));
+        EXPECT_FALSE(log.isLogValid()) << name;
+        log.entry("text");
+    }
+    EXPECT_EQ(folder.read("precious"), "content");
+    EXPECT_EQ(folder.read("foreign.log"), "content");
+    EXPECT_TRUE(fs::is_empty(folder.path("real")));
+}
+
+TEST(Convert, BytesBecomeText)
+{
+    const uint8_t mac[] = {0, 0, 0x0A, 0x0B, 0x0C, 0x0D};
+    const uint8_t text[] = {'A', 'B', 'C', 0, 0, 0};
+    const HBA_NAME name{{0x10, 0, 0, 0, 0xC9, 1, 2, 0xFF}};
+    EXPECT_EQ(Convert::toString(mac, 6), "00000a0b0c0d");
+    EXPECT_EQ(Convert::toString(text, 6), "ABC");
+    EXPECT_EQ(Convert::toString(text, 2), "AB");
+    EXPECT_EQ(Convert::toString(nullptr, 6), "");
+    EXPECT_EQ(Convert::toString(uint8_t(10)), "a");
+    EXPECT_EQ(Convert::toString(&name), "10:00:00:00:c9:01:02:ff");
+    EXPECT_EQ(Convert::MACtoString(mac), "00-00-0a-0b-0c-0d");
+    EXPECT_TRUE(Convert::isValidMACAddress(mac));
+    EXPECT_FALSE(Convert::isValidMACAddress(HBA_NAME{}.wwn));
+}
+
+TEST(Convert, TextsBecomeNumbers)
+{
+    EXPECT_EQ(Convert::StringToInt32("0x1F"), 31);
+    EXPECT_EQ(Convert::StringToInt32("31"), 31);
+    EXPECT_EQ(Convert::StringToInt32("V0x1"), 0);
+    EXPECT_EQ(Convert::StringToInt32(""), 0);
+    EXPECT_EQ(MapInterfaceType("QSFP_TYPE"), 11);
+    EXPECT_EQ(MapInterfaceType("qsfp_type"), 0);
+    const int near = Convert::GenerateRandomNear(100);
+    EXPECT_TRUE(near >= 100 && near <= 109) << near;
+}

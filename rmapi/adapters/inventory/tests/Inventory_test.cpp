@@ -1,0 +1,211 @@
+// run: simhost
+// run: threads
+#include "rmapi/adapters/inventory/Inventory.h"
+
+#include <filesystem>
+#include <thread>
+
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "platform/testing/InventoryTest.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+TEST_F(InventoryTest, PortsAreDescribed)
+{
+    port(0xE300).changeSetting("vpd.VG", "xyFD3F");  // of the server maker whose flag it is
+    port(0xF400).changeSetting("vpd.VG", "xyFD2F");
+    port(0x0714).changeSetting("vpd.V4", "B");
+    port(0xE260).changeSetting("vpd.V4", "0x1F");
+    port(0x0714).changeSetting("pcie-speed", "3");
+    start();
+
+    const HbaPort& g6 = known(port(0xE300));
+    EXPECT_EQ(inventory.GetHbaPortObject(port(0xE300)->board), &g6);
+    EXPECT_EQ(g6.m_PortType, PORT_TYPE_DIREZOV_FC);
+    EXPECT_EQ(g6.m_SliMode, KDL_SLI_4);
+    EXPECT_EQ(g6.m_VpdModel, "KZ32000");
+    EXPECT_EQ(g6.m_VpdSerialNumber, port(0xE300)->serialNumber);
+    EXPECT_TRUE(g6.m_IsZov);
+    EXPECT_FALSE(known(port(0xF400)).m_IsZov);
+    EXPECT_EQ(g6.m_PcieLinkSpeed + " " + g6.m_PcieLinkWidth, "5 GHz x8");
+    EXPECT_TRUE(g6.m_PcieInfoValid);
+
+    const HbaPort& fcoe = known(port(0x0714));
+    EXPECT_EQ(fcoe.m_PortType, PORT_TYPE_BANDCORE_FCOE);
+    EXPECT_EQ(fcoe.m_VpdPortNum, 'B');
+    EXPECT_EQ(fcoe.m_PcieLinkSpeed + " " + fcoe.m_PcieLinkWidth, "N/A x8");
+    EXPECT_FALSE(fcoe.m_PcieInfoValid);
+    EXPECT_EQ(known(port(0xE260)).m_PortType, PORT_TYPE_DIREZOV_FCOE);
+    EXPECT_EQ(known(port(0xE260)).m_VpdPortNum, 0x1F);
+    HBA_NAME factoryName;
+    std::copy_n(port(0xE260)->factoryWwpn, 8, factoryName.wwn);
+    EXPECT_EQ(known(port(0xE260)).m_DefaultWWPN, factoryName);
+
+    EXPECT_EQ(known(port(0xE100)).m_VpdSerialNumber, port(0xE100)->serialNumber);
+    const HbaPort& old = known(port(0xF900));
+    EXPECT_EQ(old.m_PortType, PORT_TYPE_OTHER);
+    EXPECT_EQ(old.m_SliMode, 3u);
+    EXPECT_FALSE(old.m_VpdValid);
+}
+
+TEST_F(InventoryTest, ABoardThatAnswersNothingIsLeftOut)
+{
+    const sim::Port& silent = port(0xF100);
+    sim::inject({.board = silent->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    start();
+    EXPECT_EQ(inventory.GetHbaPortObject(silent->board), nullptr);
+    EXPECT_EQ(inventory.GetHbaPortObject(HBA_NAME{}), nullptr);
+    EXPECT_EQ(known(port(0xE100)).m_BoardNum, port(0xE100)->board);
+}
+
+TEST_F(InventoryTest, AnOldDriverTellsNamesAlone)
+{
+    const sim::Port& port = this->port(0xE300);
+    port.changeSetting("driver-info-version", "2");
+    start();
+    EXPECT_EQ(known(port).m_drvInfoVer, 2);
+    EXPECT_EQ(known(port).m_SliMode, 3u);
+    EXPECT_EQ(known(port).m_drvFeatureList, 0u);
+    EXPECT_EQ(known(port).m_PciBus, port->pciBus);
+}
+
+// The two ports of the SLI-4 adapter are the other way round than their PCI functions.
+TEST_F(InventoryTest, PortsAreOrderedAndNamed)
+{
+    sim::Port &first = port(0xE200, 1), &second = port(0xE200, 0);
+    first->portNumber = 0;
+    second->portNumber = 1;
+    first.changeSetting("port-names", "b7");
+    start();
+    const HbaAdapter* adapter = known(first).m_pAdapter;
+    ASSERT_NE(adapter, nullptr);
+    EXPECT_EQ(known(second).m_pAdapter, adapter);
+    EXPECT_EQ(
+        std::vector<HbaPort*>(adapter->m_Ports.begin(), adapter->m_Ports.end()),
+        (std::vector<HbaPort*>{inventory.GetHbaPortObject(first->board), inventory.GetHbaPortObject(second->board)}));
+    EXPECT_EQ(known(first).m_PortName, 'b');
+    EXPECT_EQ(known(second).m_PortName, 7);
+    EXPECT_EQ(known(second).m_VpdPortNum, 7);
+    EXPECT_EQ(adapter->m_pFunction0Port, &known(second));
+
+    const sim::Port& older = port(0xFE00, 1);
+    EXPECT_EQ(known(older).m_PortName, 1);
+    EXPECT_EQ(inventory.GetPortNumber(older->board), 1);
+    EXPECT_EQ(inventory.GetPortNumber(999), -1);
+    EXPECT_EQ(known(port(0xE260)).m_pAdapter, nullptr);
+}
+
+TEST_F(InventoryTest, ChipsOfOneCardAreNumbered)
+{
+    // The ports behind the first adapter of this kind, which has two.
+    sim::Port &one = port(0xE200, 2), &other = port(0xE200, 3), &nameless = port(0xE200, 4);
+    ASSERT_STREQ(one->serialNumber, other->serialNumber);
+    one.changeSetting("port-names", "B");
+    other.changeSetting("port-names", "A");
+    start();
+    const HbaAdapter &b = *known(one).m_pAdapter, &a = *known(other).m_pAdapter;
+    EXPECT_EQ(a.m_AsicNumber, 1);
+    EXPECT_EQ(b.m_AsicNumber, 2);
+    EXPECT_EQ(a.m_PortNames + b.m_PortNames, "AB");
+    EXPECT_EQ(a.m_pAsicContainer, b.m_pAsicContainer);
+
+    const uint8_t* name = nameless->wwpn;
+    char serialNumber[32];
+    snprintf(serialNumber, sizeof serialNumber, "TSN-%02x%02x%02x%02x%02x%02x", name[2], name[3], name[4], name[5],
+             name[6], name[7]);
+    EXPECT_EQ(known(nameless).m_pAdapter->m_SerialNumber, serialNumber);
+    EXPECT_EQ(known(nameless).m_pAdapter->m_AsicNumber, 0);
+    EXPECT_EQ(known(port(0xE300)).m_pAdapter->m_PortNames, "");
+}
+
+TEST_F(InventoryTest, ThreadsThatAskDuringTheBuildWaitForIt)
+{
+    startLocalAdapters();
+    inventory.ClearFeatureList();
+    sim::resetCallCounts();
+    sim::inject({.call = "GetVPDInfo", .times = 0, .delayMs = 10});
+    const HBA_NAME name = nameOf(port(0xE300));
+    uint32_t values[4] = {};
+    std::vector<std::thread> threads;
+    for (uint32_t& value : values)
+        threads.emplace_back([&] {
+            inventory.GetHbaPortObject(name);  // never waits
+            EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_DIREZOV_G6, &value), 0u);
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(std::count(std::begin(values), std::end(values), 1u), 4);
+    EXPECT_EQ(sim::callCount(-1, "KDL_InitDiagEnv"), 1u);
+}
+
+TEST_F(InventoryTest, OnlyAQuestionForACapabilityBuildsIt)
+{
+    startLocalAdapters();
+    inventory.ClearFeatureList();
+    const HBA_NAME name = nameOf(port(0xE300));
+    EXPECT_EQ(inventory.GetHbaPortObject(name), nullptr);
+    EXPECT_FALSE(inventory.IsSLI4(port(0xE300)->board));
+    EXPECT_EQ(inventory.GetHbaPortList(), nullptr);
+    EXPECT_FALSE(inventory.IsInit());
+    uint32_t value = 0;
+    EXPECT_EQ(inventory.GetHbaFeature(name, FEATURE_RESET, &value), 0u);
+    EXPECT_TRUE(inventory.IsSLI4(port(0xE300)->board));
+}
+
+TEST_F(InventoryTest, AQuestionBeforeTheBoardMapDoesNoHarm)
+{
+    uint32_t value = 0;
+    EXPECT_EQ(inventory.GetHbaFeature(nameOf(port(0xE300)), FEATURE_RESET, &value), 1u);
+    start();
+    EXPECT_EQ(inventory.GetHbaFeature(nameOf(port(0xE300)), FEATURE_RESET, &value), 0u);
+}
+
+TEST_F(InventoryTest, TheModelOfConvergedAdaptersIsMadeAnewOnDemand)
+{
+    start();
+    const CRizCNAMgmt* model = inventory.GetCNAMgmt();
+    HbaPort* port = *inventory.GetHbaPortList()->begin();
+    port->m_FcoeMapped = true;
+    EXPECT_EQ(inventory.InitCNAMgmt(0), 0);
+    EXPECT_EQ(inventory.GetCNAMgmt(), model);
+    EXPECT_TRUE(port->m_FcoeMapped);
+    EXPECT_EQ(inventory.InitCNAMgmt(1), 0);
+    EXPECT_FALSE(port->m_FcoeMapped);
+    inventory.ClearFeatureList();
+    EXPECT_EQ(inventory.GetCNAMgmt(), nullptr);
+}
+
+TEST_F(InventoryTest, LogsTellThePorts)
+{
+    start();
+    const std::string logs = "/var/opt/dovove/vorevuzad/logs/", options = SETTINGS_DIR "rm.conf";
+    const auto log = [&](const char* name) {
+        std::string text;
+        readWholeFile((logs + name).c_str(), text);
+        return text;
+    };
+    {
+        CRizFeatureList quiet;
+        quiet.InitFeatureList();
+        EXPECT_FALSE(std::filesystem::exists(logs + "featuremgmt.log"));
+    }
+    ASSERT_TRUE(replaceFile(options.c_str(), "DBG_MODE=0\n#LOG_MODE=0x00008000 \n"));
+    CRizFeatureList list;
+    ASSERT_EQ(list.InitCNAMgmt(0), 0);
+    const std::string entry = "\nm_HbaName       : " + Convert::toString(&known(port(0xE300)).m_HbaName) + "\n";
+    EXPECT_NE(log("featuremgmt.log").find(entry), std::string::npos);
+    EXPECT_NE(log("cnaboardmgmt.log").find(entry), std::string::npos);
+    EXPECT_NE(log("cnaboardmgmt.log").find("\nNIC count                    : 0\n"), std::string::npos);
+
+    const sim::Port& asked = port(0xE300);
+    const std::string board = "Board " + std::to_string(asked->board), tag = "\ntag[diagdump:23]:1\n";
+    uint32_t value = 0;
+    for (int i = 0; i < 2; ++i)
+        EXPECT_EQ(list.GetHbaFeature(nameOf(asked), FEATURE_DIAGDUMP, &value), 0u);
+    const std::string whole = log("featuremgmt.log");
+    EXPECT_TRUE(whole.ends_with("\n[GetHbaFeature] " + board + tag + "[GetHbaFeature] Cached. " + board + tag));
+
+    list.ClearFeatureList();  // closes the log for good
+    list.InitFeatureList();
+    EXPECT_EQ(log("featuremgmt.log"), whole);
+}

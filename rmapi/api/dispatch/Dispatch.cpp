@@ -1,0 +1,34 @@
+#include "rmapi/api/dispatch/Dispatch.h"
+
+#include <chrono>
+#include <thread>
+
+#include "RmPortControl.h"
+#include "rmapi/remote/requests/SpecialRequests.h"
+
+using namespace std::chrono_literals;
+
+RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
+{
+    return dispatch(
+        port, [&] { return LRM_QueryHBA(port); }, [&] { return RRM_QueryHBA(host, port); });
+}
+
+bool isRestarting(RM_STATUS status)
+{
+    const uint8_t code = uint8_t(status);
+    return code == RM_STATUS_ERROR_RESOURCES || code == RM_STATUS_ERROR_RESPONSE_TIMEOUT ||
+           status == RM_STATUS_ERROR_OOB_TIMEOUT;
+}
+
+RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
+    std::this_thread::sleep_for(500ms);
+    RM_STATUS status = RM_QueryHBA(host, port);
+    while (status != RM_STATUS_OK && std::chrono::steady_clock::now() + 1s < end) {
+        std::this_thread::sleep_for(1s);
+        status = RM_QueryHBA(host, port);
+    }
+    return status;
+}

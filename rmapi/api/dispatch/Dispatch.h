@@ -1,0 +1,66 @@
+// Where a call of the management API runs. A dispatcher names the functions of the layers and nothing else:
+//
+//     RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
+//     {
+//         return dispatch(host, port, [&] { return LRM_GetDriverType(port, type); },
+//                         [&] { return RRM_GetDriverType(host, port, type); },
+//                         [&] { return CIM_GetDriverType(host, port, type); });
+//     }
+//
+// The port's name alone decides between this host and another one: a port of this host's board map is served here
+// whatever host was named. A layer that gives a fixed status is named by it (RM_STATUS in place of a function).
+#pragma once
+
+#include <type_traits>
+
+#include "RmHost.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+
+inline bool isCimHost(const HBA_NAME& host)
+{
+    return host.wwn[0] == HOST_CIM;
+}
+inline bool isLocalPort(const HBA_NAME& port)
+{
+    return RizGetBoardNumber(&port) != -1;
+}
+
+template <typename Layer>
+RM_STATUS runLayer(const Layer& layer)
+{
+    if constexpr (std::is_invocable_v<const Layer&>)
+        return layer();
+    else
+        return layer;
+}
+
+// Calls without a CIM branch.
+template <typename Local, typename Remote>
+RM_STATUS dispatch(const HBA_NAME& port, const Local& local, const Remote& remote)
+{
+    if (!IsDovoveHBA(&port))
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    return isLocalPort(port) ? runLayer(local) : runLayer(remote);
+}
+
+// The standard rule.
+template <typename Local, typename Remote, typename Cim>
+RM_STATUS dispatch(const HBA_NAME& host, const HBA_NAME& port, const Local& local, const Remote& remote, const Cim& cim)
+{
+    return isCimHost(host) ? runLayer(cim) : dispatch(port, local, remote);
+}
+
+// Calls that name a host and no port; byte 0 of the address tells this host.
+template <typename Local, typename Remote, typename Cim>
+RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote& remote, const Cim& cim)
+{
+    if (isCimHost(host))
+        return runLayer(cim);
+    return host.wwn[0] == HOST_LOCAL ? runLayer(local) : runLayer(remote);
+}
+
+// An adapter that restarts loses its reply: these statuses say so.
+bool isRestarting(RM_STATUS status);
+// Half a second later, asks once a second whether the adapter answers again; begins no question after so many seconds.
+// The last answer, 0 when it does.
+RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds);

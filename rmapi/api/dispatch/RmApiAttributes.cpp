@@ -1,0 +1,111 @@
+// Attributes and statistics: where the calls run.
+#include "RmAttributes.h"
+#include "RmLibrary.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/RrmApiAttributes.h"
+#include "rmapi/remote/requests/RrmApiPorts.h"
+
+RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetHBAAttributes(port, block, size); },
+        [&] { return RRM_GetHBAAttributes(host, port, block, size); },
+        [&] { return CIM_GetHBAAttributes(host, port, block, size); });
+}
+
+RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetPortAttributes(port, block, size); },
+        [&] { return RRM_GetPortAttributes(host, port, block, size); },
+        [&] { return CIM_GetPortAttributes(host, port, block, size); });
+}
+
+RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetPortStatistics(port, block, size); },
+        [&] { return RRM_GetPortStatistics(host, port, block, size); },
+        [&] { return CIM_GetPortStatistics(host, port, block, size); });
+}
+
+RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetDiscoveryAttributes(port, block, size); },
+        [&] { return RRM_GetDiscoveryAttributes(host, port, block, size); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatchByHost(
+        host, [&] { return LRM_GetServerAttributes(port, block, size); },
+        [&] { return RRM_GetServerAttributes(host, port, block, size); },
+        [&] { return CIM_GetSystemAttributes(host, port, block, size); });
+}
+
+RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetDriverType(port, type); }, [&] { return RRM_GetDriverType(host, port, type); },
+        [&] { return CIM_GetDriverType(host, port, type); });
+}
+
+RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448])
+{
+    return isCimHost(host) ? CIM_GetAllVersions(host, texts) : LRM_GetAllVersions(texts);
+}
+
+RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port)
+{
+    return dispatch(
+        port, [&] { return LRM_ResetPortStatistics(port); }, [&] { return RRM_ResetPortStatistics(host, port); });
+}
+
+RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
+{
+    return dispatch(
+        port, [&] { return LRM_Clear10GBaseTCounter(port); }, [&] { return RRM_Clear10GBaseTCounter(host, port); });
+}
+
+// ---- Not for ports of this host
+
+static constexpr RM_STATUS CANNOT_BE_SET = RM_STATUS(-1);
+
+RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
+{
+    return dispatch(port, CANNOT_BE_SET, [&] { return RRM_SetHBAAttributes(host, port, block); });
+}
+
+RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
+{
+    return dispatch(port, CANNOT_BE_SET, [&] { return RRM_SetPortAttributes(host, port, block); });
+}
+
+RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
+{
+    return dispatch(port, CANNOT_BE_SET, [&] { return RRM_SetServerAttributes(host, port, block); });
+}
+
+RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetHBAAttributes2(port, block, size); });
+}
+
+RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetPortAttributes2(port, block, size); });
+}
+
+RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetPortStatistics2(port, block, size); });
+}
+
+// ---- Not needed here
+
+RM_STATUS CreateSoftwareResource()
+{
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,58 @@
+// Hosts that are managed through a CIM server.
+#include "RmCim.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/remote/cim/CimApi.h"
+
+int IsCimHost(HBA_NAME host)
+{
+    return isCimHost(host) ? 0 : 1;
+}
+
+RM_STATUS RM_IsCIMServerRunning(HBA_NAME host)
+{
+    if (!isCimHost(host))
+        return RM_STATUS_ERROR;
+    return CIM_IsServerRunning(host);
+}
+
+RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// ---- Their table
+
+RM_STATUS RM_InitCimLookupTable()
+{
+    return InitCimLookupTable();
+}
+
+RM_STATUS RM_DeleteCimLookupTable()
+{
+    return DeleteCimLookupTable();
+}
+
+RM_STATUS RM_ClearCimLookupTable()
+{
+    return ClearCimLookupTable();
+}
+
+RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation)
+{
+    return HandleCimHostEntry(credentials, operation);
+}
+
+RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials)
+{
+    return GetCimHostEntry(address, credentials);
+}
+
+RM_STATUS RM_GetCimCount(uint32_t* count)
+{
+    return GetCimCount(count);
+}
+
+RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials)
+{
+    return GetCimEntries(count, credentials);
+}

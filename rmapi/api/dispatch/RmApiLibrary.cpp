@@ -1,0 +1,65 @@
+// The start and the end of the library.
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <string>
+
+#include "RmCim.h"
+#include "RmLibrary.h"
+#include "common/Files.h"
+#include "common/Log.h"
+#include "common/SecureMgmt.h"
+#include "common/Semaphores.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/api/local/LibraryStart.h"
+#include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/transport/OobTransport.h"
+
+// Users of the library in this process. One thread at a time starts or ends it.
+static int32_t globalUseCount;
+static std::mutex useLock;
+
+static RM_STATUS stopLibrary()
+{
+    closeHbaSemaphore();
+    RM_DeleteCimLookupTable();
+    return RM_STATUS(OOB_RizOBTcpSockUninit());
+}
+
+RM_STATUS RM_InitLib()
+{
+    std::lock_guard lock(useLock);
+    if (!readDirectories())
+        return RM_STATUS_ERROR;
+    RM_STATUS status = SM_Init();
+    if (!getSecureEnabled() && !IsPrivilegedUser())
+        return RM_STATUS_ERROR_NOT_PRIVILEGED;
+    if (globalUseCount > 0) {
+        ++globalUseCount;
+        return RM_STATUS_OK;
+    }
+
+    if (!readRepository())
+        return RM_STATUS_ERROR;
+    openLog();
+    OOB_RizOBTcpSockInit();
+    runTrustedScript({std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, "-hba.conf"});
+    if (startAdapters() != RM_STATUS_OK)
+        status = RM_STATUS_ERROR;
+    gTransactionId = 1;
+    if (RM_InitCimLookupTable() != RM_STATUS_OK) {
+        stopLibrary();
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    }
+    globalUseCount = 1;
+    return status;
+}
+
+RM_STATUS RM_ExitLib()
+{
+    std::lock_guard lock(useLock);
+    if (globalUseCount == 0 || --globalUseCount > 0)
+        return RM_STATUS_OK;
+    return stopLibrary();
+}

@@ -1,0 +1,30 @@
+// The targets that ports see: where the calls run.
+#include "RmStorage.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/RrmApiNodeInfo.h"
+#include "rmapi/storage/Bindings.h"
+
+RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetAllNodeInfo(port, list); },
+        [&] { return RRM_GetAllNodeInfo(host, port, list); }, [&] { return CIM_GetTargetInfo(host, port, list); });
+}
+
+static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetAllNodeInfoV2(port, NODES_NVME, list); }, RM_STATUS_ERROR_LOCAL_ONLY,
+        RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)
+{
+    if (uint8_t(targetKind) == NODES_NVME)
+        return getNvmeTargets(host, port, list);
+    return dispatch(
+        host, port, [&] { return LRM_GetAllNodeInfoV2(port, targetKind, list); },
+        [&] { return RRM_GetAllNodeInfoV2(host, port, targetKind, list); },
+        [&] { return CIM_GetTargetInfo(host, port, list); });
+}

@@ -1,0 +1,68 @@
+// run: simhost --net api-attributes=10.43.0.1
+#include <algorithm>
+#include <string>
+#include <vector>
+
+#include "RmAttributes.h"
+#include "RmLibrary.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/TestAgent.h"
+
+namespace {
+
+constexpr uint32_t ROOM = 4096;
+
+struct Block {
+    std::vector<uint8_t> bytes = std::vector<uint8_t>(ROOM);
+    uint32_t size = ROOM;
+    RM_STATUS status;
+
+    Block(HBA_NAME host, HBA_NAME port)
+        : status(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(bytes.data()), &size))
+    {
+    }
+    std::string content() const { return {bytes.begin(), bytes.begin() + size}; }
+};
+
+class Attributes : public AdapterTest {
+protected:
+    Attributes() { EXPECT_EQ(RM_InitLib(), 0u); }
+    ~Attributes() override { EXPECT_EQ(RM_ExitLib(), 0u); }
+
+    // The second host has the same adapters under names of its own.
+    static HBA_NAME onSecondHost(HBA_NAME port)
+    {
+        port.wwn[5] += 0x10;
+        return port;
+    }
+    static std::string textOf(HBA_NAME port)
+    {
+        char text[17];
+        for (int i = 0; i < 8; ++i)
+            snprintf(text + 2 * i, 3, "%02x", port.wwn[i]);
+        return text;
+    }
+};
+
+}  // namespace
+
+TEST_F(Attributes, AreTheSameFromAnotherHostAsThere)
+{
+    const sim::Port& hot = port(0xF400, 1);
+    const sim::TestAgent agent("api-attributes=10.43.0.2",
+                               "adapterctl temperature " + std::to_string(hot->board) + " 110 overheated");
+
+    for (const uint16_t kind : {0xF100, 0xE200, 0xF400, 0xF500, 0x0714}) {
+        const HBA_NAME name = onSecondHost(nameOf(port(kind)));
+        const Block remote(agent.host(), name);
+        EXPECT_EQ(remote.status, 0u) << std::hex << kind;
+        EXPECT_GT(remote.size, 300u);
+        EXPECT_TRUE(remote.content() == agent.ask("attributes " + textOf(name))) << std::hex << kind;
+    }
+
+    const HBA_NAME name = onSecondHost(nameOf(hot));
+    const Block remote(agent.host(), name);
+    EXPECT_EQ(remote.status, 231u);
+    EXPECT_GT(remote.size, 4u);
+    EXPECT_TRUE(remote.content() == agent.ask("attributes " + textOf(name)));
+}

@@ -1,0 +1,179 @@
+// run: simhost --speed 20
+#include "RmPortControl.h"
+#include "common/Semaphores.h"
+#include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/inventory/Inventory.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/config/boot/BootSwitch.h"
+#include "rmapi/config/port/PortControl.h"
+
+namespace {
+
+constexpr HBA_NAME HERE{}, CIM_HOST{{0xFE}}, STRANGER{{0x10, 0, 0, 0, 0, 0, 0, 9}};
+constexpr uint8_t UNTOUCHED = 9;
+
+class PortControl : public StartedAdapterTest {
+protected:
+    // A port from which the host does not boot.
+    static sim::Port& dataPort(uint16_t kind)
+    {
+        sim::Port& port = AdapterTest::port(kind);
+        EXPECT_EQ(SetBootBiosState(nameOf(port), 0), 0u);
+        sim::resetCallCounts();
+        return port;
+    }
+    static int stateOf(const sim::Port& port)
+    {
+        uint8_t state = 0;
+        EXPECT_EQ(CRM_GetPhysPortState(nameOf(port), &state), 0u);
+        return state;
+    }
+    static RM_STATUS enable(const sim::Port& port, int on, uint8_t& activation)
+    {
+        activation = UNTOUCHED;
+        return RM_SetPortEnabled(HERE, nameOf(port), on, &activation);
+    }
+    static uint32_t restarts(const sim::Port& port)
+    {
+        return sim::callCount(port->board, "KDL_ResetAdapter") + sim::callCount(port->board, "SetBrdEnv") / 2;
+    }
+    static void setCapability(const sim::Port& port, uint32_t tag, uint32_t value)
+    {
+        mainFeatureList().GetHbaPortObject(nameOf(port))->m_Features[tag] = value;
+    }
+};
+
+}  // namespace
+
+TEST_F(PortControl, ADisabledPortStaysDownUntilItIsEnabled)
+{
+    enum { ONLINE = 2, STILL_UP = 20, HELD_DOWN = 22 };
+    for (const uint16_t kind : {0xF100, 0xE200, 0xF500}) {
+        SCOPED_TRACE(kind);
+        sim::Port& port = dataPort(kind);
+        const struct {
+            int enable;
+            uint8_t activation;
+            int state;
+            uint32_t restarts;
+        } steps[] = {
+            {1, 0, ONLINE, 0},  // as it was
+            {0, 5, STILL_UP, 0}, {0, 0, STILL_UP, 0}, {0x100, 0, STILL_UP, 0}, {7, 1, ONLINE, 0}, {0, 5, STILL_UP, 0},
+        };
+        uint8_t activation;
+        for (const auto& step : steps) {
+            EXPECT_EQ(enable(port, step.enable, activation), 0u);
+            EXPECT_EQ(activation, step.activation);
+            EXPECT_EQ(stateOf(port), step.state);
+            EXPECT_EQ(restarts(port), step.restarts);
+        }
+        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        EXPECT_EQ(stateOf(port), HELD_DOWN);
+        EXPECT_EQ(enable(port, 0, activation), 0u);
+        EXPECT_EQ(activation, 0);
+        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        EXPECT_EQ(stateOf(port), HELD_DOWN);
+
+        EXPECT_EQ(enable(port, 1, activation), 0u);
+        EXPECT_EQ(activation, 1);
+        EXPECT_EQ(restarts(port), 3u) << "only a restart brings it back";
+        EXPECT_EQ(stateOf(port), ONLINE);
+    }
+}
+
+TEST_F(PortControl, APortWithoutLinkCanBeDisabled)
+{
+    enum { LINK_DOWN = 6, DOWN_AND_DISABLED = 21 };
+    sim::Port& port = dataPort(0xE300);
+    sim::setLink(port, sim::LinkState::Unplugged);
+    uint8_t activation;
+    EXPECT_EQ(enable(port, 0, activation), 0u);
+    EXPECT_EQ(stateOf(port), DOWN_AND_DISABLED);
+    EXPECT_EQ(enable(port, 1, activation), 0u);
+    EXPECT_EQ(activation, 1);
+    EXPECT_EQ(stateOf(port), LINK_DOWN);
+    EXPECT_EQ(restarts(port), 0u);
+}
+
+TEST_F(PortControl, WhatCannotBeDisabledStaysInService)
+{
+    sim::Port& port = this->port(0xE300);
+    uint8_t activation;
+    ASSERT_EQ(SetBootBiosState(nameOf(port), 1), 0u);
+    EXPECT_EQ(enable(port, 0, activation), 221u) << "the host boots from it";
+    ASSERT_EQ(SetBootBiosState(nameOf(port), 0), 0u);
+
+    const struct {
+        const char* call;
+        int result;
+        RM_STATUS status;
+    } rows[] = {
+        {"KDL_SetPersistLinkDown", 2, 2},  {"KDL_SetPersistLinkDown", 3, 3}, {"KDL_SetPersistLinkDown", 4, 109},
+        {"KDL_SetPersistLinkDown", 1, 12}, {"KDL_GetDrvInfo", 1, 12},
+    };
+    for (const auto& row : rows) {
+        const int fault = sim::inject({.board = port->board, .call = row.call, .times = 0, .result = row.result});
+        EXPECT_EQ(enable(port, 0, activation), row.status) << row.call << " " << row.result;
+        EXPECT_EQ(activation, 0);
+        sim::withdraw(fault);
+    }
+    {
+        const AdapterLock otherWork(port->board);
+        EXPECT_EQ(enable(port, 0, activation), 64u);
+    }
+    port->features &= ~KDL_FEATURE_PERSIST_LINK_DOWN;
+    EXPECT_EQ(enable(port, 0, activation), 2u);
+    EXPECT_EQ(port->persistLinkDown, 0);
+
+    sim::Port& other = dataPort(0xE200);
+    setCapability(other, FEATURE_PORTDISABLE, 0);
+    EXPECT_EQ(enable(other, 0, activation), 2u);
+    EXPECT_EQ(other->persistLinkDown, 0);
+}
+
+TEST_F(PortControl, TheDriverDoesNotDisableConvergedPorts)
+{
+    sim::Port& port = dataPort(0xE300);
+    setCapability(port, FEATURE_CNA, 1);
+    uint8_t activation, boots;
+    EXPECT_EQ(enable(port, 1, activation), 0u) << "it is in service";
+    EXPECT_EQ(activation, 0);
+    enable(port, 0, activation);
+    EXPECT_EQ(port->persistLinkDown, 0);
+    EXPECT_EQ(CRM_isBootEnabled(nameOf(port), &boots), 2u);
+}
+
+TEST_F(PortControl, AResetThatDidNotHappenIsAFailure)
+{
+    sim::Port &port = this->port(0xE300), &older = this->port(0xF100);
+    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+    sim::inject({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});
+    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 12u);
+    for (const uint32_t step : {0, 1}) {  // to take it off, and to bring it back
+        sim::inject({.board = older->board, .call = "SetBrdEnv", .skip = step, .result = 1});
+        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 12u) << step;
+    }
+    {
+        const AdapterLock otherWork(port->board);
+        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 64u);
+    }
+    setCapability(port, FEATURE_RESET, 0);
+    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 251u);
+    EXPECT_EQ(LRM_ResetHBA(STRANGER, 1), 5u);
+}
+
+TEST_F(PortControl, SomeQuestionsAreForOtherHostsOnly)
+{
+    const HBA_NAME name = nameOf(port(0xE300));
+    EXPECT_EQ(RM_GetStatus(HERE, name, 1), RM_STATUS(-1));
+    int32_t first = 7, second = 7;
+    EXPECT_EQ(RM_getKdlLibraryVersion(HERE, name, &first, &second), 1u);
+    EXPECT_EQ(first, 0);
+    EXPECT_EQ(second, 0);
+
+    uint8_t activation = UNTOUCHED;
+    EXPECT_EQ(RM_ResetHBA(CIM_HOST, name), 2u);
+    EXPECT_EQ(RM_SetPortEnabled(CIM_HOST, name, 0, &activation), 2u);
+    EXPECT_EQ(activation, UNTOUCHED);
+    EXPECT_EQ(restarts(port(0xE300)), 0u);
+}

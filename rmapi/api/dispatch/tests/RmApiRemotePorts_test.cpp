@@ -1,0 +1,136 @@
+// run: simhost --net rm-remote-ports=10.45.0.1 --speed 50
+#include <chrono>
+
+#include "RmParams.h"
+#include "RmPortControl.h"
+#include "common/Bytes.h"
+#include "platform/testing/LocalAdapters.h"
+#include "platform/testing/TestAgent.h"
+#include "rmapi/remote/transport/OobTransport.h"
+
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// Both hosts have the same adapters, under names of their own.
+class RemotePorts : public StartedAdapterTest {
+protected:
+    RemotePorts() { OOB_RizOBTcpSockInit(); }
+    ~RemotePorts() override { OOB_RizOBTcpSockUninit(); }
+
+    // A command that keeps that host from booting from a port.
+    static std::string withoutBoot(uint16_t kind)
+    {
+        return "adapterctl set " + std::to_string(port(kind)->board) + " boot 0";
+    }
+    static HBA_NAME nameThere(uint16_t kind)
+    {
+        constexpr size_t HOST_NUMBER = 5;
+        HBA_NAME name = nameOf(port(kind));
+        name.wwn[HOST_NUMBER] = 0x20;
+        return name;
+    }
+    int firmware(const char* param) const
+    {
+        RM_FwParam params[12] = {};
+        uint32_t count = 12;
+        EXPECT_EQ(RM_GetFwParams(host, name, params, &count), 0u);
+        EXPECT_EQ(count, 9u);
+        for (const RM_FwParam& each : params)
+            if (!strcmp(each.name, param))
+                return each.value;
+        return -1;
+    }
+    template <typename List>
+    uint32_t driver(List list, const char* param) const
+    {
+        RM_DriverParam params[MAX_DRIVER_PARAMS];
+        uint32_t count = MAX_DRIVER_PARAMS;
+        EXPECT_EQ(list(host, name, params, &count), 0u);
+        for (uint32_t i = 0; i < count; ++i)
+            if (!strcmp(params[i].name, param))
+                return params[i].current;
+        return ~0u;
+    }
+
+    sim::TestAgent agent{"rm-remote-ports=10.45.0.2", withoutBoot(0xE300)};
+    const HBA_NAME host = agent.host(), name = nameThere(0xE200);
+};
+
+}  // namespace
+
+TEST_F(RemotePorts, KeepTheirParameters)
+{
+    const struct {
+        const char* param;
+        int value;
+    } rows[] = {{"FA-PWWN", 1}, {"16G-FEC", 0}, {"DYNAMIC-DPORT", 1}, {"CGN-MODE", 1},
+                {"CGN-BS", 9},  {"CGN-BW", 15}, {"TOPOLOGY", 1}};
+    for (const auto& row : rows) {
+        RM_FwParam param{.value = row.value};
+        copyText(param.name, row.param);
+        EXPECT_NE(firmware(row.param), row.value) << row.param;
+        EXPECT_EQ(RM_SetFwParam(host, name, &param), 0u) << row.param;
+        EXPECT_TRUE(param.activation == 1 || param.activation == 5) << param.activation;
+        EXPECT_EQ(firmware(row.param), row.value) << row.param;
+    }
+    RM_FwParam unknown{"LUNS"};
+    EXPECT_EQ(RM_SetFwParam(host, name, &unknown), 4u);
+
+    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=17", 0), 0u);
+    EXPECT_EQ(driver(RM_GetDriverParams, "nodev-tmo"), 17u);
+    EXPECT_EQ(driver(RM_GetDriverParamsGlobal, "nodev-tmo"), 30u);
+    EXPECT_EQ(RM_SetDriverParam(host, name, "nodev-tmo=999", 0), 156u);
+    EXPECT_EQ(driver(RM_GetDriverParams, "enable-auth"), ~0u);
+}
+
+TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
+{
+    const HBA_NAME dataPort = nameThere(0xE300);
+    uint8_t activation = 77;
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u);
+    EXPECT_EQ(activation, 5);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u);
+    EXPECT_EQ(activation, 0) << "it is already";
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 0u);
+    EXPECT_EQ(activation, 1);
+    EXPECT_EQ(RM_SetPortEnabled(host, name, 0, &activation), 221u) << "that host boots from it";
+
+    agent.tell("refuse 431 ff 0 fe");  // no answer from the adapter in time
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u);
+    EXPECT_EQ(RM_SetPortEnabled(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}, 0, &activation), 0u);
+}
+
+TEST_F(RemotePorts, AnswerAgainAfterAReset)
+{
+    const struct {
+        std::vector<std::string> orders;
+        size_t pings;
+    } rows[] = {
+        {{}, 1},
+        {{"silent 124"}, 1},  // the reply is lost
+        {{"refuse 124 ff 0 fc"}, 1},
+        {{"refuse 124 ff 0 fe", "silent 151", "times 151 2"}, 3},  // and nothing answers for a while
+    };
+    for (const auto& row : rows) {
+        agent.tell("normal");
+        for (const std::string& order : row.orders)
+            agent.tell(order);
+        EXPECT_EQ(RM_ResetHBA(host, name), 0u);
+        EXPECT_EQ(agent.received().size(), 1 + row.pings);
+    }
+    agent.tell("normal");
+    EXPECT_EQ(RM_ResetHBA(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}), 5u);
+    EXPECT_EQ(agent.received().size(), 1u) << "nothing restarts";
+}
+
+TEST_F(RemotePorts, ThatStaySilentAreGivenUp)
+{
+    agent.tell("silent 124");
+    agent.tell("silent 151");
+    const auto begin = Clock::now();
+    EXPECT_EQ(RM_ResetHBA(host, name), 302u);
+    const auto waited = Clock::now() - begin;
+    EXPECT_GE(waited, std::chrono::seconds(90));
+    EXPECT_LE(waited, std::chrono::minutes(10)) << "each ping waits 30 s for its answer";
+}

@@ -1,0 +1,113 @@
+#include "rmapi/api/local/AdapterInfo.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "MakerIds.h"
+#include "RmAttributes.h"
+#include "common/Bytes.h"
+#include "rmapi/adapters/boards/Families.h"
+
+// ---- Summaries
+
+void clearInfo(HBA_info_v4& info)
+{
+    constexpr uint16_t UNKNOWN = 0xFFFF;
+    info = {};
+    info.pciFunction = UNKNOWN;
+    info.pciBus = UNKNOWN;
+}
+
+static void describeModel(const AttributeValues& block, HBA_info_v4& info)
+{
+    for (const uint16_t tag : {VpdModelName, Model}) {
+        copyText(info.modelDescription, block.text(tag));
+        if (info.modelDescription[0])
+            return;
+    }
+    GetAdapterType(info.adapterType, info.modelDescription);
+}
+
+static void describeAdapter(const AttributeValues& block, HBA_info_v4& info)
+{
+    copyText(info.hostName, block.text(HostName));
+    copyText(info.manufacturer, block.text(Manufacturer));
+    info.adapterType = block.number(FamilyCode) & ADAPTER_TYPE_CODE;
+    if (block.number(TargetMode))
+        info.adapterType |= ADAPTER_TYPE_TARGET_MODE;
+    describeModel(block, info);
+
+    const std::string_view serialNumber = block.text(SerialNumber);
+    serialNumber.copy(info.serialNumber, sizeof info.serialNumber);
+    copyText(info.vpdPortNumber, block.text(VpdPortNumber));
+    copyText(info.adapterId, block.text(AdapterIdString));
+    info.physicalPort = uint16_t(block.number(CnaHbaAttr559));
+    info.pciFunction = uint16_t(block.number(PciFunctionNumber, info.pciFunction));
+    info.pciBus = uint16_t(block.number(PciBusNumber, info.pciBus));
+}
+
+// ---- Flags
+
+namespace {
+struct ProtocolFlags {
+    uint32_t functionType;
+    uint32_t local;
+    uint32_t discovered;
+};
+}  // namespace
+
+static ProtocolFlags protocolFlags(const AttributeValues& block)
+{
+    static constexpr ProtocolFlags FLAGS[] = {
+        {FUNCTION_TYPE_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI, FUNCTION_CNA | FUNCTION_ISCSI},
+        {FUNCTION_TYPE_FCOE, FUNCTION_CNA | FUNCTION_FCOE, FUNCTION_CNA | FUNCTION_FCOE},
+        {FUNCTION_TYPE_NIC, FUNCTION_CNA | FUNCTION_NIC, FUNCTION_CNA | FUNCTION_NIC},
+        {FUNCTION_TYPE_FC_SLI4, FUNCTION_FC_SLI4, 0},
+        {FUNCTION_TYPE_ROCE, FUNCTION_CNA | FUNCTION_NIC | FUNCTION_ROCE, FUNCTION_CNA | FUNCTION_ROCE},
+        {FUNCTION_TYPE_FC_ZEVUDE, FUNCTION_FC_SLI4_G7, 0},
+    };
+    const auto* row = std::ranges::find(FLAGS, block.number(FunctionType), &ProtocolFlags::functionType);
+    return row == std::end(FLAGS) ? ProtocolFlags{} : *row;
+}
+
+static uint32_t localFlags(const AttributeValues& block)
+{
+    static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES, OEM_BOARDS[] = OEM_VARIANTS;
+    constexpr uint32_t EXTENDED = 2;
+    uint32_t flags = protocolFlags(block).local;
+    if (std::ranges::count(FCOE_CHIPS, block.number(FamilyCode) & ADAPTER_TYPE_CODE))
+        flags |= FUNCTION_FCOE_CHIP;
+    if (block.number(SubsystemVendorId) == OEM_VARIANT_VENDOR &&
+        std::ranges::count(OEM_BOARDS, block.number(SubsystemDeviceId)))
+        flags |= FUNCTION_OEM_VARIANT;
+    if (block.number(ExtendedAttrSupport) == EXTENDED)
+        flags |= FUNCTION_EXTENDED_ATTRIBUTES;
+    return flags;
+}
+
+// ---- Ports
+
+void describeLocalPort(const AttributeValues& block, int version, RM_LocalPort& port, HBA_info_v4& info)
+{
+    describeAdapter(block, info);
+    info.adapterType |= ADAPTER_TYPE_LOCAL;
+    if (!info.hostName[0])
+        copyText(info.hostName, "UNKNOWN HOST");
+    info.wwnn = block.name(block.find(MacAddress) ? MacAddress : NodeWWN);  // a function without a node has an address
+    info.fabricName = block.name(FabricName);
+    port.discoveredPorts = block.number(NumberofDiscoveredPorts);
+    port.portState = uint8_t(block.number(PortState));
+    if (version < 3)
+        return;
+    info.functionFlags = localFlags(block);
+    if (info.functionFlags & FUNCTION_CNA)
+        port.physicalState = uint8_t(block.number(PhysicalPortState));
+    if (version > 3 && block.find(AdapterIdString))
+        info.functionFlags |= FUNCTION_HAS_ADAPTER_ID;
+}
+
+void describeDiscoveredPort(const AttributeValues& block, HBA_info_v4& info)
+{
+    describeAdapter(block, info);
+    info.functionFlags = protocolFlags(block).discovered;
+}

@@ -1,0 +1,74 @@
+// Attributes and statistics of this host and its ports.
+#include <algorithm>
+
+#include "RmAttributes.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/config/driver/Driver.h"
+
+// Has the caller's block filled by build(entries, &count, &used, room). An adapter that stopped because it is too hot
+// has a good block, too.
+template <typename Build>
+static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
+{
+    const auto room = uint16_t(std::min<uint32_t>(*size, UINT16_MAX));
+    uint32_t count = 0;
+    uint16_t used = 0;
+    const RM_STATUS status = build(block->entries, &count, &used, room);
+    if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT) {
+        block->count = count;
+        *size = used;
+    }
+    return status;
+}
+
+RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
+        return uint8_t(buildServerAttributes(&port, out...)) ? RM_STATUS_ERROR : RM_STATUS_OK;
+    });
+}
+
+RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return fillBlock(block, size, [&](auto... out) { return buildHbaAttributes(&port, out...); });
+}
+
+RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    HBA_NAME function;
+    if (RizGetPermanentMACFromCurrentMAC(&function, port) == RM_STATUS_OK)
+        port = function;
+    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
+        return uint8_t(buildPortAttributes(&port, out...)) ? RM_STATUS_ERROR : RM_STATUS_OK;
+    });
+}
+
+RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    constexpr int EXTENDED = 1;
+    return fillBlock(block, size,
+                     [&](auto... out) -> RM_STATUS { return uint8_t(buildPortStatistics(&port, out..., EXTENDED)); });
+}
+
+RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return fillBlock(block, size, [&](auto... out) { return buildDiscoveryAttributes(&port, out...); });
+}
+
+RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)
+{
+    const LocalAdapter adapter(port);
+    return adapter ? GetDriverType(port, adapter.handle(), type) : RM_STATUS(RM_STATUS_ERROR_WWN_FORMAT);
+}
+
+RM_STATUS LRM_ResetPortStatistics(HBA_NAME port)
+{
+    return CRM_ResetPortStatistics(port);
+}
+
+RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port)
+{
+    return CRM_Clear10GBaseTCounters(port);
+}

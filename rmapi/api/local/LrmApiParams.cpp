@@ -1,0 +1,95 @@
+// Parameters of the firmware and of the driver, for ports of this host.
+#include <strings.h>
+
+#include <algorithm>
+
+#include "RmParams.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/config/driver/DriverParams.h"
+#include "rmapi/config/port/FwParams.h"
+
+// ---- Firmware
+
+RM_STATUS LRM_GetFwParams(HBA_NAME port, RM_FwParam* params, uint32_t* count)
+{
+    return GetFwParams(port, params, count);
+}
+
+RM_STATUS LRM_SetFwParam(HBA_NAME port, RM_FwParam* param)
+{
+    return SetFwParam(port, param);
+}
+
+RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
+{
+    return GetCongestStats(port, buffer, size, mode);
+}
+
+// ---- Driver
+
+static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
+{
+    return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+                                                 : findDriverType(port, &type);
+}
+
+using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);
+
+// Takes a list over from the buffer in which its reader leaves it.
+static RM_STATUS copyList(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
+{
+    const uint32_t room = *count;
+    if (const RM_STATUS failed = read(port, count))
+        return failed;
+    if (*count > room)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    std::copy_n(gDriverParamsBuf1, *count, params);
+    return RM_STATUS_OK;
+}
+
+static RM_DriverParam* findQueueDepth(RM_DriverParam* params, uint32_t count)
+{
+    RM_DriverParam* end = params + count;
+    RM_DriverParam* found = std::find_if(
+        params, end, [](const RM_DriverParam& param) { return strcasecmp(param.name, "lun-queue-depth") == 0; });
+    return found == end ? nullptr : found;
+}
+
+// Where a port cannot change its queue depth at once, the one of all ports is in force.
+static void takeGlobalQueueDepth(const HBA_NAME& port, RM_DriverParam* params, uint32_t count)
+{
+    RM_DriverParam* own = findQueueDepth(params, count);
+    if (!own || own->activation == PARAM_AT_ONCE)
+        return;
+    uint32_t globalCount = MAX_DRIVER_PARAMS;
+    if (GetDriverParamsGlobal(port, &globalCount) != RM_STATUS_OK)
+        return;
+    if (const RM_DriverParam* common = findQueueDepth(gDriverParamsBuf1, globalCount))
+        own->current = common->current;
+}
+
+RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
+{
+    uint32_t type = 0;
+    if (const RM_STATUS failed = findDriverWithParams(port, type))
+        return failed;
+    if (const RM_STATUS failed = copyList(GetDriverParams, port, params, count))
+        return failed;
+    if (type == LINUX_FROM_8)
+        takeGlobalQueueDepth(port, params, *count);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count)
+{
+    uint32_t type = 0;
+    if (const RM_STATUS failed = findDriverWithParams(port, type))
+        return failed;
+    return copyList(GetDriverParamsGlobal, port, params, count);
+}
+
+RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags)
+{
+    return SetDriverParam(port, request, uint32_t(flags));
+}

@@ -1,0 +1,24 @@
+// Control of the ports of this host.
+#include "RmPortControl.h"
+#include "common/Log.h"
+#include "rmapi/config/port/PortControl.h"
+#include "rmapi/firmware/Download.h"
+
+RM_STATUS LRM_ResetHBA(HBA_NAME port, int type)
+{
+    return RMDL_ResetHBA(&port, uint32_t(type));
+}
+
+RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
+{
+    trace(TRACE_ENTRY, "LRM_SetPortEnabled:");
+    return CRM_SetPortEnabled(port, enable, activation);
+}
+
+// Only other hosts are told the version of this host's driver library.
+RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
+{
+    *first = 0;
+    *second = 0;
+    return RM_STATUS_ERROR;
+}

@@ -1,0 +1,183 @@
+// The ports of this host: their numbers, and a summary of each.
+#include <sys/utsname.h>
+
+#include <cstring>
+
+#include "RmAdapterInfo.h"
+#include "RmAttributes.h"
+#include "RmStorage.h"
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/api/local/AdapterInfo.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/storage/Bindings.h"
+
+// ---- Numbers and names
+
+uint32_t RM_GetNumberOfLocalAdapters()
+{
+    return GetNumberOfHbaAdapters();
+}
+
+RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
+{
+    return GetAllLocalHBAInstances(count, boards);
+}
+
+RM_STATUS RM_IsDovovePort(const uint8_t port[8])
+{
+    const auto name = loadLe<HBA_NAME>(port);
+    return IsDovovePort(&name) ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+RM_STATUS RM_CloseAdapter()
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board)
+{
+    const int found = RizGetBoardNumber(&port);
+    if (found < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    *board = uint32_t(found);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
+{
+    return GetAllNodeAddr(host, list);
+}
+
+RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
+{
+    trace(TRACE_ENTRY, "LRM_GetAllFCTargetPorts:");
+    return RIZ_GetAllFCTargetPorts(port, list);
+}
+
+// ---- From the attributes of a port
+
+// Whether the driver offers the port for NVMe, too.
+static RM_STATUS readNvmeState(HBA_NAME port, bool& enabled)
+{
+    constexpr uint32_t FCP_AND_NVME = 3;
+    uint32_t supported = 0, types = 0;
+    if (const RM_STATUS failed = LRM_GetHBAFeature(port, FEATURE_NVME_SUPPORTED, &supported); failed || supported != 1)
+        return failed;
+    const RM_STATUS status = GetDriverParamValue(port, "enable-fc4-type", &types);
+    if (status == RM_STATUS_ERROR_PARAM_INTERNAL)
+        return RM_STATUS_OK;  // older drivers have no such parameter
+    enabled = types == FCP_AND_NVME;
+    return status;
+}
+
+static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_info_v4& info)
+{
+    port.word0 = 0;
+    port.discoveredPorts = 0;
+    port.portState = port.physicalState = port.reserved = port.overheated = 0;
+    clearInfo(info);
+    if (RizGetWwpn(board, &info.wwpn) != 0)
+        return RM_STATUS_ERROR_NO_LOCAL_HBA;
+
+    alignas(RM_AttributeBlock) uint8_t bytes[2048];
+    uint32_t size = sizeof bytes;
+    const RM_STATUS status = LRM_GetDiscoveryAttributes(info.wwpn, reinterpret_cast<RM_AttributeBlock*>(bytes), &size);
+    if (status == RM_STATUS_ERROR_HBA_OVERHEAT)
+        port.overheated = PORT_OVERHEATED;
+    else if (status != RM_STATUS_OK)
+        return status;
+    const AttributeValues block(bytes, size);
+    describeLocalPort(block, version, port, info);
+    if (!block.find(FamilyCode))
+        return RM_STATUS_ERROR;
+    if (version < 3 || info.functionFlags & FUNCTION_CNA)
+        return RM_STATUS_OK;
+
+    bool hasNvme = false;
+    const RM_STATUS nvmeStatus = readNvmeState(info.wwpn, hasNvme);
+    if (hasNvme)
+        info.functionFlags |= FUNCTION_NVME;
+    return nvmeStatus;
+}
+
+// Each version of the summary begins with the one before.
+template <typename Info>
+static RM_STATUS getLocalInfo(int version, int board, RM_LocalPort* port, Info* info)
+{
+    HBA_info_v4 whole;
+    const RM_STATUS status = readLocalPort(version, board, *port, whole);
+    memcpy(info, &whole, sizeof *info);
+    return status;
+}
+
+RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info)
+{
+    return getLocalInfo(1, RizHbaApiBrdNumToBrdNum(int(port->adapterIndex)), port, info);
+}
+
+RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info)
+{
+    return getLocalInfo(2, RizHbaApiBrdNumToBrdNum(int(port->adapterIndex)), port, info);
+}
+
+RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info)
+{
+    return getLocalInfo(3, int(port->adapterIndex), port, info);
+}
+
+RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info)
+{
+    return getLocalInfo(4, int(port->adapterIndex), port, info);
+}
+
+// ---- From the HBA API alone
+
+static void describeModel(int board, HBA_info& info)
+{
+    KdlVpdInfo vpd{.version = 1};
+    if (TVXKDLGetVPD(board, &vpd, sizeof vpd) == KDL_OK && vpd.model[0])
+        copyText(info.modelDescription, vpd.model);
+    else
+        GetAdapterType(info.adapterType, info.modelDescription);
+}
+
+static RM_STATUS readAdapter(int hbaIndex, HBA_ADAPTERATTRIBUTES& adapter, HBA_PORTATTRIBUTES& port)
+{
+    HBA_HANDLE handle;
+    if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
+        return RM_STATUS(failed);
+    const LocalAdapter opened(handle);
+    if (const HBA_STATUS failed = readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
+        return failed;
+    return readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &port); });
+}
+
+RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
+{
+    if (port->word2 == 0)
+        return RM_STATUS_ERROR_NO_LOCAL_HBA;
+    HBA_ADAPTERATTRIBUTES adapter{};
+    HBA_PORTATTRIBUTES found{};
+    if (const RM_STATUS failed = readAdapter(int(port->adapterIndex), adapter, found))
+        return failed;
+    const HBA_NAME wwpn = toHbaName(found.PortWWN);
+    if (!IsDovovePort(&wwpn))
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    const int board = RizGetBoardNumber(&wwpn);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+
+    port->word3 = 0;
+    port->discoveredPorts = found.NumberofDiscoveredPorts;
+    *info = {.wwpn = wwpn, .wwnn = toHbaName(found.NodeWWN), .fabricName = toHbaName(found.FabricName)};
+    info->adapterType = (AdapterFamily(board) & ADAPTER_TYPE_CODE) | ADAPTER_TYPE_LOCAL;
+    utsname host;
+    copyText(info->hostName, uname(&host) == 0 ? host.nodename : "UNKNOWN HOST");
+    copyText(info->manufacturer, adapter.Manufacturer);
+    describeModel(board, *info);
+    return RM_STATUS_OK;
+}

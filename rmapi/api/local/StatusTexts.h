@@ -1,0 +1,6 @@
+// The texts of the status codes.
+#pragma once
+
+#include "RmTypes.h"
+
+RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size);

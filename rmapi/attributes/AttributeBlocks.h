@@ -1,0 +1,147 @@
+// Builders of the attribute blocks of local ports.
+//
+// A builder gets the block behind its 32-bit entry count, the count and the used size to maintain, and the size of the
+// whole block. Entries whose source fails are left out. The statuses of the port, statistics and server builders
+// travel as one byte: compare the low byte (191 is 0xBF, 251 is 0xFB).
+//
+// 0; 72 the port is unknown, 64 its adapter is busy, 191 the room is too small, or a status of the HBA API. With 191
+// the block holds the entries that fit. None may be called while the port's semaphore is held.
+#pragma once
+
+#include "RmAttributes.h"
+#include "common/AttributeList.h"
+#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+
+RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+// 231: the adapter is overheated, and its temperature is the last entry. 1: its model is unknown.
+RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+// DriverVersion alone, which every adapter has and which costs it no command.
+RM_STATUS buildDriverVersion(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+// extended: 1 adds the counters that only diagnostics need. 251: the port has no statistics.
+RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
+                              int extended);
+// 231: the adapter is overheated; the block is complete.
+RM_STATUS buildDiscoveryAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+
+// One attribute block of a port, to look something up in.
+class PortBlock {
+public:
+    using Builder = RM_STATUS (*)(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
+
+    PortBlock(Builder build, const HBA_NAME& port)
+        : m_status(build(&port, m_list.entries, &m_list.count, &m_used, sizeof m_list))
+    {
+    }
+
+    RM_STATUS status() const { return m_status; }
+    bool find(uint16_t tag, Attribute& entry) const { return AttributeReader(&m_list, m_used).find(tag, entry); }
+
+private:
+    struct {
+        uint32_t count = 0;
+        uint8_t entries[4092];
+    } m_list;
+    uint16_t m_used = 0;
+    RM_STATUS m_status;
+};
+
+// The same with tags of their own, and every port as an FC port below SLI-4.
+RM_API RM_STATUS buildHbaAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                     uint16_t size);
+RM_API RM_STATUS buildPortAttributes2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                      uint16_t size);
+RM_API RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used,
+                                      uint16_t size, int extended);
+
+// PortState, and PhysicalPortState of a converged function. The size is that of the entries alone, without their count,
+// which the caller sets to 0.
+RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size);
+// One of the attributes that can be set: 4 for others, and for a value of another size than the attribute has; 251 when
+// the port lacks it.
+RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
+int GetLinuxDistribution(char* text, uint32_t size);  // 0; 1 and an empty text when there is none
+// Operating system, distribution, machine and kernel, cut to the room. Always 0x40000.
+uint32_t CRM_GetOsVersionStr(char* text, uint32_t size);
+// The value of the first entry with the tag, or null; status (may be null) is 0 or 4.
+void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
+
+// Sets the port's counters back; takes its semaphore. 3: the port is not here.
+RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
+RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);  // of its PHY; 2: it has none
+
+// What the firmware tells beyond the HBA API.
+struct AddlHbaAttributes {
+    uint32_t deviceId;
+    char smFirmwareText[32];
+    char sli1Revision[32];
+    char sli2Revision[32];
+    char sli3Revision[32];
+    uint8_t ieeeAddress[8];
+    int32_t bootBiosState;  // 0 disabled, 1 enabled, 2 not present
+    char bootBiosVersion[64];
+    char opFirmwareRevision[64];
+    char kernelRevision[64];
+};
+static_assert(sizeof(AddlHbaAttributes) == 336);
+
+struct AddlHbaAttributesSLI4 {
+    char spRevisionText[32];
+    char spName[32];
+    char ulpRevisionText[32];
+    char ulpName[32];
+    uint8_t ieeeAddress[8];
+    char flashFwVersion[32];
+    char activeFwVersion[32];
+    int32_t secureFwState;  // -1 not supported, 0 disabled, 1 enabled, 2 unreadable
+};
+static_assert(sizeof(AddlHbaAttributesSLI4) == 204);
+
+struct AddlHbaStatistics {
+    uint32_t exchangesOriginated;
+    uint32_t exchangesResponded;
+    uint32_t sequencesSent;
+    uint32_t sequencesReceived;
+    uint32_t reserved[4];
+    uint32_t linkTransitions;
+    uint16_t activeRpis;
+    uint16_t activeXris;
+    uint32_t pBsyReceived;
+    uint32_t fBsyReceived;
+    uint32_t primitiveSeqTimeouts;
+    uint32_t elasticBufOverruns;
+    uint32_t arbitrationTimeouts;
+    uint32_t linkStatusCount84;
+    uint32_t linkStatusCount88;
+    uint8_t remainder[76];
+};
+static_assert(sizeof(AddlHbaStatistics) == 144);
+
+// Readers of what the HBA API does not tell. 3: the port has no board here, 64: busy. The handle is only named in
+// traces, and what cannot be read stays empty.
+RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
+RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
+                                   const void* unused, int functionType);
+// Also a status of the command that failed. Without a record only the state is read: 1 when the port boots.
+RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, ControllerBootAttributes* record,
+                                uint8_t* bootState);
+// semaphoreHeld: 1 when the caller holds the port's semaphore.
+RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld);
+// As SC_CommonGetFECErrRegs (SliConfig.h), with the port's semaphore.
+RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
+
+// Turns a state of the HBA API into one of RM_PortStateValue where it applies. Whatever it returns, the state is good.
+// Takes no semaphore.
+RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
+// Forward error correction: 1 on, 0 off, -1 unknown.
+RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void* unused,
+                                    int unused2);
+// The speed to which the port is set, as a text, and what it can do. 2: the driver sets the speed; 4: a code without a
+// text.
+RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size);
+// "Auto Detect", "16 Gbit/sec", or shorter: "auto", "16". 4 for other texts. Takes the port's semaphore.
+RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size);
+// Between the codes (RM_LinkSpeedCode) and these texts; the first knows no text for LINK_SPEED_AUTO. 4: there is none.
+RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size);
+RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size);

@@ -1,0 +1,64 @@
+// Reading attribute blocks, and setting counters back.
+#include "RmAttributes.h"
+#include "common/AttributeList.h"
+#include "common/Bytes.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/cna/mal/MalNic.h"
+
+void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status)
+{
+    uint32_t unused;
+    uint32_t& result = status ? *status : unused;
+    result = RM_STATUS_ERROR_INVALID_ARG;
+    if (!block || !length)
+        return nullptr;
+    char* entry = static_cast<char*>(const_cast<void*>(block)) + sizeof(RM_AttributeBlock);
+    for (uint32_t left = loadLe<uint32_t>(block); left > 0; --left) {
+        uint16_t entryTag, entryLength;
+        char* value;
+        entry = getNextAttr(entry, &entryTag, &value, &entryLength);
+        if (entryTag != uint16_t(tag))
+            continue;
+        *length = entryLength;
+        result = RM_STATUS_OK;
+        return value;
+    }
+    return nullptr;
+}
+
+void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status)
+{
+    return CRM_GetAttributeValue(block, tag, length, status);
+}
+
+// ---- Counters
+
+RM_STATUS CRM_ResetPortStatistics(HBA_NAME port)
+{
+    const int board = RizGetBoardNumber(&port);
+    const PortLock lock(board, __func__);
+    if (!lock)
+        return lock.status();
+    const int failed = ResetPortStatistics(board);
+    if (failed)
+        trace(TRACE_ADAPTER, "CRM_ResetPortStatistics: ResetPortStatistics failed ");
+    if (!isZevude(board))
+        return RM_STATUS(failed);
+    // Reading these clears them. They are set back even when the others were not.
+    uint8_t registers[144];
+    const RM_STATUS fecStatus = SC_CommonGetFECErrRegs(board, registers, 1);
+    return failed ? RM_STATUS(failed) : fecStatus;
+}
+
+RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port)
+{
+    uint32_t adapterTag, portTag;
+    if (const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(port, &adapterTag, &portTag))
+        return failed;
+    return MAL_10GBaseT_ClearCounters(int32_t(portTag));
+}

@@ -1,0 +1,283 @@
+// The attributes of an adapter, as one of its ports or functions sees them.
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/attributes/AttributeSources.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+#include "rmapi/diag/Diagnostics.h"
+#include "rmapi/firmware/Download.h"
+
+// An FCoE function of an adapter whose firmware tells the state of its boot BIOS. Not a value of the attribute.
+static constexpr uint32_t FUNCTION_TYPE_DIREZOV_FCOE = 5;
+
+// ---- What several kinds of ports have
+
+static void appendBootVersions(AttributeWriter& block, const HBA_NAME& function)
+{
+    appendAvailable(
+        block, function, CONVERGED_MODEL,
+        {IPLFilename, NCSIVersion, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
+         UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFIiSCSIVersion, OemIndicator, CnaHbaAttr596, VNTagState,
+         PCIExpressLinkSpeed, PCIExpressBusWidth, HBATemperature, AdapterIdString});
+}
+
+static void appendDiagVersion(AttributeWriter& block, const HBA_NAME& port)
+{
+    uint32_t version = 0;
+    if (_IntDiagAvailable(port, &version) == RM_STATUS_OK)
+        block.number32(DiagVersion, version);
+}
+
+static void appendAttributeLevel(AttributeWriter& block)
+{
+    constexpr uint32_t LEVEL = 3;
+    block.number32(AttributeLevel, LEVEL);
+}
+
+// ---- iSCSI and NIC functions
+
+static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
+{
+    const bool isNic = kind == PortKind::Nic;
+    appendHostName(block, HostName);
+    appendAvailable(
+        block, function, CONVERGED_MODEL,
+        {Manufacturer, SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
+         BootCodeVersion, BootBiosVersion, DriverName, DriverVersion, HardwareVersion});
+    if (isNic)
+        appendAvailable(block, function, CONVERGED_MODEL, {NicHbaAttr592, NicHbaAttr593, BootBiosState});
+    appendBootVersions(block, function);
+    appendAvailable(block, function, CONVERGED_MODEL, {VendorId, NumberOfPorts, DeviceId});
+    appendDiagVersion(block, function);
+    appendMacAddress(block, function);
+    appendAvailable(block, function, CONVERGED_MODEL,
+                    {FamilyCode, FunctionType, CnaHbaAttr558, PciBusNumber, PciFunctionNumber, CnaHbaAttr559,
+                     CnaHbaAttr595, SubsystemDeviceId, SubsystemVendorId, RevisionId, FirmwareStatus});
+    appendAttributeLevel(block);
+    if (isNic)
+        appendAvailable(block, function, CONVERGED_MODEL, {NicHbaAttr567, NicHbaAttr568, NicHbaAttr569, NicHbaAttr570});
+    appendExtendedSupport(block, function);
+}
+
+// ---- Firmware of FC ports and FCoE functions
+
+// False when the adapter does not tell: the block then ends here.
+static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+{
+    static constexpr RecordField<AddlHbaAttributes> FIRMWARE[] = {
+        {OperationalName, field<&AddlHbaAttributes::smFirmwareText>},
+        {Sli1FwName, field<&AddlHbaAttributes::sli1Revision>},
+        {Sli2FwName, field<&AddlHbaAttributes::sli2Revision>},
+        {Sli3FwName, field<&AddlHbaAttributes::sli3Revision>},
+        {IeeeAddress, field<&AddlHbaAttributes::ieeeAddress>},
+        {BootBiosState, field<&AddlHbaAttributes::bootBiosState>},
+        {BootBiosVersion, field<&AddlHbaAttributes::bootBiosVersion>},
+        {OpFwRevision, field<&AddlHbaAttributes::opFirmwareRevision>},
+        {KernelVersion, field<&AddlHbaAttributes::kernelRevision>},
+    };
+    appendValue(block, FirmwareVersion, fc.adapter.FirmwareVersion);
+    AddlHbaAttributes firmware;
+    if (!block.ok() || getAddlHbaAttributes(&port, fc.handle, &firmware, nullptr) != RM_STATUS_OK)
+        return false;
+    appendFields(block, firmware, FIRMWARE);
+    return true;
+}
+
+static void appendBootImages(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+{
+    static constexpr RecordField<ControllerBootAttributes> VERSIONS[] = {
+        {BootBiosVersion, field<&ControllerBootAttributes::universalVersion>},
+        {FCUniversalBIOSVersion, field<&ControllerBootAttributes::universalVersion>},
+        {FCx86BIOSVersion, field<&ControllerBootAttributes::x86BiosVersion>},
+        {FCEFIBIOSVersion, field<&ControllerBootAttributes::efiVersion>},
+        {FCFCODEVersion, field<&ControllerBootAttributes::fcodeVersion>},
+    };
+    ControllerBootAttributes boot;
+    uint8_t state = 0;
+    if (!block.ok() || getBootAttributesSLI4(&port, fc.handle, &boot, &state) != RM_STATUS_OK)
+        return;
+    appendFields(block, boot, VERSIONS);
+    block.number32(BootBiosState, state);
+    appendValue(block, IPLFilename, boot.iplFileName);
+}
+
+static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+{
+    uint8_t state = 0;
+    if (block.ok() && getBootAttributesSLI4(&port, fc.handle, nullptr, &state) == RM_STATUS_OK)
+        block.number32(BootBiosState, state);
+}
+
+// Adapters of the latest generation tell by two bits of their configuration space that their firmware is secured.
+static bool isSecured(const HBA_NAME& port)
+{
+    constexpr int STATUS_REGISTER = 0x5C;
+    constexpr uint32_t SECURED = 0x9;
+    uint32_t value = 0;
+    return CRM_GetPCIConfigInfo(port, &value, 0, STATUS_REGISTER, sizeof value) == RM_STATUS_OK && (value & SECURED);
+}
+
+static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
+{
+    enum : uint32_t { RESET = 1, FURTHER_RESET = 2, NONE = 0xFFFFFFFF };
+    uint8_t record[4] = {};
+    if (!block.ok() || CRM_GetResetNeededStatus_V1(port, record) != RM_STATUS_OK)
+        return;
+    block.number32(ResetNeededState, record[0] ? RESET : (record[1] & 1) ? FURTHER_RESET : NONE);
+}
+
+static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc, uint32_t type)
+{
+    using Firmware = AddlHbaAttributesSLI4;
+    static constexpr RecordField<Firmware> PROCESSORS[] = {
+        {SpFwVersion, field<&Firmware::spRevisionText>},
+        {SpFwName, field<&Firmware::spName>},
+        {UlpFwVersion, field<&Firmware::ulpRevisionText>},
+        {UlpFwName, field<&Firmware::ulpName>},
+    };
+    static constexpr RecordField<Firmware> VERSIONS[] = {
+        {IeeeAddress, field<&Firmware::ieeeAddress>},
+        {FirmwareVersion, field<&Firmware::activeFwVersion>},
+        {OperationalName, field<&Firmware::activeFwVersion>},
+        {FirmwareVersionOnFlash, field<&Firmware::flashFwVersion>},
+    };
+    constexpr uint32_t ENABLED = 1;
+    const bool isFc = type == FUNCTION_TYPE_FC_SLI4 || type == FUNCTION_TYPE_FC_ZEVUDE;
+    Firmware firmware;
+    if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.handle, &firmware, nullptr, int(type)) != RM_STATUS_OK)
+        return;
+
+    appendFields(block, firmware, PROCESSORS);
+    if (isFc) {
+        appendFields(block, firmware, VERSIONS);
+        appendBootImages(block, port, fc);
+    } else if (type == FUNCTION_TYPE_DIREZOV_FCOE) {
+        appendBootState(block, port, fc);
+    } else {
+        block.number32(BootBiosState, ENABLED);
+    }
+    const bool secured = type == FUNCTION_TYPE_FC_ZEVUDE && block.ok() && isSecured(port);
+    block.number32(SecureFwState, secured ? ENABLED : uint32_t(firmware.secureFwState));
+    if (isFc)
+        appendResetNeeded(block, port);
+}
+
+// ---- FC ports and FCoE functions
+
+static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
+{
+    uint32_t type = 0;
+    if (RizGetFCAttrInt32ByWwn(port, FunctionType, &type) != RM_STATUS_OK)
+        return FUNCTION_TYPE_FC;
+    block.number32(FunctionType, type);
+    return type == FUNCTION_TYPE_FCOE && hasFeature(port, FEATURE_DIREZOV_CNA) ? FUNCTION_TYPE_DIREZOV_FCOE : type;
+}
+
+static void appendPciIds(AttributeWriter& block, const PciIds& ids)
+{
+    block.number32(SubsystemDeviceId, ids.subsystem);
+    block.number32(SubsystemVendorId, ids.subsystemVendor);
+    block.number32(VendorId, ids.vendor);
+    block.number32(DeviceId, ids.device);
+}
+
+static void appendFcoeIdentity(AttributeWriter& block, const HBA_NAME& port)
+{
+    appendAvailable(
+        block, port, CONVERGED_MODEL,
+        {SerialNumber, Model, ModelDescription, OperationalName, FirmwareVersion, FirmwareVersionOnFlash,
+         BootCodeVersion, BootBiosVersion, IeeeAddress, FirmwareStatus, CnaHbaAttr559, CnaHbaAttr595, HardwareVersion});
+    appendBootVersions(block, port);
+}
+
+static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+{
+    if (const RM_STATUS failed = appendModel(block, port, fc))
+        return failed;
+    appendValue(block, HardwareVersion, fc.adapter.HardwareVersion);
+    appendValue(block, BootCodeVersion, fc.adapter.OptionROMVersion);
+    appendAvailable(block, port, INVENTORY, {AdapterIdString});
+    return RM_STATUS_OK;
+}
+
+// What stands behind the identity. The two early ends leave a valid block.
+static RM_STATUS appendState(AttributeWriter& block, const HBA_NAME& port, PortKind kind, const FcPort& fc)
+{
+    const uint32_t type = appendFunctionType(block, port);
+    appendAvailable(block, port, INVENTORY, {OemIndicator});
+    block.number32(NumberOfPorts, fc.adapter.NumberOfPorts);
+    appendValue(block, FabricName, fc.port.FabricName);
+    if (fc.isOverheated) {
+        block.number32(HBATemperature, TEMPERATURE_CRITICAL);
+        return RM_STATUS_ERROR_HBA_OVERHEAT;
+    }
+    if (fc.hasIds)
+        appendPciIds(block, fc.ids);
+
+    appendAvailable(block, port, INVENTORY, {SliMode});
+    if (type != FUNCTION_TYPE_FC)
+        appendSli4Firmware(block, port, fc, type);
+    else if (!appendOlderFirmware(block, port, fc))
+        return RM_STATUS_OK;
+    appendAvailable(block, port, INVENTORY, {VpdModelName, VpdV3Text, VpdPortNumber});
+    appendDiagVersion(block, port);
+    block.number32(FamilyCode, familyCodeOf(fc, kind));
+    appendAvailable(block, port, INVENTORY, {DriverFeatureList, PciFunctionNumber, PciBusNumber, RevisionId});
+    block.number32(HBATemperature, fc.temperature);
+    appendAttributeLevel(block);
+    block.number32(TargetMode, targetModeOf(fc));
+    appendExtendedSupport(block, port);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+{
+    static constexpr RecordField<HBA_ADAPTERATTRIBUTES> MAKER_AND_DRIVER[] = {
+        {NodeWWN, field<&HBA_ADAPTERATTRIBUTES::NodeWWN>},
+        {Manufacturer, field<&HBA_ADAPTERATTRIBUTES::Manufacturer>},
+        {NodeSymbolicName, field<&HBA_ADAPTERATTRIBUTES::NodeSymbolicName>},
+        {DriverVersion, field<&HBA_ADAPTERATTRIBUTES::DriverVersion>},
+        {DriverName, field<&HBA_ADAPTERATTRIBUTES::DriverName>},
+    };
+    PortKind kind;
+    findPortKind(*port, CNA_GROUP_ALL, kind);
+    if (isOnlyInModel(kind)) {
+        CallersBlock block(entries, count, used, size);
+        appendFunction(block, *port, kind);
+        return block.end();
+    }
+
+    FcPort fc;
+    if (const RM_STATUS failed = readFcPort(*port, __func__, false, fc))
+        return failed;
+    CallersBlock block(entries, count, used, size);
+    appendHostName(block, HostName);
+    appendFields(block, fc.adapter, MAKER_AND_DRIVER);
+    if (kind == PortKind::Fcoe)
+        appendFcoeIdentity(block, *port);
+    else if (const RM_STATUS failed = appendFcIdentity(block, *port, fc))
+        return block.end(failed);
+    return block.end(appendState(block, *port, kind, fc));
+}
+
+RM_STATUS buildDriverVersion(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+{
+    PortKind kind;
+    findPortKind(*port, CNA_GROUP_ALL, kind);
+    HBA_ADAPTERATTRIBUTES adapter{};
+    if (!isOnlyInModel(kind)) {
+        HbaApiPort api(*port, __func__);
+        if (const RM_STATUS failed = api.status())
+            return failed;
+        if (const RM_STATUS failed = api.read(adapter))
+            return failed;
+    }
+    CallersBlock block(entries, count, used, size);
+    if (isOnlyInModel(kind))
+        appendAvailable(block, *port, CONVERGED_MODEL, {DriverVersion});
+    else
+        appendValue(block, DriverVersion, adapter.DriverVersion);
+    return block.end();
+}

@@ -1,0 +1,226 @@
+// The attributes of a port, and the state of its link.
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/attributes/AttributeSources.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+#include "rmapi/config/port/FwParamFeatures.h"
+#include "rmapi/config/port/PortControl.h"
+
+// ---- State of the link
+
+RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
+{
+    uint32_t canBeDisabled = 0;
+    if (_IntGetHBAFeature(port, FEATURE_PORTDISABLE, &canBeDisabled) != RM_STATUS_OK || canBeDisabled == 0)
+        return RM_STATUS_OK;
+    if (hasFeature(port, FEATURE_CNA))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    uint64_t features = 0;
+    if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK)
+        return RM_STATUS_OK;
+    if (!(features & KDL_FEATURE_PERSIST_LINK_DOWN))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+
+    uint8_t staysDown = 0, link = 0;
+    RM_STATUS status = CRM_GetPersistLinkDownCfg(board, &staysDown);
+    if (status == RM_STATUS_OK && staysDown)
+        status = CRM_GetLinkInfo(board, &link);
+    if (status != RM_STATUS_OK || link == 0 || link > KDL_LINK_HELD_DOWN)
+        return status;
+    if (link == KDL_LINK_HELD_DOWN)
+        *state = FC_PORT_HELD_DOWN;
+    else if (*state == HBA_PORTSTATE_ONLINE)
+        *state = FC_PORT_ONLINE_PERSIST_DOWN;
+    else if (*state == HBA_PORTSTATE_LINKDOWN)
+        *state = FC_PORT_DOWN_PERSIST_DOWN;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void*, int)
+{
+    constexpr int32_t UNKNOWN = -1;
+    if (RizGetBoardNumber(port) < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const PortSemaphore semaphore(*port, handle, __func__);
+    if (!semaphore)
+        return RM_STATUS_ERROR_HBA_BUSY;
+    uint8_t enabled = 0;
+    *fecState = CRM_GetFecEnable(*port, &enabled) == RM_STATUS_OK ? enabled : UNKNOWN;
+    return RM_STATUS_OK;
+}
+
+// ---- FC ports and FCoE functions
+
+static RM_STATUS readPort(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes)
+{
+    HbaApiPort api(port, "buildPortAttributes");
+    if (const RM_STATUS failed = api.status())
+        return failed;
+    handle = api.handle();
+    if (const RM_STATUS failed = api.readNamed(attributes))
+        return failed;
+    if (kind != PortKind::Fcoe)
+        updateFCPortState(port, &attributes.PortState);
+    return RM_STATUS_OK;
+}
+
+// SLI-4 FC ports can be set to one speed.
+static bool hasForcedSpeed(const HBA_NAME& port)
+{
+    if (hasFeature(port, FEATURE_DIREZOV_FC)) {
+        trace(TRACE_ADAPTER, "buildPortAttributes: DirezovFC = RIZ_TRUE\n");
+        return true;
+    }
+    if (!hasFeature(port, FEATURE_ZEVUDE))
+        return false;
+    trace(TRACE_ADAPTER, "buildPortAttributes: isZevude = RIZ_TRUE\n");
+    return true;
+}
+
+static void appendFec(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle)
+{
+    int32_t state;
+    if (block.ok() && getAddlPortAttributesSLI4(&port, handle, &state, nullptr, 0) == RM_STATUS_OK)
+        block.number32(FecEnabled, uint32_t(state));
+}
+
+static void appendForcedSpeed(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, uint32_t supported)
+{
+    constexpr uint32_t NOT_NEGOTIATED = 0x8000;
+    if (!block.ok())
+        return;
+    int32_t capability = 0;
+    char text[256] = "";
+    const bool isRead = getFCLinkSpeedAttrs(&port, handle, &capability, text, sizeof text) == RM_STATUS_OK;
+    const bool isNegotiated = !isRead || supported != 0 || capability != NOT_NEGOTIATED;
+    block.number32(PortSupportedSpeed, isNegotiated ? supported : NOT_NEGOTIATED);
+    if (isRead && *text)
+        block.text(ForcedLinkSpeed, text);
+}
+
+using Port = HBA_PORTATTRIBUTES;
+static constexpr RecordField<Port> NAMES[] = {
+    {PortNodeWWN, field<&Port::NodeWWN>},
+    {PortWWN, field<&Port::PortWWN>},
+    {PortFabricName, field<&Port::FabricName>},
+    {PortSupportedFc4Types, field<&Port::PortSupportedFc4Types>},
+    {PortActiveFc4Types, field<&Port::PortActiveFc4Types>},
+    {PortSymbolicName, field<&Port::PortSymbolicName>},
+    {OSDeviceName, field<&Port::OSDeviceName>},
+};
+static constexpr RecordField<Port> ADDRESS[] = {
+    {PortFcId, field<&Port::PortFcId>},
+    {PortType, field<&Port::PortType>},
+    {PortSupportedClassofService, field<&Port::PortSupportedClassofService>},
+};
+static constexpr RecordField<Port> SIZES[] = {
+    {PortMaxFrameSize, field<&Port::PortMaxFrameSize>},
+    {NumberofDiscoveredPorts, field<&Port::NumberofDiscoveredPorts>},
+};
+static constexpr RecordField<Port> LINK[] = {
+    {PhysicalPortState, field<&Port::PortState>},
+    {PortState, field<&Port::PortState>},
+    {PortSpeed, field<&Port::PortSpeed>},
+};
+
+static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKind kind)
+{
+    const bool isFcoe = kind == PortKind::Fcoe;
+    const bool withForcedSpeed = !isFcoe && hasForcedSpeed(port);
+    Port attributes{};
+    HBA_HANDLE handle = 0;
+    if (const RM_STATUS failed = readPort(port, kind, handle, attributes))
+        return failed;
+
+    uint32_t type = FUNCTION_TYPE_FC;
+    if (RizGetFCAttrInt32ByWwn(port, FunctionType, &type) == RM_STATUS_OK)
+        block.number32(FunctionType, type);
+    appendFields(block, attributes, NAMES);
+    block.number32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);
+    appendFields(block, attributes, ADDRESS);
+    if (!withForcedSpeed)
+        block.number32(PortSupportedSpeed, attributes.PortSupportedSpeed);
+    appendFields(block, attributes, SIZES);
+    if (isFcoe)
+        return RM_STATUS_OK;
+
+    appendFields(block, attributes, LINK);
+    if (type == FUNCTION_TYPE_FC_SLI4 || type == FUNCTION_TYPE_FC_ZEVUDE)
+        appendFec(block, port, handle);
+    if (withForcedSpeed)
+        appendForcedSpeed(block, port, handle, attributes.PortSupportedSpeed);
+    return RM_STATUS_OK;
+}
+
+// ---- The whole block
+
+static void appendExtendedCounters(AttributeWriter& block, const HBA_NAME& port)
+{
+    appendAvailable(block, port, CONVERGED_MODEL,
+                    {CnaPortStat840, CnaPortStat841, CnaPortStat825, CnaPortStat824, CnaPortStat832, CnaPortStat826,
+                     CnaPortStat827, CnaPortStat828, CnaPortStat829, CnaPortStat830, CnaPortStat831, CnaPortStat833,
+                     CnaPortStat834, CnaPortStat835, CnaPortStat836, CnaPortStat839, CnaPortStat855, CnaPortStat837,
+                     CnaPortStat838, CnaPortText845, CnaPortText846});
+}
+
+RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+{
+    PortKind kind;
+    findPortKind(*port, CNA_GROUP_ALL, kind);
+    CallersBlock block(entries, count, used, size);
+    if (!isOnlyInModel(kind))
+        if (const RM_STATUS failed = appendPort(block, *port, kind))
+            return failed;
+    if (kind != PortKind::Fc)
+        appendConvergedPort(block, *port, kind);
+    if (hasFeature(*port, FEATURE_EXTENDED_CNA_COUNTERS))
+        appendExtendedCounters(block, *port);
+    if (kind == PortKind::Nic)
+        appendAvailable(block, *port, CONVERGED_MODEL, {VepaState});
+    return block.end();
+}
+
+// ---- The state alone
+
+RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint16_t size)
+{
+    static constexpr struct {
+        uint16_t tag;
+        const char* name;
+    } STATES[] = {{PortState, "port state"}, {PhysicalPortState, "physical port state"}};
+    PortKind kind;
+    findPortKind(port, CNA_GROUP_LINK, kind);
+    Port attributes{};
+    HBA_HANDLE handle = 0;
+    if (!isOnlyInModel(kind))
+        if (const RM_STATUS failed = readPort(port, kind, handle, attributes))
+            return failed;
+
+    uint16_t used = 0;  // the size is that of the entries alone
+    char* position = static_cast<char*>(entries);
+    const auto append = [&](uint16_t tag, uint32_t state) {
+        position = appendInt32Attribute(count, position, tag, state, &used, size);
+        return position ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    };
+    if (kind == PortKind::Fc) {
+        trace(TRACE_DETAIL, "RizCNAGetPortState : port state = %d", attributes.PortState);
+        return append(PortState, attributes.PortState);
+    }
+    const uint8_t* name = port.wwn;
+    trace(TRACE_DETAIL, "\nRizCNAGetPortState : ObjectPort = %02X-%02X-%02X-%02X-%02X-%02X\n", name[0], name[1],
+          name[2], name[3], name[4], name[5]);
+    for (const auto& state : STATES) {
+        uint32_t value = 0;
+        if (RizGetCNAAttrInt32(port, state.tag, &value) != RM_STATUS_OK)
+            continue;
+        trace(TRACE_DETAIL, "\nRizCNAGetPortState : %s = %d", state.name, value);
+        if (const RM_STATUS failed = append(state.tag, value))
+            return failed;
+    }
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,23 @@
+// The attributes of this host.
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/attributes/AttributeSources.h"
+
+RM_STATUS buildServerAttributes(const HBA_NAME*, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+{
+    char repository[256] = "";
+    getRepository(repository);
+    char os[64] = "";
+    const uint32_t osType = CRM_GetOsVersionStr(os, sizeof os);
+
+    CallersBlock block(entries, count, used, size);
+    appendHostName(block, ServerHostName);
+    appendValue(block, ServerRepositoryDir, repository);
+    appendValue(block, ServerRepositoryDirCopy, repository);
+    block.text(RemoteManagerVersion, PRODUCT_VERSION);
+    block.number32(ServerOsType, osType);
+    appendValue(block, OperatingSystem, os);
+    block.number32(ServerLocalPortCount, GetLocalDovovePortCount());
+    return block.end();
+}

@@ -1,0 +1,250 @@
+// The counters of a port.
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/attributes/AttributeSources.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+// ---- What the adapter counts itself
+
+static void readCounters(int board, AddlHbaStatistics& record)
+{
+    uint8_t answer[48];
+    if (ReadStatus(board, answer, 0) != 0)
+        return;
+    ByteReader in(answer, sizeof answer);
+    in.seek(4);
+    record.activeRpis = in.u16le();
+    record.activeXris = in.u16le();
+    in.seek(24);
+    record.sequencesSent = in.u32le();
+    record.sequencesReceived = in.u32le();
+    record.exchangesOriginated = in.u32le();
+    record.exchangesResponded = in.u32le();
+    record.pBsyReceived = in.u32le();
+    record.fBsyReceived = in.u32le();
+}
+
+static void readLinkCounters(int board, AddlHbaStatistics& record)
+{
+    uint8_t answer[92];
+    if (ReadLinkStatus(board, answer) != 0)
+        return;
+    ByteReader in(answer, sizeof answer);
+    in.seek(28);
+    record.primitiveSeqTimeouts = in.u32le();
+    record.elasticBufOverruns = in.u32le();
+    record.arbitrationTimeouts = in.u32le();
+    in.seek(84);
+    record.linkStatusCount84 = in.u32le();
+    record.linkStatusCount88 = in.u32le();
+}
+
+static void readStatistics(int board, AddlHbaStatistics& record)
+{
+    readCounters(board, record);
+    readLinkCounters(board, record);
+    KdlLinkEvents link{};
+    if (GetLinkInfo(board, &link) == KDL_OK)
+        record.linkTransitions = link.transitions;
+}
+
+RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld)
+{
+    const int board = RizGetBoardNumber(port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    *record = {};
+    if (semaphoreHeld == 1) {
+        readStatistics(board, *record);
+        return RM_STATUS_OK;
+    }
+    const PortSemaphore semaphore(*port, handle, __func__);
+    if (!semaphore)
+        return RM_STATUS_ERROR_HBA_BUSY;
+    readStatistics(board, *record);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144])
+{
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const PortSemaphore semaphore(port, 0, __func__);
+    return semaphore ? SC_CommonGetFECErrRegs(board, registers, 0) : RM_STATUS(RM_STATUS_ERROR_HBA_BUSY);
+}
+
+// ---- The blocks: both versions hold the same counters, under tags of their own
+
+namespace {
+template <typename Record>
+struct Counter {
+    uint16_t tags[2];  // of version 1 and 2; 0: the version has it not
+    uint64_t (*value)(const Record& record);
+};
+enum Version { VERSION_1, VERSION_2 };
+}  // namespace
+
+template <auto MEMBER, typename Record>
+static uint64_t counter(const Record& record)
+{
+    return uint64_t(record.*MEMBER);
+}
+
+// Counters that the driver does not keep are negative, in kilobytes too.
+template <auto WORDS>
+static uint64_t kilobytes(const HBA_PORTSTATISTICS& record)
+{
+    constexpr int64_t WORDS_PER_KILOBYTE = 256;
+    const int64_t words = record.*WORDS;
+    return uint64_t(words < 0 ? words : words / WORDS_PER_KILOBYTE);
+}
+
+using Port = HBA_PORTSTATISTICS;
+using Adapter = AddlHbaStatistics;
+
+static constexpr Counter<Port> PORT_COUNTERS[] = {
+    {{SecondsSinceLastReset, 1}, counter<&Port::SecondsSinceLastReset>},
+    {{TxFrames, 6}, counter<&Port::TxFrames>},
+    {{RxFrames, 7}, counter<&Port::RxFrames>},
+    {{TxWords, 8}, counter<&Port::TxWords>},
+    {{RxWords, 9}, counter<&Port::RxWords>},
+    {{LIPCount, 12}, counter<&Port::LIPCount>},
+    {{NOSCount, 13}, counter<&Port::NOSCount>},
+    {{ErrorFrames, 14}, counter<&Port::ErrorFrames>},
+    {{DumpedFrames, 15}, counter<&Port::DumpedFrames>},
+    {{LinkFailures, 16}, counter<&Port::LinkFailureCount>},
+    {{LossOfSync, 17}, counter<&Port::LossOfSyncCount>},
+    {{LossOfSignal, 18}, counter<&Port::LossOfSignalCount>},
+    {{PrimSeqProtErrs, 19}, counter<&Port::PrimitiveSeqProtocolErrCount>},
+    {{InvalidTxWords, 20}, counter<&Port::InvalidTxWordCount>},
+    {{InvalidCRCs, 21}, counter<&Port::InvalidCRCCount>},
+};
+
+static constexpr Counter<Adapter> EXCHANGE_COUNTERS[] = {
+    {{ExCountOrig, 2}, counter<&Adapter::exchangesOriginated>},
+    {{ExCountResp, 3}, counter<&Adapter::exchangesResponded>},
+    {{TxSequences, 4}, counter<&Adapter::sequencesSent>},
+    {{RxSequences, 5}, counter<&Adapter::sequencesReceived>},
+    {{LinkStatusCount84, 0}, counter<&Adapter::linkStatusCount84>},
+    {{LinkStatusCount88, 0}, counter<&Adapter::linkStatusCount88>},
+};
+
+static constexpr Counter<Port> KILOBYTES[] = {
+    {{TxKBCount, 10}, kilobytes<&Port::TxWords>},
+    {{RxKBCount, 11}, kilobytes<&Port::RxWords>},
+};
+
+static constexpr Counter<Adapter> EXTENDED_COUNTERS[] = {
+    {{LinkTransitions, 22}, counter<&Adapter::linkTransitions>},
+    {{ActiveRPIs, 23}, counter<&Adapter::activeRpis>},
+    {{ActiveXRIs, 24}, counter<&Adapter::activeXris>},
+    {{ReceiveP_BSY, 25}, counter<&Adapter::pBsyReceived>},
+    {{ReceiveF_BSY, 26}, counter<&Adapter::fBsyReceived>},
+    {{PrimitiveSeqTimeouts, 27}, counter<&Adapter::primitiveSeqTimeouts>},
+    {{ElasticBufOverruns, 28}, counter<&Adapter::elasticBufOverruns>},
+    {{ArbitrationTimeouts, 29}, counter<&Adapter::arbitrationTimeouts>},
+};
+
+template <typename Record, size_t N>
+static void appendCounters(AttributeWriter& block, const Record& record, Version version,
+                           const Counter<Record> (&counters)[N], uint16_t withoutTag = 0)
+{
+    for (const Counter<Record>& counter : counters)
+        if (const uint16_t tag = counter.tags[version]; tag != withoutTag && tag != 0)
+            block.number64(tag, counter.value(record));
+}
+
+static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* gap, HBA_HANDLE& handle, Port& counters)
+{
+    HbaApiPort api(port, caller, gap);
+    if (const RM_STATUS failed = api.status())
+        return failed;
+    handle = api.handle();
+    return api.read(counters);
+}
+
+// False when the adapter does not tell its own counters: the block then ends here.
+static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, const Port& counters,
+                                  Version version, bool extended)
+{
+    Adapter own;
+    if (!block.ok() || getAddlHbaStatistics(&port, handle, &own, 0) != RM_STATUS_OK)
+        return false;
+    appendCounters(block, own, version, EXCHANGE_COUNTERS);
+    appendCounters(block, counters, version, KILOBYTES);
+    if (extended)
+        appendCounters(block, own, version, EXTENDED_COUNTERS);
+    return true;
+}
+
+static void appendFecRegisters(AttributeWriter& block, const HBA_NAME& port)
+{
+    static constexpr uint16_t TAGS[] = {FecRegister01, FecRegister02, FecRegister03, FecRegister04,
+                                        FecRegister05, FecRegister06, FecRegister07, FecRegister08,
+                                        FecRegister09, FecRegister10, FecRegister11, FecRegister12,
+                                        FecRegister13, FecRegister14, FecRegister15, FecRegister16};
+    uint8_t answer[144] = {};
+    if (!block.ok() || RizGetFECRegisters(port, answer) != RM_STATUS_OK)
+        return;
+    ByteReader in(answer, sizeof answer);
+    in.seek(72);
+    block.number64(FecWideCounter, in.u64le());
+    for (const uint16_t tag : TAGS)
+        block.number32(tag, in.u32le());
+}
+
+static void appendConvergedCounters(AttributeWriter& block, const HBA_NAME& port)
+{
+    for (const uint16_t tag : {CnaStat1060, CnaStat1061, CnaStat1062, CnaStat1063, CnaStat1064}) {
+        uint32_t value = 0;
+        if (tag == CnaStat1063)  // the only one that the model keeps in 64 bits
+            appendAvailable(block, port, CONVERGED_MODEL, {tag});
+        else if (RizGetCNAAttrInt32(port, tag, &value) == RM_STATUS_OK)
+            block.number64(tag, value);
+    }
+}
+
+RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
+                              int extended)
+{
+    uint32_t hasStatistics = 0;
+    if (_IntGetHBAFeature(*port, FEATURE_STATISTICS, &hasStatistics) == RM_STATUS_OK && hasStatistics == 0)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    PortKind kind;
+    if (const RM_STATUS failed = findPortKind(*port, CNA_GROUP_ALL, kind))
+        return failed;
+    const bool hasConvergedCounters = hasFeature(*port, FEATURE_EXTENDED_CNA_COUNTERS);
+
+    CallersBlock block(entries, count, used, size);
+    if (!isOnlyInModel(kind)) {
+        Port counters{};
+        HBA_HANDLE handle = 0;
+        if (const RM_STATUS failed = readPort(*port, __func__, " ", handle, counters))
+            return failed;
+        appendCounters(block, counters, VERSION_1, PORT_COUNTERS, hasConvergedCounters ? ErrorFrames : 0);
+        if (!appendAdapterCounters(block, *port, handle, counters, VERSION_1, extended == 1))
+            return block.end();
+    }
+    if (hasFeature(*port, FEATURE_ZEVUDE))
+        appendFecRegisters(block, *port);
+    if (hasConvergedCounters)
+        appendConvergedCounters(block, *port);
+    return block.end();
+}
+
+RM_STATUS buildPortStatistics2(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
+                               int extended)
+{
+    Port counters{};
+    HBA_HANDLE handle = 0;
+    if (const RM_STATUS failed = readPort(*port, __func__, "", handle, counters))
+        return failed;
+    CallersBlock block(entries, count, used, size);
+    appendCounters(block, counters, VERSION_2, PORT_COUNTERS);
+    appendAdapterCounters(block, *port, handle, counters, VERSION_2, extended == 1);
+    return block.end();
+}

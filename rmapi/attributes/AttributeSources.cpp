@@ -1,0 +1,175 @@
+#include "rmapi/attributes/AttributeSources.h"
+
+#include <sys/utsname.h>
+
+#include <cstdlib>
+
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/models/AdapterModel.h"
+
+// ---- Kinds of ports
+
+RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind)
+{
+    static constexpr struct {
+        RM_Capability feature;
+        PortKind kind;
+    } CONVERGED[] = {
+        {FEATURE_CNA_ISCSI, PortKind::Iscsi},
+        {FEATURE_CNA_NIC, PortKind::Nic},
+        {FEATURE_CNA_FCOE, PortKind::Fcoe},
+    };
+    RM_STATUS firstFailure = RM_STATUS_OK;
+    kind = PortKind::Fc;
+    for (const auto& candidate : CONVERGED) {
+        uint32_t value = 0;
+        const RM_STATUS status = _IntGetHBAFeature(port, candidate.feature, &value);
+        if (firstFailure == RM_STATUS_OK)
+            firstFailure = status;
+        if (status != RM_STATUS_OK || value != 1)
+            continue;
+        kind = candidate.kind;
+        RizRefreshCNAAttrs(port, group);
+        break;
+    }
+    return firstFailure;
+}
+
+// ---- Values that a source finds by their tag
+
+const AttributeSource CONVERGED_MODEL = {RizGetCNAAttrString, RizGetCNAAttrInt32, RizGetCNAAttrInt64};
+const AttributeSource INVENTORY = {RizGetFCAttrStringByWwn, RizGetFCAttrInt32ByWwn, RizGetFCAttrInt64ByWwn};
+
+static RM_AttributeType typeOf(uint16_t tag)
+{
+#define RETURN_TYPE(name, number, type) \
+    case number:                        \
+        return RM_ATTRIBUTE_##type;
+    switch (tag) {
+        RM_HBA_ATTRIBUTES(RETURN_TYPE)
+        RM_PORT_ATTRIBUTES(RETURN_TYPE)
+        RM_STATISTICS_ATTRIBUTES(RETURN_TYPE)
+        default:
+            return RM_ATTRIBUTE_TEXT;
+    }
+#undef RETURN_TYPE
+}
+
+static void appendAvailable(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source, uint16_t tag)
+{
+    char text[256] = "";
+    uint32_t number = 0;
+    uint64_t wide = 0;
+    switch (typeOf(tag)) {
+        case RM_ATTRIBUTE_U32:
+            if (source.number32(port, tag, &number) == RM_STATUS_OK)
+                block.number32(tag, number);
+            return;
+        case RM_ATTRIBUTE_U64:
+            if (source.number64(port, tag, &wide) == RM_STATUS_OK)
+                block.number64(tag, wide);
+            return;
+        case RM_ATTRIBUTE_TEXT:
+            if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
+                appendValue(block, tag, text);
+            return;
+        case RM_ATTRIBUTE_BYTES8:  // addresses come as texts too
+            if (source.text(port, tag, text, sizeof text) == RM_STATUS_OK)
+                block.binary(tag, text, 8);
+            return;
+        case RM_ATTRIBUTE_BYTES32:
+            return;  // no source has one
+    }
+}
+
+void appendAvailable(AttributeWriter& block, const HBA_NAME& port, const AttributeSource& source,
+                     std::initializer_list<uint16_t> tags)
+{
+    for (const uint16_t tag : tags)
+        if (block.ok())
+            appendAvailable(block, port, source, tag);
+}
+
+void appendMacAddress(AttributeWriter& block, const HBA_NAME& function)
+{
+    constexpr size_t TEXT_LENGTH = 17, PAIR = 3;  // 00-11-22-33-44-55
+    char text[256] = "";
+    if (RizGetCNAAttrString(function, MacAddressText, text, sizeof text) != RM_STATUS_OK ||
+        strnlen(text, sizeof text) < TEXT_LENGTH || text[2] != '-')
+        return;
+    uint8_t address[8] = {};
+    for (size_t i = 0; i * PAIR < TEXT_LENGTH; ++i) {
+        const char pair[PAIR] = {text[i * PAIR], text[i * PAIR + 1]};
+        address[i] = uint8_t(strtoul(pair, nullptr, 16));
+    }
+    appendValue(block, MacAddress, address);
+}
+
+void appendHostName(AttributeWriter& block, uint16_t tag)
+{
+    utsname host;
+    block.text(tag, uname(&host) == 0 ? host.nodename : "DEFAULT HostName");
+}
+
+void appendExtendedSupport(AttributeWriter& block, const HBA_NAME& port)
+{
+    enum : uint32_t { BASIC = 1, EXTENDED = 2 };
+    block.number32(ExtendedAttrSupport, hasFeature(port, FEATURE_EXTENDED_CNA_COUNTERS) ? EXTENDED : BASIC);
+}
+
+// ---- The adapter itself
+
+RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, FcPort& fc)
+{
+    HbaApiPort api(port, caller);
+    if (const RM_STATUS failed = api.status())
+        return failed;
+    fc.handle = api.handle();
+    if (const RM_STATUS failed = api.read(fc.adapter))
+        return failed;
+    if (const RM_STATUS failed = api.read(fc.port))
+        return failed;
+
+    fc.board = RizGetBoardNumber(&port);
+    if (fc.board >= 0) {
+        fc.family = AdapterFamily(fc.board);
+        fc.isOverheated = GetBoardTemp(fc.board, &fc.temperature) == RM_STATUS_ERROR_HBA_OVERHEAT;
+    }
+    if (withState)
+        updateFCPortState(port, &fc.port.PortState);
+    fc.hasIds = getPciIds(fc.board, fc.ids);
+    return RM_STATUS_OK;
+}
+
+uint32_t familyCodeOf(const FcPort& fc, PortKind kind)
+{
+    return kind == PortKind::Fcoe ? fc.ids.device : fc.family;
+}
+
+uint32_t targetModeOf(const FcPort& fc)
+{
+    return fc.board < 0 ? 0 : uint32_t(IsTargetModeUsingBoardNum(fc.board));
+}
+
+RM_STATUS appendModel(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
+{
+    constexpr uint32_t ROOM = 256;
+    char vpdModel[ROOM] = "";
+    RizGetFCAttrStringByWwn(port, VpdModelName, vpdModel, sizeof vpdModel);
+    const bool hasVpdModel = *vpdModel;
+
+    AdapterModelDesc known{fc.ids.device, fc.ids.vendor, fc.ids.subsystem, fc.ids.subsystemVendor, ROOM, ROOM,
+                           ROOM,          ROOM};
+    if (!hasVpdModel)
+        if (const RM_STATUS failed = GetAdapterModelAndDesc(&known))
+            return failed;
+
+    appendAvailable(block, port, INVENTORY, {SerialNumber});
+    appendValue(block, Model, hasVpdModel ? fc.adapter.Model : known.model);
+    appendValue(block, ModelDescription, hasVpdModel ? fc.adapter.ModelDescription : known.familyDesc);
+    return RM_STATUS_OK;
+}

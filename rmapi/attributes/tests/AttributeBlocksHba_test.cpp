@@ -1,0 +1,339 @@
+// run: simhost
+#include <thread>
+
+#include "common/Semaphores.h"
+#include "platform/adapters/Adapter.h"
+#include "platform/adapters/Control.h"
+#include "platform/kdl/mailbox/Programs.h"
+#include "platform/testing/AttributeBlocksTest.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/flash/Wakeup.h"
+#include "rmapi/config/driver/Driver.h"
+
+class HbaAttributes : public AttributeBlocksTest {};
+
+// ---- Which attributes each kind has, in their order
+
+static const Tags OLDER_FC = {
+    HostName,     NodeWWN,        Manufacturer,     NodeSymbolicName,  DriverVersion,      DriverName,
+    SerialNumber, Model,          ModelDescription, HardwareVersion,   BootCodeVersion,    FunctionType,
+    OemIndicator, NumberOfPorts,  FabricName,       SubsystemDeviceId, SubsystemVendorId,  VendorId,
+    DeviceId,     SliMode,        FirmwareVersion,  OperationalName,   Sli1FwName,         Sli2FwName,
+    Sli3FwName,   IeeeAddress,    BootBiosState,    BootBiosVersion,   OpFwRevision,       KernelVersion,
+    VpdModelName, VpdPortNumber,  FamilyCode,       DriverFeatureList, PciFunctionNumber,  PciBusNumber,
+    RevisionId,   HBATemperature, AttributeLevel,   TargetMode,        ExtendedAttrSupport};
+static const Tags SLI4_FC = {HostName,          NodeWWN,
+                             Manufacturer,      NodeSymbolicName,
+                             DriverVersion,     DriverName,
+                             SerialNumber,      Model,
+                             ModelDescription,  HardwareVersion,
+                             BootCodeVersion,   FunctionType,
+                             OemIndicator,      NumberOfPorts,
+                             FabricName,        SubsystemDeviceId,
+                             SubsystemVendorId, VendorId,
+                             DeviceId,          SliMode,
+                             SpFwVersion,       SpFwName,
+                             UlpFwVersion,      UlpFwName,
+                             IeeeAddress,       FirmwareVersion,
+                             OperationalName,   FirmwareVersionOnFlash,
+                             BootBiosVersion,   FCUniversalBIOSVersion,
+                             FCx86BIOSVersion,  FCEFIBIOSVersion,
+                             FCFCODEVersion,    BootBiosState,
+                             IPLFilename,       SecureFwState,
+                             ResetNeededState,  VpdModelName,
+                             VpdPortNumber,     FamilyCode,
+                             DriverFeatureList, PciFunctionNumber,
+                             PciBusNumber,      RevisionId,
+                             HBATemperature,    AttributeLevel,
+                             TargetMode,        ExtendedAttrSupport};
+// What the model of converged adapters would add is missing.
+static const Tags FCOE = {
+    HostName,       NodeWWN,        Manufacturer, NodeSymbolicName,   DriverVersion,     DriverName,    FunctionType,
+    OemIndicator,   NumberOfPorts,  FabricName,   SubsystemDeviceId,  SubsystemVendorId, VendorId,      DeviceId,
+    SliMode,        SpFwVersion,    SpFwName,     UlpFwVersion,       UlpFwName,         BootBiosState, SecureFwState,
+    VpdModelName,   VpdPortNumber,  FamilyCode,   DriverFeatureList,  PciFunctionNumber, PciBusNumber,  RevisionId,
+    HBATemperature, AttributeLevel, TargetMode,   ExtendedAttrSupport};
+
+TEST_F(HbaAttributes, EachKindHasItsOwn)
+{
+    const struct {
+        uint16_t device;
+        const Tags& tags;
+    } kinds[] = {{0xF100, OLDER_FC}, {0xE100, OLDER_FC}, {0xFE00, OLDER_FC}, {0xFE05, OLDER_FC}, {0xE200, SLI4_FC},
+                 {0xE300, SLI4_FC},  {0xF400, SLI4_FC},  {0xF500, SLI4_FC},  {0xE260, FCOE},     {0x0714, FCOE}};
+    for (const auto& kind : kinds) {
+        SCOPED_TRACE(kind.device);
+        const Block block = build(buildHbaAttributes, port(kind.device));
+        EXPECT_EQ(block.status, RM_STATUS_OK);
+        EXPECT_EQ(block.tags(), kind.tags);
+    }
+}
+
+static Tags upTo(const Tags& tags, uint16_t last)
+{
+    return {tags.begin(), std::find(tags.begin(), tags.end(), last) + 1};
+}
+
+// The adapters behind one serial number tell their ports apart; the product data may hold one more text.
+TEST_F(HbaAttributes, SomeDependOnTheAdapter)
+{
+    sim::Port& chip = port(0xE200, 2);
+    const Block shared = build(buildHbaAttributes, chip);
+    EXPECT_TRUE(shared.has(AdapterIdString));
+
+    port(0xF100).changeSetting("vpd.V3", "T2:00,T3:00");
+    startLocalAdapters();
+    EXPECT_EQ(build(buildHbaAttributes, port(0xF100)).text(VpdV3Text), "T2:00,T3:00");
+    EXPECT_EQ(build(buildHbaAttributes2, port(0xF100)).text(0x1014), "T2:00,T3:00");
+}
+
+// ---- What they tell
+
+static std::vector<uint8_t> addressOf(const sim::Port& port)
+{
+    std::vector<uint8_t> address(port->factoryWwpn + 2, std::end(port->factoryWwpn));
+    address.resize(8);
+    return address;
+}
+
+TEST_F(HbaAttributes, OlderAdaptersTellTheirPrograms)
+{
+    sim::Port& older = port(0xE100);
+    const Block block = build(buildHbaAttributes, older);
+    EXPECT_EQ(block.text(DriverVersion), older->driverVersion);
+    EXPECT_EQ(block.text(Model), older->model);
+    EXPECT_EQ(block.text(FirmwareVersion), older->firmwareVersion);
+    EXPECT_EQ(block.text(OperationalName), "SLI-3 Overlay");
+    EXPECT_EQ(block.text(Sli2FwName), older->firmwareVersion);
+    EXPECT_EQ(block.text(BootBiosVersion), older->optionRomVersion);
+    EXPECT_EQ(block.number(FamilyCode), 0xE100u);
+    EXPECT_EQ(block.number(BootBiosState), 1u);
+    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(older));
+
+    ASSERT_EQ(DisableBootBios(older->board), 0u);
+    const Block disabled = build(buildHbaAttributes, older);
+    EXPECT_EQ(disabled.number(BootBiosState), 0u);
+    EXPECT_EQ(disabled.text(BootBiosVersion), older->optionRomVersion);  // it is still in the expansion ROM
+}
+
+TEST_F(HbaAttributes, EachProgramHasItsRevision)
+{
+    sim::Port& older = port(0xF100);
+    build(buildHbaAttributes, older);  // its programs are made when they are first asked for
+    auto& programs = older.record<sim::Programs>("programs");
+    for (uint32_t i = 0; i < 4; ++i)  // firmware, SLI-1, SLI-2, SLI-3
+        programs.list[i].id.first = (programs.list[i].id.first & 0xFFFF0000) | (i + 1) << 12;
+    older.changeSetting("kernel", "0x5000");
+    const std::pair<uint16_t, const char*> revisions[] = {{OpFwRevision, "1.00n0"},
+                                                          {Sli1FwName, "2.00n0"},
+                                                          {Sli2FwName, "3.00n0"},
+                                                          {Sli3FwName, "4.00n0"},
+                                                          {KernelVersion, "5.00n0"}};
+    const Block block = build(buildHbaAttributes, older);
+    for (const auto& [tag, revision] : revisions)
+        EXPECT_EQ(block.text(tag), revision) << tag;
+
+    // Early firmware tells one revision for all.
+    older.changeSetting("old-revision", "1");
+    const Block early = build(buildHbaAttributes, older);
+    EXPECT_EQ(early.text(OperationalName), "02026102 (2.02a2)");
+    for (const auto& [tag, revision] : revisions)
+        EXPECT_EQ(early.text(tag), "") << tag;
+}
+
+TEST_F(HbaAttributes, NewerAdaptersTellTheirImages)
+{
+    sim::Port& newer = port(0xE200);
+    const struct {
+        uint16_t tag;
+        const char* key;
+        const char* version;
+    } images[] = {{BootBiosVersion, "boot-universal", "1.1"}, {FCUniversalBIOSVersion, "boot-universal", "1.1"},
+                  {FCx86BIOSVersion, "boot-x86", "1.2"},      {FCEFIBIOSVersion, "boot-efi", "1.3"},
+                  {FCFCODEVersion, "boot-fcode", "1.4"},      {IPLFilename, "boot-file", "FILE.IPL"}};
+    for (const auto& image : images)
+        newer.changeSetting(image.key, image.version);
+    copyText(sim::sharedStateOf(newer).flashFirmware, "15.0.1.2");
+    newer.changeSetting("second-firmware", "11.2.33.4");
+
+    const Block block = build(buildHbaAttributes, newer);
+    EXPECT_EQ(block.text(SpFwVersion), "12.80n0");
+    EXPECT_EQ(block.text(SpFwName), newer->firmwareVersion);
+    EXPECT_EQ(block.text(UlpFwVersion), "11.20n0");
+    EXPECT_EQ(block.text(UlpFwName), "11.2.33.4");
+    for (const auto& image : images)
+        EXPECT_EQ(block.text(image.tag), image.version) << image.tag;
+    EXPECT_EQ(block.text(FirmwareVersion), newer->firmwareVersion);
+    EXPECT_EQ(block.text(FirmwareVersionOnFlash), "15.0.1.2");
+    EXPECT_EQ(block.number(ResetNeededState), 1u);
+    EXPECT_EQ(block.bytes(IeeeAddress), addressOf(newer));
+    EXPECT_EQ(build(buildHbaAttributes, port(0xE300)).number(ResetNeededState), 0xFFFFFFFF);
+    newer.changeSetting("activation", "0");  // nothing but other changes waits for the reset
+    newer.changeSetting("activation-csf", "1");
+    EXPECT_EQ(build(buildHbaAttributes, newer).number(ResetNeededState), 2u);
+}
+
+TEST_F(HbaAttributes, PciIdsStandUnderTheirTags)
+{
+    const sim::Port& port = this->port(0x0714);  // no two of them are the same
+    const Block adapter = build(buildHbaAttributes, port), discovery = build(buildDiscoveryAttributes, port);
+    EXPECT_EQ(adapter.number(VendorId), port->vendorId);
+    EXPECT_EQ(adapter.number(DeviceId), port->deviceId);
+    for (const Block& block : {adapter, discovery}) {
+        EXPECT_EQ(block.number(SubsystemVendorId), port->subsystemVendorId);
+        EXPECT_EQ(block.number(SubsystemDeviceId), port->subsystemId);
+    }
+}
+
+// Only the newer generation of converged adapters knows whether it boots; the older one always does.
+TEST_F(HbaAttributes, FcoeFunctionsTellWhetherTheyBoot)
+{
+    for (const uint16_t device : {0xE260, 0x0714}) {
+        SC_PerformCommonSetBootConfig(port(device)->board, 0);
+        const Block block = build(buildHbaAttributes, port(device));
+        EXPECT_EQ(block.number(BootBiosState), device == 0x0714 ? 1u : 0u);
+        EXPECT_EQ(block.number(FamilyCode), device);
+    }
+}
+
+TEST_F(HbaAttributes, TellTemperatureAndSecurity)
+{
+    sim::Port& newest = port(0xF500);
+    sim::setTemperature(newest, 57, false);
+    const Block block = build(buildHbaAttributes, newest);
+    EXPECT_EQ(block.number(HBATemperature) & 0xFF, 57u);
+    EXPECT_EQ(block.number(SecureFwState), 1u);
+    EXPECT_EQ(block.number(AttributeLevel), 3u);
+
+    constexpr uint32_t NOT_SUPPORTED = 0xFFFFFFFF;
+    const struct {
+        uint16_t device;
+        const char* isSecured;
+        uint32_t state;
+    } rows[] = {{0xE200, "1", NOT_SUPPORTED},
+                {0xE300, "0", 0},
+                {0xE300, "1", 1},
+                {0xF400, "0", NOT_SUPPORTED},
+                {0xF400, "1", 1}};
+    for (const auto& row : rows) {
+        port(row.device).changeSetting("secure-firmware", row.isSecured);
+        EXPECT_EQ(build(buildHbaAttributes, port(row.device)).number(SecureFwState), row.state) << row.device;
+    }
+}
+
+TEST_F(HbaAttributes, AddressThatCannotBeRead)
+{
+    const sim::Port& port = this->port(0xE200);
+    sim::inject({.board = port->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+    EXPECT_EQ(build(buildHbaAttributes, port).bytes(IeeeAddress),
+              (std::vector<uint8_t>{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0, 0}));
+}
+
+// ---- Blocks that end early are valid
+
+TEST_F(HbaAttributes, OverheatedAdapterEndsWithItsTemperature)
+{
+    sim::Port& hot = port(0xE200);
+    sim::setTemperature(hot, 105, true);
+    const Block block = build(buildHbaAttributes, hot);
+    EXPECT_EQ(block.status, RM_STATUS_ERROR_HBA_OVERHEAT);
+    Tags expected = upTo(SLI4_FC, FabricName);
+    expected.push_back(HBATemperature);
+    EXPECT_EQ(block.tags(), expected);
+    EXPECT_EQ(block.number(HBATemperature), TEMPERATURE_CRITICAL);
+}
+
+// Without product data the model comes from the table, which knows some families and not others.
+TEST_F(HbaAttributes, ModelOfAdaptersWithoutProductData)
+{
+    const Block unknown = build(buildHbaAttributes, port(0xF900));
+    EXPECT_EQ(unknown.status, RM_STATUS_ERROR);
+    EXPECT_EQ(unknown.tags(), upTo(OLDER_FC, DriverName));
+
+    port(0xF100).changeSetting("vpd", "none");
+    copyText(port(0xF100)->model, "from the HBA API");
+    startLocalAdapters();
+    const Block known = build(buildHbaAttributes, port(0xF100));
+    EXPECT_EQ(known.status, RM_STATUS_OK);
+    EXPECT_FALSE(known.has(VpdModelName));
+    EXPECT_EQ(known.text(Model), "KZ8000");
+    EXPECT_EQ(known.text(ModelDescription), "Pellix-X: Ferrant Fibre Channel Host Adapter");
+}
+
+// Whatever ends the block of an adapter, its driver is known: parameters are read and set by its type.
+TEST_F(HbaAttributes, DriverVersionNeedsNoBlock)
+{
+    sim::setTemperature(port(0xE200), 105, true);
+    for (const uint16_t device : {0xF900, 0xE200}) {
+        EXPECT_NE(build(buildHbaAttributes, port(device)).status, RM_STATUS_OK);
+        const Block version = build(buildDriverVersion, port(device));
+        EXPECT_EQ(version.text(DriverVersion), port(device)->driverVersion);
+        uint32_t type = 0;
+        EXPECT_EQ(GetDriverType(nameOf(port(device)), 0, &type), RM_STATUS_OK);
+        EXPECT_EQ(type, 5u);
+    }
+}
+
+// The semaphore was there for the HBA API and is not there any more for the adapter's own commands.
+TEST_F(HbaAttributes, AdapterThatCannotBeAskedAnyMore)
+{
+    const auto buildWhileSemaphoresGo = [&](Builder builder, const sim::Port& port) {
+        sim::inject({.board = port->board, .call = "HBA_GetAdapterPortAttributes", .delayMs = 200, .execute = true});
+        sim::resetCallCounts();
+        std::thread closer([&] {
+            while (sim::callCount(port->board, "HBA_GetAdapterPortAttributes") == 0)
+                std::this_thread::yield();
+            closeHbaSemaphore();
+        });
+        const Block block = build(builder, port);
+        closer.join();
+        startLocalAdapters();
+        return block;
+    };
+    const Block older = buildWhileSemaphoresGo(buildHbaAttributes, port(0xF100));
+    EXPECT_EQ(older.status, RM_STATUS_OK);
+    EXPECT_EQ(older.tags(), upTo(OLDER_FC, FirmwareVersion));
+
+    const Block newer = buildWhileSemaphoresGo(buildHbaAttributes, port(0xE200));
+    EXPECT_EQ(newer.status, RM_STATUS_OK);
+    Tags withoutFirmware = upTo(SLI4_FC, SliMode);
+    withoutFirmware.insert(withoutFirmware.end(), std::find(SLI4_FC.begin(), SLI4_FC.end(), VpdModelName),
+                           SLI4_FC.end());
+    EXPECT_EQ(newer.tags(), withoutFirmware);
+}
+
+// ---- The HBA API
+
+TEST_F(HbaAttributes, StaleDataAreReadOnceMore)
+{
+    const struct {
+        const char* call;
+        HBA_STATUS result;
+        uint32_t times;
+        RM_STATUS status;
+    } rows[] = {
+        {"HBA_GetAdapterAttributes", HBA_STATUS_ERROR_STALE_DATA, 1, RM_STATUS_OK},
+        {"HBA_GetAdapterAttributes", HBA_STATUS_ERROR_STALE_DATA, 2, HBA_STATUS_ERROR_STALE_DATA},
+        {"HBA_GetAdapterAttributes", HBA_STATUS_ERROR_ARG, 1, HBA_STATUS_ERROR_ARG},
+        {"HBA_GetAdapterPortAttributes", HBA_STATUS_ERROR_STALE_DATA, 2, RM_STATUS_OK},
+        {"HBA_GetAdapterPortAttributes", HBA_STATUS_ERROR_ARG, 1, HBA_STATUS_ERROR_ARG},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(std::string(row.call) + " " + std::to_string(row.result) + " x " + std::to_string(row.times));
+        sim::withdrawAll();
+        sim::inject({.call = row.call, .times = row.times, .result = int32_t(row.result), .execute = true});
+        const Block block = build(buildHbaAttributes, port(0xE200));
+        EXPECT_EQ(block.status, row.status);
+        EXPECT_EQ(block.used, row.status ? 0xAAAA : build(buildHbaAttributes, port(0xE200)).used);
+    }
+}
+
+TEST_F(HbaAttributes, UnknownPortLeavesTheBlockAlone)
+{
+    const HBA_NAME unknown{{0x10, 0, 0, 0x90, 0xFA, 1, 2, 3}};
+    const Block block(ROOM, [&](auto... arguments) { return buildHbaAttributes(&unknown, arguments...); });
+    EXPECT_EQ(block.status, RM_STATUS_ERROR_NOT_FOUND);
+    EXPECT_EQ(block.count(), 0xAAAAAAAA);
+    EXPECT_EQ(block.used, 0xAAAA);
+}

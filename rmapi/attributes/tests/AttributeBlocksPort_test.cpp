@@ -1,0 +1,183 @@
+// run: simhost
+#include "common/Settings.h"
+#include "platform/adapters/Control.h"
+#include "platform/testing/AttributeBlocksTest.h"
+#include "rmapi/config/port/FwParamFeatures.h"
+
+class PortAttributes : public AttributeBlocksTest {
+protected:
+    // The size that this builder gets is that of the entries alone.
+    static Block buildState(const sim::Port& port, uint16_t entriesSize = 16)
+    {
+        return Block(4 + entriesSize, [&](void* entries, uint32_t* count, uint16_t* used, uint16_t) {
+            *count = 0;
+            const RM_STATUS status = RizCNAGetPortState(nameOf(port), entries, count, entriesSize);
+            *used = uint16_t(4 + *count * 8);
+            return status;
+        });
+    }
+};
+
+// ---- Which attributes each kind has, in their order
+
+static const Tags NAMES = {FunctionType,
+                           PortNodeWWN,
+                           PortWWN,
+                           PortFabricName,
+                           PortSupportedFc4Types,
+                           PortActiveFc4Types,
+                           PortSymbolicName,
+                           OSDeviceName,
+                           CNAType,
+                           PortFcId,
+                           PortType,
+                           PortSupportedClassofService};
+static const Tags SIZES = {PortMaxFrameSize, NumberofDiscoveredPorts};
+static const Tags LINK = {PhysicalPortState, PortState, PortSpeed};
+
+static const Tags FCOE = joined({NAMES, {PortSupportedSpeed}, SIZES});
+static const Tags OLDER_FC = joined({FCOE, LINK});
+static const Tags SLI4_FC = joined({NAMES, SIZES, LINK, {FecEnabled, PortSupportedSpeed, ForcedLinkSpeed}});
+
+TEST_F(PortAttributes, EachKindHasItsOwn)
+{
+    const struct {
+        uint16_t device;
+        const Tags& tags;
+        uint32_t type;
+    } kinds[] = {{0xF900, OLDER_FC, 0}, {0xF100, OLDER_FC, 0}, {0xE100, OLDER_FC, 0}, {0xFE00, OLDER_FC, 0},
+                 {0xFE05, OLDER_FC, 0}, {0xE200, SLI4_FC, 4},  {0xE300, SLI4_FC, 4},  {0xF400, SLI4_FC, 7},
+                 {0xF500, SLI4_FC, 7},  {0xE260, FCOE, 2},     {0x0714, FCOE, 2}};
+    for (const auto& kind : kinds) {
+        SCOPED_TRACE(kind.device);
+        const sim::Port& port = this->port(kind.device);
+        const Block block = build(buildPortAttributes, port);
+        EXPECT_EQ(block.status, RM_STATUS_OK);
+        EXPECT_EQ(block.tags(), kind.tags);
+        EXPECT_EQ(block.number(CNAType), kind.type);
+        EXPECT_EQ(block.bytes(PortWWN), std::vector(port->wwpn, std::end(port->wwpn)));
+        EXPECT_EQ(block.number(PortFcId), port->fcId);
+    }
+}
+
+// ---- The link
+
+TEST_F(PortAttributes, StateTellsWhetherTheLinkStaysDown)
+{
+    const struct {
+        sim::LinkState link;
+        bool staysDown;
+        uint32_t state;
+    } rows[] = {
+        {sim::LinkState::Up, false, HBA_PORTSTATE_ONLINE},
+        {sim::LinkState::Up, true, FC_PORT_ONLINE_PERSIST_DOWN},
+        {sim::LinkState::Unplugged, false, HBA_PORTSTATE_LINKDOWN},
+        {sim::LinkState::Unplugged, true, FC_PORT_DOWN_PERSIST_DOWN},
+        {sim::LinkState::Down, false, HBA_PORTSTATE_LINKDOWN},
+        {sim::LinkState::Down, true, FC_PORT_HELD_DOWN},
+        {sim::LinkState::Loopback, true, HBA_PORTSTATE_LOOPBACK},
+    };
+    sim::Port& port = this->port(0xF100);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.state);
+        sim::setLink(port, row.link);
+        port->persistLinkDown = row.staysDown;
+        const Block block = build(buildPortAttributes, port);
+        EXPECT_EQ(block.number(PortState), row.state);
+        EXPECT_EQ(block.number(PhysicalPortState), row.state);
+        EXPECT_EQ(buildState(port).number(PortState), row.state);
+        EXPECT_EQ(build(buildDiscoveryAttributes, port).number(PortState), row.state);
+    }
+}
+
+// Nothing is told of the link of a converged function without the model; there is room for one entry and not for more.
+TEST_F(PortAttributes, StateAlone)
+{
+    EXPECT_EQ(buildState(port(0xF100)).tags(), Tags{PortState});
+    EXPECT_EQ(buildState(port(0xE260)).tags(), Tags{});
+    EXPECT_EQ(buildState(port(0xF100), 8).status, RM_STATUS_OK);
+    EXPECT_EQ(buildState(port(0xF100), 7).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+}
+
+TEST_F(PortAttributes, SettingsShow)
+{
+    const sim::Port& port = this->port(0xF400);
+    const HBA_NAME name = nameOf(port);
+    EXPECT_EQ(build(buildPortAttributes, port).text(ForcedLinkSpeed), "Auto Detect");
+    ASSERT_EQ(LocalSetAdapterAttribute(&name, ForcedLinkSpeed, "16", 2), RM_STATUS_OK);
+    for (const uint32_t enabled : {0, 1}) {
+        ASSERT_EQ(LocalSetAdapterAttribute(&name, FecEnabled, &enabled, sizeof enabled), RM_STATUS_OK);
+        const Block block = build(buildPortAttributes, port);
+        EXPECT_EQ(block.number(FecEnabled), enabled);
+        EXPECT_EQ(block.text(ForcedLinkSpeed), "16 Gbit/sec");
+    }
+}
+
+// A code without a text, and an adapter that cannot tell its speed.
+TEST_F(PortAttributes, ForcedSpeedThatCannotBeTold)
+{
+    sim::Port& strange = port(0xE200);
+    strange.changeSetting("forced-speed", "32");
+    sim::inject({.board = port(0xE300)->board, .command = 0x0B, .times = 0, .result = 2, .status = 1});
+    for (const uint16_t device : {0xE200, 0xE300}) {
+        const Block block = build(buildPortAttributes, port(device));
+        EXPECT_FALSE(block.has(ForcedLinkSpeed));
+        EXPECT_NE(block.number(PortSupportedSpeed), 0u);
+    }
+}
+
+// Without speeds of its own, a port whose speed is forced has one that is not negotiated.
+TEST_F(PortAttributes, SpeedThatIsNotNegotiated)
+{
+    sim::Port& port = this->port(0xE200);
+    port->speed = 0;
+    EXPECT_EQ(build(buildPortAttributes, port).number(PortSupportedSpeed), 0x8000u);
+}
+
+TEST_F(PortAttributes, StaleDataNeedAName)
+{
+    sim::Port& port = this->port(0xE200);
+    const sim::Fault stale{
+        .call = "HBA_GetAdapterPortAttributes", .times = 2, .result = HBA_STATUS_ERROR_STALE_DATA, .execute = true};
+    for (Builder builder : {buildPortAttributes, buildPortAttributes2}) {
+        sim::inject(stale);
+        EXPECT_EQ(build(builder, port).status, RM_STATUS_OK);
+        sim::Fault empty = stale;
+        empty.execute = false;
+        sim::inject(empty);
+        EXPECT_EQ(build(builder, port).status, HBA_STATUS_ERROR_STALE_DATA);
+    }
+}
+
+// ---- Texts of forced speeds
+
+TEST(LinkSpeedTexts, AreReadLeniently)
+{
+    const struct {
+        const char* text;
+        RM_STATUS status;
+        uint16_t code;
+    } rows[] = {
+        {"auto", 0, LINK_SPEED_AUTO},
+        {"Auto Detect", 0, LINK_SPEED_AUTO},
+        {"AUTOMATIC", 0, LINK_SPEED_AUTO},
+        {"1", 0, LINK_SPEED_1G},
+        {"10", 0, LINK_SPEED_10G},
+        {"16", 0, LINK_SPEED_16G},
+        {"16 gbit/sec", 0, LINK_SPEED_16G},
+        {"64 Gbit/sec", 0, LINK_SPEED_64G},
+        {"16GBIT/SEC", 4, 0},
+        {"3", 4, 0},
+        {"", 4, 0},
+        {"LAST CODE MARKER", 4, 0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.text);
+        uint16_t code = 0;
+        EXPECT_EQ(strSpeedValToInitLinkCode(&code, row.text, 256), row.status);
+        EXPECT_EQ(code, row.code);
+    }
+    uint16_t code = 0;
+    EXPECT_EQ(strSpeedValToInitLinkCode(&code, "16", 1), 0u);  // no end within the size
+    EXPECT_EQ(code, LINK_SPEED_1G);
+}

@@ -1,0 +1,24 @@
+// run: simhost
+#include <gmock/gmock.h>
+#include <sys/utsname.h>
+
+#include "platform/testing/LocalAdapters.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+
+class SystemText : public StartedAdapterTest {};
+
+TEST_F(SystemText, TheOperatingSystem)
+{
+    utsname kernel;
+    ASSERT_EQ(uname(&kernel), 0);
+    char text[64];
+    EXPECT_EQ(CRM_GetOsVersionStr(text, sizeof text), 0x40000u);
+    EXPECT_THAT(text, testing::StartsWith("Linux "));
+    EXPECT_THAT(text, testing::HasSubstr(std::string(" ") + kernel.machine));
+
+    char shortText[6] = "?????";
+    CRM_GetOsVersionStr(shortText, sizeof shortText);
+    EXPECT_STREQ(shortText, "Linux");
+    CRM_GetOsVersionStr(shortText, 3);
+    EXPECT_STREQ(shortText, "Li");
+}

@@ -1,0 +1,89 @@
+#include "rmapi/config/boot/BootSwitch.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/flash/Wakeup.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/port/NicSettings.h"
+
+// SLI-4 adapters have a setting for it, which the expansion ROM that they show to the host follows.
+static RM_STATUS switchBootSetting(int board, bool enable)
+{
+    uint8_t enabled = 0;
+    RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
+    if (status != RM_STATUS_OK || enabled == enable)
+        return status;
+    status = SC_PerformCommonSetBootConfig(board, enable);
+    if (status != RM_STATUS_OK)
+        return status;
+    uint32_t function = 0;
+    status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
+    return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, enable);
+}
+
+// Older adapters start the boot image that their wake-up parameters name.
+static RM_STATUS enableBootImage(int board)
+{
+    enum { INACTIVE = 0, ACTIVE = 1 };
+    RM_WAKEUP_PARAMS wakeup;
+    if (ReadWakeupParms(board, &wakeup) != 0)
+        return RM_STATUS_ERROR_READ_WAKEUP;
+    BootBiosImages images{};
+    const int state = IsBootBiosEnabled(board, &images);
+    if (state == ACTIVE)
+        return RM_STATUS_OK;
+    auto* end = images.images + images.enabledCount + images.disabledCount;
+    const auto* image = std::find_if(images.images, end, [](const BootBiosImage& candidate) {
+        return candidate.id.type() == PROGRAM_BOOT_BIOS && !candidate.enabled;
+    });
+    if (state != INACTIVE || image == end)
+        return RM_STATUS_ERROR_NO_BOOT_BIOS;
+    return UpdateWakeupParms(board, &image->id) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_UPDATE_WAKEUP;
+}
+
+static RM_STATUS switchBootBios(int board, bool enable)
+{
+    if (isDirezovFC(board) || isZevude(board) || isDirezovCnaUsingBoardNum(board))
+        return switchBootSetting(board, enable);
+    if (enable)
+        return enableBootImage(board);
+    return DisableBootBios(board) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_DISABLE_BOOT_BIOS;
+}
+
+RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
+{
+    const bool enable = state & 1;
+    if (hasFeature(port, FEATURE_CNA_NIC))
+        return CRM_NIC_SetBootEnabled(port, enable);
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    if (lacksFeature(port, FEATURE_BOOTFROMSAN) || lacksFeature(port, FEATURE_ENABLEBFS))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (IsTargetModeUsingBoardNum(board))
+        return RM_STATUS_ERROR_TARGET_MODE;
+
+    trace(TRACE_SEMAPHORE, "SetBootBiosState: calling acquireHbaSemaphore: ");
+    const AdapterLock lock(board);
+    if (!lock) {
+        trace(TRACE_SEMAPHORE, "SetBootBiosState: acquireHbaSemaphore failed ");
+        return RM_STATUS_ERROR_HBA_BUSY;
+    }
+    const RM_STATUS status = switchBootBios(board, enable);
+    trace(TRACE_SEMAPHORE, "SetBootBiosState: calling releaseHbaSemaphore: ");
+    return status;
+}
+
+RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)
+{
+    uint32_t isDirezov = 0;
+    const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_DIREZOV_CNA, &isDirezov);
+    if (hasFeature(port, FEATURE_CNA_NIC) || (status == RM_STATUS_OK && isDirezov == 1))
+        return CRM_NIC_SetNetbootParams(port, int(enable), method);
+    return status != RM_STATUS_OK ? status : RM_STATUS(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+}

@@ -1,0 +1,72 @@
+// run: simhost --speed 50
+#include "rmapi/config/boot/BootSwitch.h"
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "common/Semaphores.h"
+#include "platform/kdl/mailbox/Programs.h"
+#include "platform/testing/AttributeBlocksTest.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+
+class BootBiosTest : public AttributeBlocksTest {
+protected:
+    static uint64_t state(const sim::Port& port) { return build(buildHbaAttributes, port).number(BootBiosState); }
+};
+
+TEST_F(BootBiosTest, GoesOffAndOnOnEachKind)
+{
+    // As the others have: product data, without which the block ends early, and a boot image.
+    port(0xF900).changeSetting("vpd", "");
+    auto& programs = port(0xF900).record<sim::Programs>("programs");
+    programs.list[programs.count++] = {{0x03431630, 7}, 0x1000, ""};
+    startLocalAdapters();
+    for (uint16_t kind : {0xF900, 0xF100, 0xE100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xE260, 0xF400, 0xF500}) {
+        SCOPED_TRACE(testing::Message() << std::hex << kind);
+        const sim::Port& port = this->port(kind);
+        for (uint32_t wanted : {0, 1, 1, 0, 0, 1}) {
+            EXPECT_EQ(SetBootBiosState(nameOf(port), wanted), 0U);
+            EXPECT_EQ(state(port), wanted);
+            if (port->sliMode < 4)
+                continue;
+            uint8_t shown = 0, fixed = 0;
+            EXPECT_EQ(SC_GetXROMPresentation(port->board, &shown, &fixed), 0U);
+            EXPECT_EQ(shown, wanted);
+        }
+    }
+}
+
+TEST_F(BootBiosTest, FailuresAreTold)
+{
+    constexpr struct {
+        uint32_t wanted;
+        int command;
+        RM_STATUS status;
+    } CASES[] = {{0, MBX_UPDATE_CONFIG, 152}, {1, MBX_UPDATE_CONFIG, 153}, {1, MBX_DUMP_MEMORY, 154}};
+    const sim::Port& port = this->port(0xF100);
+    for (const auto& each : CASES) {
+        ASSERT_EQ(SetBootBiosState(nameOf(port), !each.wanted), 0U);
+        sim::inject({.board = port->board, .command = each.command, .times = 0, .result = 2, .status = 1});
+        EXPECT_EQ(SetBootBiosState(nameOf(port), each.wanted), each.status);
+        sim::withdrawAll();
+        EXPECT_EQ(state(port), !each.wanted);
+        EXPECT_EQ(SetBootBiosState(nameOf(port), each.wanted), 0U);  // the adapter is free again
+    }
+    EXPECT_EQ(SetBootBiosState(nameOf(this->port(0xF900)), 1), 155U);  // it has no boot image
+    EXPECT_EQ(SetBootBiosState(nameOf(this->port(0x0714)), 1), 251U);
+    EXPECT_EQ(SetBootBiosState({{0x10, 0, 1}}, 1), 3U);
+
+    const AdapterLock lock(port->board);
+    EXPECT_EQ(SetBootBiosState(nameOf(port), 0), 64U);
+}
+
+TEST_F(BootBiosTest, NetworkBootIsForConvergedFunctions)
+{
+    EXPECT_EQ(SetNetbootParams(nameOf(port(0xE200)), 1, "PXE"), 251U);
+    EXPECT_NE(SetNetbootParams(nameOf(port(0xE260)), 1, "PXE"), 251U);
+    EXPECT_NE(SetNetbootParams({{0x10, 0, 1}}, 1, "PXE"), 0U);
+}

@@ -1,0 +1,121 @@
+#include "rmapi/config/driver/Driver.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/config/driver/DriverParams.h"
+
+// ---- Driver type
+
+RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type)
+{
+    return GetLinuxDriverType(port, handle, type);
+}
+
+RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
+{
+    constexpr size_t VERSION_LIMIT = 64;
+    constexpr int LAST_LEGACY_MAJOR = 7;
+    *type = LINUX_UP_TO_7;
+    const PortBlock block(buildDriverVersion, port);
+    if (block.status() != RM_STATUS_OK) {
+        trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", block.status());
+        return block.status();
+    }
+    Attribute version;
+    if (!block.find(DriverVersion, version))
+        return RM_STATUS_OK;
+    const std::string text(reinterpret_cast<const char*>(version.value),
+                           std::min<size_t>(version.length, VERSION_LIMIT));
+    if (text.find('.') != std::string::npos && atoi(text.c_str()) > LAST_LEGACY_MAJOR)
+        *type = LINUX_FROM_8;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS GetDriverTypeByBoard(int, uint32_t* type)
+{
+    *type = LINUX_UP_TO_7;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
+{
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    const RM_STATUS failed = GetDriverType(port, adapter.handle(), type);
+    return failed ? RM_STATUS(RM_STATUS_ERROR_DRIVER_TYPE) : failed;
+}
+
+int GetWinDriverNameByBoard(int, char*)
+{
+    return 1;
+}
+
+// ---- Driver parameters
+
+// Drivers and users write the names with either character.
+static std::string withHyphens(std::string name)
+{
+    std::replace(name.begin(), name.end(), '_', '-');
+    return name;
+}
+
+RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
+{
+    uint32_t type = 0;
+    {
+        const LocalAdapter adapter(port);
+        if (!adapter)
+            return RM_STATUS_ERROR_WWN_FORMAT;
+        if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type))
+            return failed;
+    }
+    std::vector<RM_DriverParam> params(MAX_DRIVER_PARAMS);
+    uint32_t count = MAX_DRIVER_PARAMS;
+    if (GetCfgParamUnix(-1, port, params.data(), &count) != RM_STATUS_OK)
+        return RM_STATUS_ERROR;
+    params.resize(std::min<size_t>(count, params.size()));
+
+    const std::string wanted = withHyphens(name);
+    const auto param = std::find_if(params.begin(), params.end(), [&](const RM_DriverParam& candidate) {
+        return withHyphens({candidate.name, strnlen(candidate.name, sizeof candidate.name)}) == wanted;
+    });
+    if (param == params.end())
+        return RM_STATUS_ERROR_PARAM_INTERNAL;
+    *value = param->current;
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS readDriverParams(HBA_NAME port, uint32_t& count)
+{
+    constexpr uint32_t USUAL_ROOM = 52;
+    count = USUAL_ROOM;
+    const RM_STATUS status = GetDriverParams(port, &count);
+    const bool wantsRoom = status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    return wantsRoom ? GetDriverParams(port, &count) : status;
+}
+
+RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value)
+{
+    uint32_t type = 0, count = 0;
+    if (const RM_STATUS failed = findDriverType(port, &type))
+        return failed;
+    if (const RM_STATUS failed = readDriverParams(port, count))
+        return failed;
+    RM_DriverParam* end = gDriverParamsBuf1 + std::min<uint32_t>(count, MAX_DRIVER_PARAMS);
+    RM_DriverParam* found =
+        std::find_if(gDriverParamsBuf1, end, [&](const RM_DriverParam& param) { return !strcmp(param.name, name); });
+    if (found == end) {
+        trace(TRACE_DETAIL, "getDriverParamVal: driver param %s not found", name);
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    }
+    *value = &found->current;
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,185 @@
+// Entry points, copies of parameter records, and access to the running driver.
+#include "rmapi/config/driver/DriverParams.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+#include "common/Bytes.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/config/driver/DriverParamsRecords.h"
+
+// ---- By driver
+
+namespace {
+struct Driver {
+    using List = RM_STATUS(HBA_NAME port, uint32_t* count);
+    using Setter = RM_STATUS(HBA_NAME port, const char* request, uint32_t flags);
+
+    uint32_t type;
+    List* listGlobal;
+    Setter* setGlobal;  // in the configuration file
+    Setter* setPort;    // null: the file has no entries for single ports
+};
+}  // namespace
+
+static constexpr Driver DRIVERS[] = {
+    {LINUX_UP_TO_7, GetDriverParamsGlobalLinuxV1, SdpLinuxPermGlobalV1, SdpLinuxPermSpecific},
+    {LINUX_FROM_8, GetDriverParamsGlobalLinuxV2, SdpLinuxPermGlobalV2, nullptr},
+    {VMWARE_7, GetDriverParamsGlobalVMware, SdpLinuxPermGlobalV1, SdpLinuxPermSpecific},
+    {VMWARE_8, GetDriverParamsGlobalVMware, SdpLinuxPermGlobalV2, SdpLinuxPermSpecific},
+    {VMWARE_13, GetDriverParamsGlobalVMware, SdpLinuxPermGlobalV2, SdpLinuxPermSpecific},
+};
+
+static const Driver* findDriver(uint32_t type)
+{
+    const Driver* driver =
+        std::find_if(std::begin(DRIVERS), std::end(DRIVERS), [=](const Driver& row) { return row.type == type; });
+    return driver == std::end(DRIVERS) ? nullptr : driver;
+}
+
+static RM_STATUS findDriverOf(HBA_NAME port, const Driver*& driver)
+{
+    uint32_t hasParams = 0;
+    if (_IntGetHBAFeature(port, FEATURE_DRVPARAMS, &hasParams) == RM_STATUS_OK && !hasParams)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    uint32_t type = 0;
+    if (const RM_STATUS status = GetDriverType(port, adapter.handle(), &type))
+        return status;
+    driver = findDriver(type);
+    return driver ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+RM_STATUS GetDriverParams(HBA_NAME port, uint32_t* count)
+{
+    const Driver* driver;
+    const RM_STATUS status = findDriverOf(port, driver);
+    return status != RM_STATUS_OK ? status : GetDriverParamsLinux(port, count);
+}
+
+RM_STATUS GetDriverParamsGlobal(HBA_NAME port, uint32_t* count)
+{
+    const Driver* driver;
+    const RM_STATUS status = findDriverOf(port, driver);
+    return status != RM_STATUS_OK ? status : driver->listGlobal(port, count);
+}
+
+RM_STATUS SetDriverParam(HBA_NAME port, const char* request, uint32_t flags)
+{
+    const Driver* driver;
+    const RM_STATUS status = findDriverOf(port, driver);
+    return status != RM_STATUS_OK ? status : SetDriverParamLinux(port, request, flags, driver->type);
+}
+
+RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count)
+{
+    return stageDriverParams(port, PARAM_PER_PORT, count);
+}
+
+RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType)
+{
+    const Driver* driver = findDriver(driverType);
+    if (!driver)
+        return RM_STATUS_ERROR;
+    const bool isPermanent = flags & SET_PARAM_PERMANENT;
+    Driver::Setter* setInFile = flags & SET_PARAM_GLOBAL ? driver->setGlobal : driver->setPort;
+    if (isPermanent && !setInFile)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+
+    const RM_STATUS status = SdpLinuxDynamic(port, request, flags, driverType);
+    if (!isPermanent || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARAM_NOT_DYNAMIC))
+        return status;
+    return setInFile(port, request, flags);
+}
+
+// ---- Records
+
+namespace {
+// As older drivers have it.
+struct ShortDriverParam {
+    char name[16];
+    uint32_t low;
+    uint32_t high;
+    uint32_t defaultValue;
+    uint32_t current;
+    uint16_t flags;
+    uint16_t activation;
+    char help[80];
+};
+static_assert(sizeof(ShortDriverParam) == 116);
+}  // namespace
+
+template <typename Param>
+static RM_DriverParam copyOf(const Param& param)
+{
+    RM_DriverParam copy{.low = param.low,
+                        .high = param.high,
+                        .defaultValue = param.defaultValue,
+                        .current = param.current,
+                        .flags = param.flags,
+                        .activation = param.activation};
+    copyText(copy.name, param.name);
+    copyText(copy.help, param.help);
+    return copy;
+}
+
+int ConvertDriverParamsToGeneralFormat(RM_DriverParam* destination, const void* shortRecords, int count)
+{
+    const auto* bytes = static_cast<const uint8_t*>(shortRecords);
+    for (int i = 0; i < count; ++i) {
+        ShortDriverParam param;
+        memcpy(&param, bytes + i * sizeof param, sizeof param);
+        destination[i] = copyOf(param);
+    }
+    return count;
+}
+
+int CopyDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count)
+{
+    std::transform(source, source + count, destination, copyOf<RM_DriverParam>);
+    return count;
+}
+
+int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, int count)
+{
+    std::transform(source, source + count, destination, [](const RM_DriverParam& param) {
+        RM_DriverParam swapped = copyOf(param);
+        for (uint32_t* number : {&swapped.low, &swapped.high, &swapped.defaultValue, &swapped.current})
+            *number = byteSwap(*number);
+        for (uint16_t* number : {&swapped.flags, &swapped.activation})
+            *number = byteSwap(*number);
+        return swapped;
+    });
+    return count;
+}
+
+// ---- The running driver
+
+RM_STATUS GetCfgParamUnix(int board, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
+{
+    static_assert(MAX_DRIVER_PARAMS == KDL_MAX_PARAMETERS);
+    *count = 0;
+    if (board == -1)
+        if (const RM_STATUS status = findParamBoard(port, board))
+            return status;
+    KdlParameter listed[KDL_MAX_PARAMETERS];
+    const int found = std::clamp(GetCfgParam(board, listed), 0, KDL_MAX_PARAMETERS);
+    std::transform(listed, listed + found, params, copyOf<KdlParameter>);
+    *count = static_cast<uint32_t>(found);
+    return *count ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_GET;
+}
+
+RM_STATUS SetCfgParamUnix(int board, HBA_NAME port, int index, uint32_t value)
+{
+    if (board == -1)
+        if (const RM_STATUS status = findParamBoard(port, board))
+            return status;
+    const int result = SetCfgParam(board, static_cast<uint32_t>(index), value);
+    return result == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_IOCTL_SET;
+}

@@ -1,0 +1,56 @@
+#include "rmapi/config/driver/DriverParamsFiles.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+#include <sstream>
+
+#include "common/Files.h"
+
+char* toBlock(const Lines& lines, size_t spare, uint32_t* count, uint32_t* width, RM_STATUS* status)
+{
+    size_t longest = 0;
+    for (const std::string& line : lines)
+        longest = std::max(longest, line.size());
+    const size_t slot = longest + spare;
+    auto* block = static_cast<char*>(calloc(std::max<size_t>(lines.size(), 1), slot));
+    *status = block ? RM_STATUS_OK : RM_STATUS_ERROR_BUFFER_ALLOC;
+    if (!block)
+        return nullptr;
+    for (size_t i = 0; i < lines.size(); ++i)
+        memcpy(block + i * slot, lines[i].data(), lines[i].size());
+    *count = static_cast<uint32_t>(lines.size());
+    *width = static_cast<uint32_t>(slot);
+    return block;
+}
+
+bool writeOptionFile(const std::string& path, std::string_view content)
+{
+    constexpr mode_t MODE = 0644;
+    return replaceFile(path.c_str(), content, MODE) && chmod(path.c_str(), MODE) == 0;
+}
+
+int IsCommentLine(const char* line, int* position)
+{
+    const size_t first = strspn(line, " \t");
+    if (position)
+        *position = static_cast<int>(first);
+    return line[first] == '#';
+}
+
+Lines wordsOf(std::string line)
+{
+    for (size_t wrap; (wrap = line.find("\\\n")) != std::string::npos;)
+        line.erase(wrap, 2);
+    std::istringstream in(line);
+    return {std::istream_iterator<std::string>(in), {}};
+}
+
+bool isOptionsLine(const std::string& line)
+{
+    const Lines words = wordsOf(line);
+    return words.size() >= 2 && words[0] == "options" && words[1] == "frfc";
+}

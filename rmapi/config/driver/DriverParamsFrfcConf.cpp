@@ -1,0 +1,142 @@
+// The configuration file of drivers up to version 7. Its options are lines like
+//
+//     int frfc_nodev_tmo = 30;
+//     int frfc0_nodev_tmo = -1;
+//
+// The first is for all boards. The second is for the driver's instance 0, where -1 means the same as for all.
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+
+#include "common/Files.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/config/driver/DriverParamsFiles.h"
+#include "rmapi/config/driver/DriverParamsRecords.h"
+
+namespace fs = std::filesystem;
+
+// The option that a line sets: the last word before its first '='. Empty for comments and other lines.
+static std::string optionOf(const std::string& line)
+{
+    const size_t sign = line.find('=');
+    if (sign == std::string::npos || IsCommentLine(line.c_str()))
+        return {};
+    std::string option = line.substr(0, sign);
+    option.erase(option.find_last_not_of(" \t") + 1);
+    return option.substr(option.find_last_of(" \t") + 1);
+}
+
+static const char* valueIn(const std::string& line)
+{
+    return line.c_str() + line.find('=') + 1;
+}
+
+// ---- Reading
+
+char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
+{
+    *count = *width = 0;
+    *status = RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    Lines lines;
+    return readLines(FRFC_CONF_FILE, lines) ? toBlock(lines, 1, count, width, status) : nullptr;
+}
+
+RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count)
+{
+    const RM_STATUS status = stageDriverParams(port, PARAM_GLOBAL, count);
+    Lines lines;
+    if (status == RM_STATUS_OK && readLines(FRFC_CONF_FILE, lines))
+        for (const std::string& line : lines)
+            stageConfiguredValue(optionOf(line), valueIn(line), *count);
+    return status;
+}
+
+// ---- Writing
+
+RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
+{
+    std::error_code failed;
+    const fs::path target = fs::read_symlink(FRFC_CONF_FILE, failed);
+    if (failed)
+        return RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    const std::string file = fs::path(FRFC_CONF_FILE).parent_path() / target;
+    std::string old;
+    if (!readWholeFile(file.c_str(), old))
+        return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    const bool written = writeOptionFile(file + ".old", old) && replaceFile(file.c_str(), joinLines(lines));
+    return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+}
+
+RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change)
+{
+    const FileLock lock(DRIVER_CONF_LOCK);
+    if (!lock)
+        return RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    Lines lines;
+    if (!readLines(FRFC_CONF_FILE, lines))
+        return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    for (std::string& line : lines)
+        if (const std::string option = optionOf(line); !option.empty())
+            change(option, line);
+    return LinuxWriteConfFile(lines);
+}
+
+static bool isHex(const std::string& line)
+{
+    return line.find("0x") != std::string::npos;
+}
+
+static void setValue(std::string& line, uint32_t value, bool hex)
+{
+    char text[16];
+    snprintf(text, sizeof text, hex ? "0x%x" : "%d", value);
+    line = line.substr(0, line.find('=') + 1) + ' ' + text + ";\n";
+}
+
+// "frfc0_nodev_tmo" for "nodev_tmo"
+static bool isOfInstance(const std::string& option, const std::string& name)
+{
+    constexpr size_t DRIVER_LENGTH = 4;
+    const size_t end = option.find_first_not_of("0123456789", DRIVER_LENGTH);
+    return option.starts_with("frfc") && end > DRIVER_LENGTH && end != std::string::npos &&
+           option.substr(end) == '_' + name;
+}
+
+RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
+{
+    constexpr auto AS_THE_OTHERS = static_cast<uint32_t>(-1);
+    RequestedParam param;
+    if (const RM_STATUS status = readRequest(-1, port, request, param))
+        return status;
+    if (!param.isInRange())
+        return RM_STATUS_ERROR_PARAM_RANGE;
+    const std::string name = confName(param.record);
+    return changeFrfcConf([&](const std::string& option, std::string& line) {
+        if (option == "frfc_" + name)
+            setValue(line, param.value, isHex(line));
+        else if (isOfInstance(option, name))
+            setValue(line, AS_THE_OTHERS, false);
+    });
+}
+
+RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
+{
+    RequestedParam param;
+    if (const RM_STATUS status = readRequest(-1, port, request, param))
+        return status;
+    if (!param.isInRange())
+        return RM_STATUS_ERROR_PARAM_RANGE;
+    int board;
+    if (const RM_STATUS status = findParamBoard(port, board))
+        return status;
+    const std::string name = confName(param.record);
+    const std::string own = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
+    bool hex = false;
+    return changeFrfcConf([&](const std::string& option, std::string& line) {
+        if (option == "frfc_" + name)
+            hex = isHex(line);
+        else if (option == own)
+            setValue(line, param.value, hex);
+    });
+}

@@ -1,0 +1,223 @@
+// The options that modprobe hands to drivers from version 8 on. They stand in one line, last in the file:
+//
+//     # Dovove frfc options
+//     options frfc frfc_log_verbose=0x0 frfc_nodev_tmo=45
+//
+// Everything else in the file belongs to others and stays as it is.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <iterator>
+
+#include "common/Files.h"
+#include "common/Semaphores.h"
+#include "rmapi/config/driver/DriverParamsFiles.h"
+#include "rmapi/config/driver/DriverParamsRecords.h"
+
+static constexpr char HEADER[] = "# Dovove frfc options";
+
+// ---- Which file
+
+// By kind, from 1 on. modprobe may read whatever lies in its directory, so neither backup nor new file do.
+static constexpr struct {
+    const char* path;
+    const char* backup;
+} FILES[] = {
+    {"/etc/modprobe.d/riz-frfc.conf", "/etc/riz-frfc.conf.old"},
+    {"/etc/modprobe.conf", "/etc/modprobe.conf.old"},
+};
+static constexpr char NEW_FILE[] = "/etc/modprobe.conf.new";
+
+// False when there is no directory for it. Another process may make the file at the same time, with options in it.
+static bool makeOwnFile()
+{
+    constexpr std::string_view CONTENT = "# This file is used to configure frfc parameters and aliases\n";
+    const Descriptor file(open(FILES[0].path, O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+    if (!file)
+        return errno == EEXIST;
+    return fchmod(file.get(), 0644) == 0 && writeAll(file.get(), CONTENT);
+}
+
+int getDriverParamFileType(uint32_t* kind)
+{
+    std::error_code none;
+    const auto* file = std::find_if(std::begin(FILES), std::end(FILES), [&](const auto& each) {
+        return std::filesystem::is_regular_file(each.path, none);
+    });
+    if (file == std::end(FILES) && makeOwnFile())
+        file = FILES;
+    const bool found = file != std::end(FILES);
+    *kind = found ? static_cast<uint32_t>(file - FILES) + 1 : 0;
+    return found ? 0 : 1;
+}
+
+const char* driverOptionsFile()
+{
+    uint32_t kind;
+    return getDriverParamFileType(&kind) == 0 ? FILES[kind - 1].path : nullptr;
+}
+
+// ---- Reading
+
+// So that another line can follow: the last of a file may lack its end, or have a backslash before it.
+static void endLine(std::string& line)
+{
+    while (!line.ends_with('\n') || line.ends_with("\\\n"))
+        line += '\n';
+}
+
+// As modprobe reads them: a line that a backslash continues is one line.
+static bool readModprobeLines(const char* path, Lines& lines)
+{
+    Lines pieces;
+    if (!readLines(path, pieces))
+        return false;
+    lines.clear();
+    for (const std::string& piece : pieces) {
+        if (!lines.empty() && lines.back().ends_with("\\\n"))
+            lines.back() += piece;
+        else
+            lines.push_back(piece);
+    }
+    if (!lines.empty())
+        endLine(lines.back());
+    return true;
+}
+
+static RM_STATUS readOptionsFile(Lines& lines)
+{
+    const char* path = driverOptionsFile();
+    return path && readModprobeLines(path, lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
+}
+
+char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status)
+{
+    constexpr size_t SPARE = 32;
+    *count = *width = 0;
+    Lines lines;
+    *status = readOptionsFile(lines);
+    return *status == RM_STATUS_OK ? toBlock(lines, SPARE, count, width, status) : nullptr;
+}
+
+static void stageOptions(const std::string& line, uint32_t count)
+{
+    for (const std::string& word : wordsOf(line)) {
+        if (word[0] == '#')
+            return;
+        if (const size_t sign = word.find('='); sign != std::string::npos)
+            stageConfiguredValue(word.substr(0, sign), word.c_str() + sign + 1, count);
+    }
+}
+
+RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count)
+{
+    const RM_STATUS status = stageDriverParams(port, PARAM_GLOBAL, count);
+    Lines lines;
+    if (status == RM_STATUS_OK && readOptionsFile(lines) == RM_STATUS_OK)
+        for (const std::string& line : lines)
+            stageOptions(line, *count);
+    return status;
+}
+
+// ---- Writing
+
+static bool isHeader(const std::string& line)
+{
+    return IsCommentLine(line.c_str()) && line.find(HEADER) != std::string::npos;
+}
+
+static std::string compose(Lines lines, bool afterHeader, const std::string& optionsLine)
+{
+    const auto header = std::find_if(lines.begin(), lines.end(), isHeader);
+    if (afterHeader && header != lines.end())
+        lines.insert(header + 1, optionsLine);
+    else
+        lines.insert(lines.end(), {std::string(HEADER) + '\n', optionsLine});
+    return joinLines(lines);
+}
+
+RM_STATUS LinuxWriteModprobeFile(const std::vector<std::string>& lines, int afterHeader, const std::string& optionsLine)
+{
+    if (!writeOptionFile(NEW_FILE, compose(lines, afterHeader, optionsLine)) ||
+        LinuxCleanupModprobeFile(NEW_FILE) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    uint32_t kind;
+    if (getDriverParamFileType(&kind) != 0)
+        return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    const auto& file = FILES[kind - 1];
+    // The old file is copied, not moved: at no time is the driver without its options.
+    std::string old;
+    const bool written =
+        readWholeFile(file.path, old) && writeOptionFile(file.backup, old) && rename(NEW_FILE, file.path) == 0;
+    return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+}
+
+RM_STATUS LinuxCleanupModprobeFile(const char* path)
+{
+    Lines lines;
+    if (!readModprobeLines(path, lines))
+        return RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    if (std::any_of(lines.begin(), lines.end(), isOptionsLine) || std::erase_if(lines, isHeader) == 0)
+        return RM_STATUS_OK;
+    return writeOptionFile(path, joinLines(lines)) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+}
+
+// Takes the driver's options out of the file. Returns them as one line, with the parameter as requested.
+static std::string mergeOptions(Lines& lines, const RequestedParam& param)
+{
+    const std::string key = "frfc_" + confName(param.record);
+    const bool isStored = !param.isDefault() || key.find("enable_fc4_type") != std::string::npos;
+    const auto set = [&](std::string& options) {
+        if (isStored)
+            updateEntry(options, key.c_str(), param.value);
+        else
+            removeEntry(options, key.c_str());
+    };
+    std::string options;
+    bool isFirst = true;
+    for (std::string& line : lines) {
+        if (isHeader(line))
+            line.clear();
+        if (!isOptionsLine(line))
+            continue;
+        if (isFirst)
+            set(options = line);
+        else
+            mergeEntry(options, line, key.c_str());
+        isFirst = false;
+        line.clear();
+    }
+    if (isFirst)
+        set(options = "options frfc");
+    return options.empty() ? options : options + '\n';
+}
+
+static RM_STATUS changeOptions(const RequestedParam& param)
+{
+    const FileLock lock(DRIVER_CONF_LOCK);
+    if (!lock)
+        return RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    Lines lines;
+    if (const RM_STATUS status = readOptionsFile(lines))
+        return status;
+    const std::string options = mergeOptions(lines, param);
+    return LinuxWriteModprobeFile(lines, false, options);
+}
+
+RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t)
+{
+    RequestedParam param;
+    if (const RM_STATUS status = readRequest(-1, port, request, param))
+        return status;
+    if (!param.isInRange() && !param.isDefault())
+        return RM_STATUS_ERROR_PARAM_RANGE;
+    const RM_STATUS status = changeOptions(param);
+    if (status == RM_STATUS_OK)
+        fork_ramdisk_task();
+    return status;
+}

@@ -1,0 +1,109 @@
+#include "rmapi/config/driver/DriverParamsRecords.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <iterator>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+
+thread_local RM_DriverParam gDriverParamsBuf1[MAX_DRIVER_PARAMS];
+
+RM_STATUS findParamBoard(HBA_NAME port, int& board)
+{
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    board = RizGetBoardNumber(&port);
+    return board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
+}
+
+std::optional<uint32_t> readParamNumber(const char* text)
+{
+    text += strspn(text, " \t");
+    const bool isHex = strncmp(text, "0x", 2) == 0;
+    const char* digits = isHex ? text + 2 : text;
+    char* end;
+    const int64_t number = strtoll(digits, &end, isHex ? 16 : 10);
+    if (end == digits || number < INT32_MIN || number > UINT32_MAX)
+        return std::nullopt;
+    return static_cast<uint32_t>(number);
+}
+
+std::string confName(const RM_DriverParam& param)
+{
+    std::string name = param.name;
+    std::replace(name.begin(), name.end(), '-', '_');
+    return name;
+}
+
+// ---- Lists
+
+bool isOffered(const RM_DriverParam& param, uint16_t kind)
+{
+    return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
+}
+
+// The driver's class of a parameter, as users see it.
+static uint16_t reportedActivation(uint16_t driverClass)
+{
+    constexpr RM_ParamActivation REPORTED[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
+                                               PARAM_AFTER_RESET};
+    return driverClass < std::size(REPORTED) ? REPORTED[driverClass] : PARAM_ACTIVATION_UNKNOWN;
+}
+
+RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+{
+    RM_DriverParam params[MAX_DRIVER_PARAMS];
+    const RM_STATUS status = GetCfgParamUnix(-1, port, params, count);
+    if (status != RM_STATUS_OK)
+        return status;
+    RM_DriverParam* staged = gDriverParamsBuf1;
+    for (uint32_t i = 0; i < *count; ++i) {
+        if (!isOffered(params[i], kind))
+            continue;
+        *staged = params[i];
+        staged->activation = reportedActivation(params[i].activation);
+        if (kind == PARAM_GLOBAL)
+            staged->current = staged->defaultValue;
+        ++staged;
+    }
+    *count = static_cast<uint32_t>(staged - gDriverParamsBuf1);
+    return RM_STATUS_OK;
+}
+
+void stageConfiguredValue(std::string_view key, const char* value, uint32_t count)
+{
+    RM_DriverParam* end = gDriverParamsBuf1 + count;
+    RM_DriverParam* param = std::find_if(
+        gDriverParamsBuf1, end, [&](const RM_DriverParam& candidate) { return key == "frfc_" + confName(candidate); });
+    const auto number = readParamNumber(value);
+    if (param != end && number)
+        param->current = *number;
+}
+
+// ---- Requests
+
+RM_STATUS readRequest(int board, HBA_NAME port, const char* request, RequestedParam& param)
+{
+    RM_DriverParam params[MAX_DRIVER_PARAMS];
+    uint32_t count = 0;
+    if (const RM_STATUS status = GetCfgParamUnix(board, port, params, &count))
+        return status;
+
+    const char* sign = request ? strchr(request, '=') : nullptr;
+    const auto number = sign ? readParamNumber(sign + 1) : std::nullopt;
+    if (!number)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+
+    const std::string name(request, sign);
+    const RM_DriverParam* found = std::find_if(params, params + count, [&](const RM_DriverParam& candidate) {
+        return strcasecmp(candidate.name, name.c_str()) == 0;
+    });
+    if (found == params + count)
+        return RM_STATUS_ERROR_PARAM_NAME;
+    param = {*found, static_cast<int>(found - params), *number};
+    return RM_STATUS_OK;
+}

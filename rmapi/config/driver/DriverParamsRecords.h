@@ -1,0 +1,35 @@
+// What the lists and the setters of driver parameters share.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "rmapi/config/driver/DriverParams.h"
+
+// 0 and the board of a port; 5 when the HBA API does not know the port, 3 when it has no board.
+RM_STATUS findParamBoard(HBA_NAME port, int& board);
+
+// The number that a text begins with: decimal, or hexadecimal behind "0x". None when 32 bits cannot hold it.
+std::optional<uint32_t> readParamNumber(const char* text);
+
+// A parameter's name as configuration files write it: "log_verbose".
+std::string confName(const RM_DriverParam& param);
+
+// Puts the parameters of a kind that users may change into gDriverParamsBuf1: PARAM_PER_PORT with the values of the
+// running driver, PARAM_GLOBAL with the defaults.
+RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count);
+// Gives the staged parameter of this key ("frfc_log_verbose") the value that a configuration file has for it.
+void stageConfiguredValue(std::string_view key, const char* value, uint32_t count);
+
+// A parameter of a board, and what a request "name=value" wants of it.
+struct RequestedParam {
+    RM_DriverParam record;
+    int index;  // for SetCfgParamUnix
+    uint32_t value;
+
+    bool isInRange() const { return value >= record.low && value <= record.high; }
+    bool isDefault() const { return value == record.defaultValue; }
+};
+// 0, 21 without a number, 208 when the board has no such parameter, or what GetCfgParamUnix answers.
+RM_STATUS readRequest(int board, HBA_NAME port, const char* request, RequestedParam& param);

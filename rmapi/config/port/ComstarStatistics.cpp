@@ -1,0 +1,34 @@
+#include <algorithm>
+#include <iterator>
+
+#include "common/Bytes.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/config/port/NicSettings.h"
+
+// No adapter here runs with that driver.
+RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
+{
+    return RM_STATUS_ERROR_TARGET_MODE;
+}
+
+void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)
+{
+    destination->first = source->first;
+    std::ranges::copy(source->groupOne, destination->groupOne);
+    std::ranges::copy(source->groupTwo, destination->groupTwo);
+    std::ranges::copy(source->totals, destination->totals);
+    std::ranges::copy(source->counters, destination->counters);
+}
+
+void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)
+{
+    if (gHostEndian == 1) {
+        *destination = *source;
+        return;
+    }
+    destination->first = source->first;
+    std::ranges::transform(source->groupOne, destination->groupOne, byteSwap<uint64_t>);
+    std::ranges::transform(source->groupTwo, destination->groupTwo, byteSwap<uint64_t>);
+    std::ranges::transform(source->totals, destination->totals, byteSwap<uint64_t>);
+    std::ranges::transform(source->counters, destination->counters, byteSwap<uint32_t>);
+}

@@ -1,0 +1,194 @@
+#include "rmapi/config/port/FwParamFeatures.h"
+
+#include <iterator>
+
+#include "RmAttributes.h"
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+
+static RM_STATUS setFeature(int board, uint32_t feature, uint32_t value)
+{
+    return SC_CommonSetFeature(board, feature, sizeof value, &value);
+}
+
+static RM_STATUS setFeatureLocked(int board, uint32_t feature, uint32_t value, const char* call)
+{
+    PortLock lock(board, call);
+    return lock ? setFeature(board, feature, value) : lock.status();
+}
+
+// ---- Forward error correction
+
+static RM_STATUS readFec(int board, uint8_t& enabled)
+{
+    constexpr size_t FLAGS = 5;
+    constexpr int ENABLED = 5;
+    uint8_t topology[52] = {};
+    if (const int failed = ReadTopology(board, topology))
+        return static_cast<RM_STATUS>(failed);
+    enabled = topology[FLAGS] >> ENABLED & 1;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetFecEnable(HBA_NAME port, uint8_t* enabled)
+{
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_FEC_ENABLE, port, board))
+        return failed;
+    return readFec(board, *enabled);
+}
+
+RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
+{
+    constexpr uint32_t ENABLE = 0x10000, FIBRE_CHANNEL_LINK = 0x40;
+    constexpr int LARGEST_PORT_NUMBER = 62;
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_FEC_ENABLE, port, board))
+        return failed;
+    PortLock lock(board, __func__);
+    if (!lock)
+        return lock.status();
+
+    uint8_t enabled = 0;
+    if (const RM_STATUS failed = readFec(board, enabled))
+        return failed;
+    if (enabled == static_cast<uint8_t>(enable))
+        return RM_STATUS_OK;
+    uint32_t value = FIBRE_CHANNEL_LINK | (enable ? ENABLE : 0);
+    if (const int number = RizGetPortNumber(board); number >= 0 && number <= LARGEST_PORT_NUMBER)
+        value += static_cast<uint32_t>(number);
+    return setFeature(board, SLI_FEATURE_FEC, value);
+}
+
+// ---- Port name assigned by the fabric
+
+RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on)
+{
+    constexpr size_t FLAGS = 3;
+    constexpr int ASSIGNED = 6;
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_FA_PWWN_SUPPORTED, port, board))
+        return failed;
+    uint8_t config[252] = {};
+    if (const int failed = ReadConfig4(board, config))
+        return static_cast<RM_STATUS>(failed);
+    *on = config[FLAGS] >> ASSIGNED & 1;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
+{
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_FA_PWWN_SUPPORTED, port, board))
+        return failed;
+    return setFeatureLocked(board, SLI_FEATURE_FA_PWWN, on != 0, __func__);
+}
+
+// ---- Dynamic D_Port
+
+static constexpr int SET_DYNAMIC = 1, QUERY = 3;
+
+static RM_STATUS queryDynamicDPort(int board, uint8_t& on)
+{
+    uint8_t supported = 0, dynamic = 0;
+    if (const RM_STATUS failed = SC_Perform_FcoeSetDPortMode(board, QUERY, 1, &supported, &dynamic))
+        return failed;
+    if (!supported)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    on = dynamic;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on)
+{
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
+        return failed;
+    return queryDynamicDPort(board, *on);
+}
+
+RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
+{
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_DYNAMIC_DPORT_SUPPORTED, port, board))
+        return failed;
+    PortLock lock(board, __func__);
+    if (!lock)
+        return lock.status();
+
+    uint8_t current = 0;
+    if (const RM_STATUS failed = queryDynamicDPort(board, current))
+        return failed;
+    uint8_t wanted = static_cast<uint8_t>(on);
+    if (current == wanted)
+        return RM_STATUS_ERROR_SAME_VALUES;
+    return SC_Perform_FcoeSetDPortMode(board, SET_DYNAMIC, 1, nullptr, &wanted);
+}
+
+// ---- Persistent topology
+
+namespace {
+// By the code that callers use. The firmware keeps a failover flag and a type.
+struct Topology {
+    uint8_t failover;
+    uint8_t type;
+    uint32_t request;
+};
+}  // namespace
+
+static constexpr Topology TOPOLOGIES[] = {{1, 0, 4}, {1, 1, 5}, {0, 2, 2}, {0, 1, 1}};
+static constexpr int LOOP = 2;
+
+static RM_STATUS topologyCode(uint8_t flags, uint8_t& code)
+{
+    const int valid = flags >> 7;
+    const int failover = flags >> 6 & 1;
+    const int type = flags >> 4 & 3;
+    if (!valid) {
+        trace(TRACE_DETAIL, "\n[CRM_GetFwParamTopology] - ERROR: Invalid Persistent Topology Valid (PTV) value = %d\n",
+              valid);
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    }
+    for (const Topology& topology : TOPOLOGIES) {
+        if (topology.failover == failover && topology.type == type) {
+            code = static_cast<uint8_t>(&topology - TOPOLOGIES);
+            return RM_STATUS_OK;
+        }
+    }
+    trace(TRACE_DETAIL, "\n[CRM_GetFwParamTopology] - ERROR = Invalid persistent topology (PT) value = %d, TF = %d\n",
+          type, failover);
+    return RM_STATUS_ERROR;
+}
+
+RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
+{
+    constexpr size_t TOPOLOGY = 6;
+    if (!hasFeature(port, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    uint8_t config[252] = {};
+    if (const int failed = ReadConfig4(board, config))
+        return static_cast<RM_STATUS>(failed);
+    return topologyCode(config[TOPOLOGY], *code);
+}
+
+RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
+{
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (!hasFeature(port, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (code < 0 || code >= static_cast<int>(std::size(TOPOLOGIES)))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    if (hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE)) {
+        if (code < LOOP)
+            return RM_STATUS_ERROR_PARAM_VALUE;
+        if (code == LOOP && !hasFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED))
+            return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    }
+    return setFeatureLocked(board, SLI_FEATURE_TOPOLOGY, TOPOLOGIES[code].request, __func__);
+}

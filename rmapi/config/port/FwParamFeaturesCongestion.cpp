@@ -1,0 +1,250 @@
+// Congestion management: its settings stand in a flash object of the port, its statistics come from the driver.
+#include <algorithm>
+#include <iterator>
+#include <vector>
+
+#include "RmAttributes.h"
+#include "common/Bytes.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/config/port/FwParamFeatures.h"
+#include "rmapi/config/port/FwParams.h"
+
+namespace {
+
+// Bytes of the object.
+enum PortConfig : size_t {
+    CGN_MODE = 5,
+    DETECTION_METHOD = 6,
+    DRIVER_RESPONSE = 7,
+    ACR = 8,
+    BURST_SIZE = 9,
+    RX_BANDWIDTH_MAX = 10,
+    RX_BANDWIDTH_MIN = 11,
+    ACR_SCALAR = 12,
+    ACR_BURST_SIZE = 13,
+    ACR_BANDWIDTH = 14,
+    BYTE_15 = 15,
+    PORT_CONFIG_SIZE = 16,  // at least
+};
+constexpr char PORT_CONFIG[] = "/cfg/port.cfg";
+
+constexpr struct {
+    const char* name;
+    PortConfig byte;
+} PARAMS[] = {
+    {"CGN-MODE", CGN_MODE}, {"CGN-DRV-RESPONSE", DRIVER_RESPONSE}, {"CGN-ACR", ACR},
+    {"CGN-BS", BURST_SIZE}, {"CGN-BW", RX_BANDWIDTH_MAX},
+};
+
+}  // namespace
+
+// call: whose lines the log gets.
+static RM_STATUS readPortConfig(int board, const char* call, std::vector<uint8_t>& object)
+{
+    constexpr uint32_t LARGEST = 0x10000;
+    uint32_t size = 0;
+    RM_STATUS status = SLI_CFG_GetObjectSize(board, PORT_CONFIG, &size);
+    LogMessage2(LogFp, "\n[%s] - SLI_CFG_GetObjectSize( %s ) status=0x%x\n", call, PORT_CONFIG, status);
+    if (status) {
+        LogMessage2(LogFp, "[%s] - Error: SLI_CFG_GetObjectSize( %s ) failed with status code: %d.\n", call,
+                    PORT_CONFIG, static_cast<int>(status));
+        return status;
+    }
+    if (size < PORT_CONFIG_SIZE || size > LARGEST)
+        return RM_STATUS_ERROR_BAD_DATA;
+
+    object.resize((size + 3) & ~3u);
+    status = SLI_CFG_ReadObject(board, PORT_CONFIG, object.data(), static_cast<int>(object.size()), &size);
+    LogMessage2(LogFp, "\n[%s] - SLI_CFG_ReadObject( %s ) status=0x%x\n", call, PORT_CONFIG, status);
+    if (status) {
+        LogMessage2(LogFp, "[%s] - Error: SLI_CFG_ReadObject( %s ) failed with status code: %d.\n", call, PORT_CONFIG,
+                    static_cast<int>(status));
+        return status;
+    }
+    object.resize(std::min<size_t>(size, object.size()));
+    return object.size() < PORT_CONFIG_SIZE ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_OK;
+}
+
+static void traceValues(const char* call, const std::vector<uint8_t>& object)
+{
+    trace(
+        TRACE_ADAPTER,
+        "\n[%s] - Congestion Parameters value CGN-Mode = %d, CGN-DetectionMethod = %d,  CGN-DriverResponse = %d, ACR = "
+        "%d, CGN-BurstSize = %d, CGN-RxBandWidthMax = %d, CGN-RxBandWidthMin = %d, ACR-Scalar = %d, ACR-BurstSize = "
+        "%d, ACR-BandWidth = %d \n",
+        call, object[CGN_MODE], object[DETECTION_METHOD], object[DRIVER_RESPONSE], object[ACR], object[BURST_SIZE],
+        object[RX_BANDWIDTH_MAX], object[RX_BANDWIDTH_MIN], object[ACR_SCALAR], object[ACR_BURST_SIZE],
+        object[ACR_BANDWIDTH]);
+}
+
+// ---- Settings
+
+RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count)
+{
+    if (!params || count != CONGESTION_PARAM_COUNT)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+        return failed;
+    std::vector<uint8_t> object;
+    if (const RM_STATUS failed = readPortConfig(board, __func__, object))
+        return failed;
+    traceValues(__func__, object);
+
+    for (RM_FwParam* param = params; param != params + count; ++param) {
+        const auto* known = std::ranges::find_if(PARAMS, [&](const auto& row) { return isNamed(*param, row.name); });
+        if (known == std::end(PARAMS)) {
+            LogMessage2(LogFp, "\n[CRM_GetCongestionParams] - Invalid Congestion parameter ( %.24s )\n", param->name);
+            return RM_STATUS_ERROR_INVALID_ARG;
+        }
+        param->value = object[known->byte];
+        param->status = RM_STATUS_OK;
+    }
+    return RM_STATUS_OK;
+}
+
+// 0 off, 1 the adapter alone, 2 to 4 with the driver at a rising level of ACR, 5 monitoring. False for other values.
+static bool setMode(std::vector<uint8_t>& object, int value)
+{
+    constexpr int FIRST_LEVEL = 2;
+    constexpr struct {
+        uint8_t bandwidthMin, scalar;
+    } LEVELS[] = {{16, 10}, {13, 20}, {13, 30}};
+    constexpr uint8_t MODES[] = {0, 1, 1, 1, 1, 2};
+    if (value < 0 || value >= static_cast<int>(std::size(MODES)))
+        return false;
+    object[CGN_MODE] = MODES[value];
+    if (object[CGN_MODE] != 1)
+        return true;
+    object[DRIVER_RESPONSE] = value >= FIRST_LEVEL;
+    if (value >= FIRST_LEVEL) {
+        const int level = value - FIRST_LEVEL;
+        object[ACR] = static_cast<uint8_t>(level);
+        object[RX_BANDWIDTH_MIN] = LEVELS[level].bandwidthMin;
+        object[ACR_SCALAR] = LEVELS[level].scalar;
+    }
+    return true;
+}
+
+static RM_STATUS change(std::vector<uint8_t>& object, const RM_FwParam& param)
+{
+    if (isNamed(param, "CGN-MODE")) {
+        if (setMode(object, param.value))
+            return RM_STATUS_OK;
+        LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s ) value\n", param.name);
+        return RM_STATUS_ERROR_INVALID_ARG;
+    }
+    if (isNamed(param, "CGN-BS")) {
+        object[BURST_SIZE] = static_cast<uint8_t>(param.value);
+        return RM_STATUS_OK;
+    }
+    if (isNamed(param, "CGN-BW")) {
+        object[RX_BANDWIDTH_MAX] = static_cast<uint8_t>(param.value);
+        return RM_STATUS_OK;
+    }
+    LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s )\n", param.name);
+    return RM_STATUS_ERROR_INVALID_ARG;
+}
+
+RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
+{
+    constexpr int COMMIT = 1;
+    if (!param)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+        return failed;
+    PortLock lock(board, __func__);
+    if (!lock)
+        return lock.status();
+
+    std::vector<uint8_t> object;
+    if (const RM_STATUS failed = readPortConfig(board, __func__, object))
+        return failed;
+    if (const RM_STATUS failed = change(object, *param))
+        return failed;
+    object[DETECTION_METHOD] = 3;
+    object[ACR_BURST_SIZE] = 32;
+    object[ACR_BANDWIDTH] = 20;
+    object[BYTE_15] = 1;
+    traceValues("CRM_SetCongestionParams", object);
+
+    int written = 0;
+    const RM_STATUS status =
+        SLI_CFG_WriteObject(board, PORT_CONFIG, object.data(), static_cast<int>(object.size()), &written, COMMIT);
+    if (status && !isActivation(status)) {
+        LogMessage2(LogFp, "[CRM_SetCgnParam] Error SLI_CFG_WriteObject returned: %d\n", static_cast<int>(status));
+        return status;
+    }
+    LogMessage2(LogFp, "[CRM_SetCgnParam] %d bytes written\n", written);
+    return RM_STATUS_OK;  // what activates a parameter stands in its record
+}
+
+// ---- Statistics
+
+static RM_STATUS statusOfStatistics(int kdlStatus)
+{
+    constexpr int BAD_ARGUMENT = 4, NO_CONGESTION_MANAGEMENT = 5;
+    switch (kdlStatus) {
+        case KDL_OK:
+            return RM_STATUS_OK;
+        case KDL_NOT_SUPPORTED:
+            return RM_STATUS_ERROR_NO_CONGESTION_STATISTICS;
+        case BAD_ARGUMENT:
+            return RM_STATUS_ERROR_INVALID_ARG;
+        case NO_CONGESTION_MANAGEMENT:
+            return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+        case KDL_MORE_DATA:
+            return RM_STATUS_ERROR_MORE_DATA;
+        default:
+            return RM_STATUS_ERROR;
+    }
+}
+
+static int readStatistics(int board, uint8_t mode, std::vector<uint8_t>& data)
+{
+    constexpr uint32_t LARGEST = 0x100000;
+    auto length = static_cast<uint32_t>(data.size());
+    const int status = KDL_GetCongestionBuffer(board, data.data(), &length, mode);
+    if (status != KDL_MORE_DATA)
+        return status;
+    data.assign(std::clamp<size_t>(length, data.size(), LARGEST), 0);
+    length = static_cast<uint32_t>(data.size());
+    return KDL_GetCongestionBuffer(board, data.data(), &length, mode);
+}
+
+RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode)
+{
+    constexpr int READ = 0;
+    constexpr size_t BUFFER_SIZE = 1412, VERSION = 2, STATISTICS = 1364;
+    constexpr uint8_t LAST_VERSION_WITHOUT = 2;
+    int board;
+    if (const RM_STATUS failed = findPortWith(FEATURE_CONGESTION_PARAM_SUPPORTED, port, board))
+        return failed;
+    if (mode == READ && (!buffer || size < CONGESTION_STATISTICS_SIZE))
+        return RM_STATUS_ERROR_INVALID_ARG;
+
+    std::vector<uint8_t> data(mode == READ ? BUFFER_SIZE : 0);
+    PortLock lock(board, __func__);
+    if (!lock)
+        return lock.status();
+    const int kdlStatus = readStatistics(board, static_cast<uint8_t>(mode), data);
+    lock.release();
+    trace(TRACE_ENTRY, "\nCRM_GetCongestionStats: KDL_GetCongestionBuffer kdlStatus %d : ", kdlStatus);
+    if (kdlStatus != KDL_OK || mode != READ)
+        return statusOfStatistics(kdlStatus);
+    if (data[VERSION] <= LAST_VERSION_WITHOUT)
+        return RM_STATUS_ERROR_NO_CONGESTION_STATISTICS;
+
+    const uint8_t* statistics = &data[STATISTICS];
+    std::copy_n(statistics, CONGESTION_STATISTICS_SIZE, static_cast<uint8_t*>(buffer));
+    trace(
+        TRACE_ADAPTER,
+        "\n[CRM_GetCongestionStats] - Congestion Statistics value CGN-STAT-CN = %d,  CGN-STAT-PN = %d,  CGN-STAT-LI = "
+        "%d, CGN-STAT-DN = %d \n ",
+        loadLe<int32_t>(statistics + 8), loadLe<int32_t>(statistics + 12), loadLe<int32_t>(statistics + 16),
+        loadLe<int32_t>(statistics + 20));
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,264 @@
+#include "rmapi/config/port/NicSettings.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <utility>
+
+#include "RmAttributes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/Mal.h"
+#include "rmapi/cna/mal/MalNic.h"
+
+// ---- Finding and reading the function
+
+static bool offers(const HBA_NAME& port, uint32_t feature)
+{
+    uint32_t value = 0;
+    return _IntGetHBAFeature(port, feature, &value) == RM_STATUS_OK && value != 0;
+}
+
+// Has the attributes of converged functions read anew.
+static RM_STATUS refreshAttributes(const HBA_NAME& port)
+{
+    uint32_t unused = 0;
+    return _IntGetHBAFeature(port, FEATURE_REFRESH_ATTRS, &unused);
+}
+
+static RM_STATUS findFunction(HBA_NAME port, int32_t& tag)
+{
+    uint32_t asic = 0, physical = 0, logical = 0, index = 0;
+    if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index)) {
+        trace(TRACE_ISCSI_NIC,
+              "Could not get DIZA entity tag.\nRizGetCNATags returned error 0x%08x.\nReturning "
+              "RM_STATUS_ERROR_ILLEGAL_MAC.",
+              failed);
+        return RM_STATUS_ERROR_ILLEGAL_MAC;
+    }
+    trace(TRACE_ISCSI_NIC,
+          "RizGetCNATags returned:  BandcoTag=%d, PhysicalHBATag=%d, LogicalHbaTag=%d, LogicalIndex=%d.", int(asic),
+          int(physical), int(logical), int(index));
+    tag = static_cast<int32_t>(physical);
+    return RM_STATUS_OK;
+}
+
+// call: the traces name it.
+static RM_STATUS readFunction(HBA_NAME port, const char* call, int32_t& tag, MAL_NicPhysicalProperties& properties)
+{
+    if (const RM_STATUS failed = findFunction(port, tag))
+        return failed;
+    const RM_STATUS status = MAL_GetNicPhysicalProperties(tag, &properties);
+    if (status)
+        trace(TRACE_ISCSI_NIC, "%s(): MAL_GetNicPhysicalProperties() returned error 0x%08x.", call, status);
+    return status;
+}
+
+static RM_STATUS writeSettings(int32_t tag, const char* call, const MAL_NicPhysicalSettings& settings)
+{
+    const RM_STATUS status = MAL_SetNicPhysicalProperties(tag, &settings);
+    if (status)
+        trace(TRACE_ISCSI_NIC, "%s(): MAL_SetNicPhysicalProperties() returned error 0x%08x.", call, status);
+    return status;
+}
+
+// ---- Network boot
+
+static RM_STATUS readNetboot(HBA_NAME port, const char* call, int32_t& tag, MAL_NicPhysicalProperties& properties)
+{
+    if (refreshAttributes(port) != RM_STATUS_OK)
+        return RM_STATUS_ERROR;
+    if (const RM_STATUS failed = readFunction(port, call, tag, properties))
+        return failed;
+    return properties.NetworkBootState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_NIC_FUNCTION : RM_STATUS_OK;
+}
+
+static RM_STATUS writeNetboot(int32_t tag, const char* call, const char* method, int enable)
+{
+    const RM_STATUS status = MAL_SetNetbootParams(tag, method, enable);
+    if (status)
+        trace(TRACE_ISCSI_NIC, "%s(): MAL_SetNetbootParams() returned error 0x%08x.", call, status);
+    return status;
+}
+
+RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable)
+{
+    int32_t tag = 0;
+    MAL_NicPhysicalProperties properties{};
+    if (const RM_STATUS failed = readNetboot(port, __func__, tag, properties))
+        return failed;
+    if (properties.NetworkBootState == enable)
+        return RM_STATUS_OK;
+    return writeNetboot(tag, __func__, enable ? properties.NetworkBootMethod : nullptr, enable != 0);
+}
+
+RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method)
+{
+    int32_t tag = 0;
+    MAL_NicPhysicalProperties properties{};
+    if (const RM_STATUS failed = readNetboot(port, __func__, tag, properties))
+        return failed;
+    if (!enable && properties.NetworkBootState == MAL_DISABLED)
+        return RM_STATUS_OK;
+    return writeNetboot(tag, __func__, method, enable);
+}
+
+RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled)
+{
+    constexpr uint32_t BOOTABLE_FUNCTIONS = 2;
+    *enabled = 0;
+    uint32_t value = 0;
+    if (RizGetCNAAttrInt32(port, PciFunctionNumber, &value) == RM_STATUS_OK && value >= BOOTABLE_FUNCTIONS)
+        return RM_STATUS_OK;
+    if (RizGetCNAAttrInt32(port, BootBiosState, &value) == RM_STATUS_OK)
+        *enabled = static_cast<uint8_t>(value);
+    return RM_STATUS_OK;
+}
+
+// ---- Bandwidth
+
+static constexpr uint16_t QOS_VERSION = 1;
+
+static void traceQoS(const char* call, const char* which, const RM_NicQoS& qos)
+{
+    trace(TRACE_ISCSI_NIC, "%s(): %s QoS Information\n", call, which);
+    trace(TRACE_ISCSI_NIC, "  MaxBitsPerSecond  = %d\n", qos.MaxBitsPerSecond);
+}
+
+RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos)
+{
+    if (!qos)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    int32_t tag = 0;
+    MAL_NicPhysicalProperties properties{};
+    if (const RM_STATUS failed = readFunction(port, __func__, tag, properties))
+        return failed;
+    *qos = {QOS_VERSION, 1, static_cast<uint16_t>(properties.MaxBitsPerSecond)};
+    traceQoS(__func__, "Current", *qos);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos)
+{
+    constexpr uint16_t LOWEST = 10, HIGHEST = 1000;
+    if (!qos)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findFunction(port, tag))
+        return failed;
+    if (qos->version != QOS_VERSION) {
+        trace(TRACE_ISCSI_NIC, "\n%s(): QoS structure version 0x%x, expected 0x%x", __func__, qos->version,
+              QOS_VERSION);
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    }
+    if (qos->MaxBitsPerSecond < LOWEST || qos->MaxBitsPerSecond > HIGHEST) {
+        trace(TRACE_ISCSI_NIC, "\n%s(): MaxBitsPerSecond of 0x%x not in valid range of 0x%x to 0x%x", __func__,
+              qos->MaxBitsPerSecond, LOWEST, HIGHEST);
+        return RM_STATUS_ERROR_CNA_MAXIMUM;
+    }
+    traceQoS(__func__, "New", *qos);
+    return writeSettings(tag, __func__, {.MaxBitsPerSecond = qos->MaxBitsPerSecond});
+}
+
+// ---- SR-IOV and VEPA
+
+static RM_STATUS readVirtualization(HBA_NAME port, uint32_t feature, const char* call, int32_t& tag,
+                                    MAL_NicPhysicalProperties& properties)
+{
+    if (!offers(port, feature))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (const RM_STATUS failed = refreshAttributes(port))
+        return failed;
+    if (const RM_STATUS failed = readFunction(port, call, tag, properties))
+        return failed;
+    return properties.SRIOVState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+}
+
+RM_STATUS CRM_NIC_SetSRIOVEnabled(HBA_NAME port, uint8_t enable)
+{
+    int32_t tag = 0;
+    MAL_NicPhysicalProperties properties{};
+    if (const RM_STATUS failed = readVirtualization(port, FEATURE_CNA_NIC, __func__, tag, properties))
+        return failed;
+    return writeSettings(tag, __func__, {.SRIOVState = enable});
+}
+
+RM_STATUS CRM_NIC_SetVEPAState(HBA_NAME port, uint8_t state)
+{
+    int32_t tag = 0;
+    MAL_NicPhysicalProperties properties{};
+    if (const RM_STATUS failed = readVirtualization(port, FEATURE_MORVANE, __func__, tag, properties))
+        return failed;
+    if (properties.VEPAState == MAL_STATE_UNKNOWN)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (properties.SRIOVState == MAL_DISABLED)
+        return RM_STATUS_ERROR_VEPA;
+    return writeSettings(tag, __func__, {.VEPAState = state});
+}
+
+// ---- Virtual functions
+
+RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list)
+{
+    if (!list || list->count == 0)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (!offers(port, FEATURE_CNA_NIC))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    uint32_t asic = 0, physical = 0, logical = 0, index = 0;
+    if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index))
+        return failed;
+
+    const uint32_t room = std::min(list->count, MAL_MAX_INSTANCES);
+    const EntryList<MAL_MacList> found = makeEntryList(&MAL_MacList::count, room);
+    if (!found)
+        return RM_STATUS_ERROR_MEMORY;
+    const RM_STATUS status = MAL_EnumNIC_SRIOV_VFs(static_cast<int32_t>(physical), found.get());
+    list->count = found->count;
+    for (uint32_t i = 0; !status && i < std::min(room, found->count); ++i) {
+        list->entries[i] = {};
+        memcpy(&list->entries[i], &found->entries[i], sizeof(MAL_MacAddress));
+    }
+    return status;
+}
+
+static int32_t linkCode(const char* status)
+{
+    if (strcasecmp(status, "up") == 0)
+        return 1;
+    return strcasecmp(status, "down") == 0 ? 0 : -1;
+}
+
+RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
+{
+    constexpr uint8_t VERSION = 1;
+    constexpr int MBIT_PER_GBIT = 1000;
+    if (!properties)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (!offers(port, FEATURE_CNA_NIC))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (std::exchange(properties->version, VERSION) != VERSION)
+        return RM_STATUS_ERROR_VERSION;
+    uint32_t asic = 0, physical = 0, logical = 0, index = 0;
+    if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index))
+        return failed;
+    MAL_VirtualFunction function{};
+    if (const RM_STATUS failed = MAL_GetNIC_SRIOV_VFProps(static_cast<int32_t>(physical), address, &function))
+        return failed;
+
+    properties->vlanId = function.VLANID;
+    properties->linkStatus = linkCode(function.LinkStatus);
+    const bool gigabits = function.TxRate >= MBIT_PER_GBIT;
+    snprintf(properties->transmitRate, sizeof properties->transmitRate, gigabits ? "%d Gbit/sec" : "%d Mbit/sec",
+             gigabits ? function.TxRate / MBIT_PER_GBIT : function.TxRate);
+    properties->flags =
+        (function.firstIndicator ? 1u : 0) | (function.secondIndicator ? 2u : 0) | (function.thirdIndicator ? 4u : 0);
+    return RM_STATUS_OK;
+}
+
+int CRM_GetNicRunninInVM()
+{
+    return RizIsRunningInVM();
+}

@@ -1,0 +1,39 @@
+// Ports with a 10GBASE-T interface. Their traces go to standard output.
+#include "common/Log.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/config/port/NicSettings.h"
+
+#define tracePhy(...)               \
+    do {                            \
+        if (tracing(TRACE_PHY))     \
+            rm_printf(__VA_ARGS__); \
+    } while (0)
+
+RM_STATUS GetTags_10GBaseT(HBA_NAME port, uint32_t* discovery, uint32_t* configuration)
+{
+    const RM_STATUS status = RizGetCNAPortDiscoConfigTags(port, discovery, configuration);
+    if (status)
+        tracePhy("\n%s: RIZ_CNA_GetPortDiscoConfigTags() returned %d", "GetTags_10GBaseT()", int(status));
+    return status;
+}
+
+// The management service has nothing to set the rate with.
+RM_STATUS CRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t)
+{
+    tracePhy("\n%s: executing...", "CRM_SetAdvertisedLineRate()");
+    uint32_t discovery = 0, configuration = 0;
+    return GetTags_10GBaseT(port, &discovery, &configuration);
+}
+
+RM_STATUS CRM_DiagSetNVP(HBA_NAME port, int nvp)
+{
+    tracePhy("\n%s: executing...", "CRM_DiagSetNVP()");
+    uint32_t discovery = 0, configuration = 0;
+    if (const RM_STATUS failed = GetTags_10GBaseT(port, &discovery, &configuration))
+        return failed;
+    const RM_STATUS status = MAL_10GBaseT_SetCableNVP(static_cast<int32_t>(configuration), nvp);
+    if (status)
+        tracePhy("\n%s: MAL_10GBaseT_SetCableNVP() returned %d", "CRM_DiagSetNVP()", int(status));
+    return status;
+}

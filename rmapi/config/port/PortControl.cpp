@@ -1,0 +1,162 @@
+// Ports that are taken out of service: their links are held down, also after a restart.
+#include "rmapi/config/port/PortControl.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/cna/LocalCnaFcoeFuncs.h"
+#include "rmapi/firmware/Download.h"
+
+// ---- State of a port
+
+static RM_STATUS readAttribute(PortBlock::Builder build, const HBA_NAME& port, uint16_t tag, uint32_t& value)
+{
+    const PortBlock block(build, port);
+    Attribute entry;
+    value = 0;
+    if (block.status() == RM_STATUS_OK && block.find(tag, entry))
+        memcpy(&value, entry.value, std::min<size_t>(entry.length, sizeof value));
+    return block.status();
+}
+
+RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
+{
+    uint32_t value;
+    const RM_STATUS status = readAttribute(buildPortAttributes, port, PhysicalPortState, value);
+    if (status == RM_STATUS_OK)
+        *state = uint8_t(value);
+    return status;
+}
+
+RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
+{
+    constexpr uint32_t ENABLED = 1;
+    if (hasFeature(port, FEATURE_CNA))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    uint32_t value;
+    const RM_STATUS status = readAttribute(buildHbaAttributes, port, BootBiosState, value);
+    if (status == RM_STATUS_OK)
+        *boot = value == ENABLED;
+    return status;
+}
+
+RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
+{
+    KdlLinkInfo info{};
+    if (const int failed = KDL_GetLinkInfo(board, &info)) {
+        trace(TRACE_DETAIL, "CRM_GetLinkInfo: returned status = %d, linkInfo.a_linkState = %d.\n", failed,
+              info.linkState);
+        return RM_STATUS_ERROR;
+    }
+    *linkState = info.linkState;
+    return RM_STATUS_OK;
+}
+
+// ---- The driver's setting
+
+static RM_STATUS statusOfSetting(int kdlStatus, RM_STATUS otherwise)
+{
+    constexpr int BAD_BOARD = 3, BAD_STATE = 4;
+    switch (kdlStatus) {
+        case KDL_OK:
+            return RM_STATUS_OK;
+        case KDL_NOT_SUPPORTED:
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+        case BAD_BOARD:
+            return RM_STATUS_ERROR_INVALID_HANDLE;
+        case BAD_STATE:
+            return RM_STATUS_ERROR_STATE_VALUE;
+        default:
+            return otherwise;
+    }
+}
+
+RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
+{
+    uint16_t down = 0;
+    const int failed = KDL_GetPersistLinkDown(board, &down);
+    if (failed)
+        trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, down);
+    else
+        *held = down != 0;
+    return statusOfSetting(failed, RM_STATUS_ERROR);
+}
+
+static RM_STATUS holdLinkDown(int board, bool hold)
+{
+    KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
+    if (KDL_GetDrvInfo(board, &driver) != KDL_OK)
+        return RM_STATUS_ERROR_LIBKDL;
+    if (!(driver.features & KDL_FEATURE_PERSIST_LINK_DOWN))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return statusOfSetting(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
+}
+
+// ---- Out of service and back
+
+static RM_STATUS setConvergedPortEnabled(const HBA_NAME& function, bool enable, uint8_t state, uint8_t* activation)
+{
+    if (enable != (state == FC_PORT_HELD_DOWN))
+        return RM_STATUS_OK;  // as it is
+    const RM_STATUS status = RIZ_CNA_SetPortEnabled(function, enable);
+    if (status == RM_STATUS_OK)
+        *activation = PARAM_AT_ONCE;
+    return status;
+}
+
+static RM_STATUS refuseBootPort(const HBA_NAME& port)
+{
+    uint8_t boots = 0;
+    const RM_STATUS failed = CRM_isBootEnabled(port, &boots);
+    return !failed && boots ? RM_STATUS(RM_STATUS_ERROR_BOOT_ENABLED) : failed;
+}
+
+static RM_STATUS changeLocked(int board, bool enable, uint8_t state, uint8_t* activation)
+{
+    if (const RM_STATUS failed = holdLinkDown(board, !enable))
+        return failed;
+    *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
+    if (enable && state == FC_PORT_HELD_DOWN) {
+        const RMDL_ResetRequest request{.board = uint32_t(board), .control = 1};
+        RMDL_Reset(&request);  // the setting has changed in any case
+    }
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t state, uint8_t* activation)
+{
+    constexpr char CALL[] = "CRM_SetPortEnabled";
+    const bool isDisabled = state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
+    if (enable != isDisabled)
+        return RM_STATUS_OK;  // as it is
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    if (!enable)
+        if (const RM_STATUS refused = refuseBootPort(port))
+            return refused;
+
+    PortLock lock(board, CALL);
+    if (!lock)
+        return lock.status();
+    const RM_STATUS status = changeLocked(board, enable, state, activation);
+    trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
+    if (lock.release() != RM_STATUS_OK)
+        trace(TRACE_SEMAPHORE, "%s: error, unable to release HBA semaphore ", CALL);
+    return status;
+}
+
+RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
+{
+    if (lacksFeature(port, FEATURE_PORTDISABLE))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    *activation = 0;
+    uint8_t state = 0;
+    if (const RM_STATUS failed = CRM_GetPhysPortState(port, &state))
+        return failed;
+    const auto setEnabled = hasFeature(port, FEATURE_CNA) ? setConvergedPortEnabled : setFcPortEnabled;
+    return setEnabled(port, uint8_t(enable) != 0, state, activation);
+}

@@ -1,0 +1,78 @@
+// Texts and messages from which the link monitor learns of interfaces.
+#include <linux/if.h>
+#include <linux/rtnetlink.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <regex>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/events/LinkMonitor.h"
+
+// ---- Netlink messages, in the byte order of the host
+
+static LinkChange readLinkChange(ByteReader& message)
+{
+    constexpr uint32_t CARRIES = IFF_RUNNING | IFF_LOWER_UP;
+    constexpr size_t NAME_LIMIT = 31;
+    const uint32_t flags = message.raw<ifinfomsg>().ifi_flags;
+    LinkChange change{"", (flags & (CARRIES | IFF_LOOPBACK)) == CARRIES};
+    while (message.left() >= sizeof(rtattr)) {
+        const auto attribute = message.raw<rtattr>();
+        if (attribute.rta_len < sizeof attribute || attribute.rta_len - sizeof attribute > message.left())
+            break;
+        const size_t length = attribute.rta_len - sizeof attribute;
+        const size_t next = message.position() + std::min<size_t>(RTA_ALIGN(length), message.left());
+        if (attribute.rta_type == IFLA_IFNAME)
+            change.interfaceName = message.text(std::min(length, NAME_LIMIT));
+        message.seek(next);
+    }
+    return change;
+}
+
+std::vector<LinkChange> readLinkChanges(const void* buffer, size_t size)
+{
+    std::vector<LinkChange> changes;
+    ByteReader in(buffer, size);
+    while (in.left() >= sizeof(nlmsghdr)) {
+        const auto header = in.raw<nlmsghdr>();
+        const size_t length = header.nlmsg_len - sizeof header;
+        if (header.nlmsg_len < sizeof header || length > in.left() || header.nlmsg_flags & NLM_F_MULTI)
+            break;
+        const size_t padded = std::min<size_t>(NLMSG_ALIGN(length), in.left());
+        ByteReader message(in.take(padded), length);
+        if (header.nlmsg_type == RTM_NEWLINK || header.nlmsg_type == RTM_DELLINK)
+            changes.push_back(readLinkChange(message));
+        else if (header.nlmsg_type != NLMSG_ERROR && header.nlmsg_type != NLMSG_DONE)
+            break;
+    }
+    return changes;
+}
+
+// ---- Texts
+
+int Str2HBAName(HBA_NAME* name, const char* text)
+{
+    // What may follow the address names a function and does not count.
+    static const std::regex FORM(
+        "([[:xdigit:]]{2}[-:]){5}[[:xdigit:]]{2}([/[:digit:]]([[:digit:]]{1,3}|[[:digit:]]{5}))?");
+    if (!text || !std::regex_match(text, FORM))
+        return 1;
+    *name = {};
+    for (int i = 0; i < 6; ++i)
+        sscanf(text + 3 * i, "%2hhx", &name->wwn[i]);
+    return 0;
+}
+
+void print_if_flags(uint32_t flags)
+{
+    static constexpr const char* NAMES[] = {
+        "IFF_UP",         "IFF_BROADCAST", "IFF_DEBUG",     "IFF_LOOPBACK", "IFF_POINTOPOINT",
+        "IFF_NOTRAILERS", "IFF_RUNNING",   "IFF_NOARP",     "IFF_PROMISC",  "IFF_ALLMULTI",
+        "IFF_MASTER",     "IFF_SLAVE",     "IFF_MULTICAST", "IFF_PORTSEL",  "IFF_AUTOMEDIA",
+    };
+    for (size_t i = 0; i < std::size(NAMES); ++i)
+        if (flags >> i & 1)
+            rm_printf(" %s", NAMES[i]);
+}

@@ -1,0 +1,248 @@
+// The registrations of clients and the calls that they get.
+#include "rmapi/events/PortEvents.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <list>
+#include <mutex>
+#include <thread>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+#include "rmapi/events/LinkMonitor.h"
+
+namespace {
+
+struct Registration {
+    uintptr_t number;  // its handle
+    PortEventCallback callback;
+    HBA_NAME port;
+    CNA_PortEventType_s type;
+    DriverEventId driver;
+};
+
+// A callback that has not returned yet.
+struct Call {
+    uintptr_t registration;
+    std::thread::id thread;
+    bool unregisters;  // it is in an unregistration at this moment
+};
+
+struct Registry {
+    std::mutex mutex;  // over the rest; never held while somebody else is called
+    std::condition_variable changed;
+    std::list<Registration> registrations;
+    std::list<Call> calls;
+    uintptr_t lastNumber = 0;
+
+    Registration* find(const HBA_NAME& port, CNA_PortEventType_s type)
+    {
+        return first(registrations, [&](const Registration& each) { return each.port == port && each.type == type; });
+    }
+    Registration* find(uintptr_t number)
+    {
+        return first(registrations, [=](const Registration& each) { return each.number == number; });
+    }
+    Call* callOfThisThread()
+    {
+        return first(calls, [](const Call& each) { return each.thread == std::this_thread::get_id(); });
+    }
+    bool remove(uintptr_t number)
+    {
+        return registrations.remove_if([=](const Registration& each) { return each.number == number; }) != 0;
+    }
+
+private:
+    template <typename T, typename Condition>
+    static T* first(std::list<T>& list, Condition condition)
+    {
+        const auto found = std::find_if(list.begin(), list.end(), condition);
+        return found == list.end() ? nullptr : &*found;
+    }
+};
+
+// Lives as long as the process: threads that bring events may use it until the end.
+Registry& registry()
+{
+    static auto* one = new Registry;
+    return *one;
+}
+
+}  // namespace
+
+// ---- Registering
+
+// Link events come from the link monitor, all others from the driver.
+static RM_STATUS startSource(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& driver)
+{
+    if (type != PORT_EVENT_LINK) {
+        trace(TRACE_ADAPTER, "\nRegisterForAdapterPortEvents: Registering for %d \n", type);
+        return RegisterForFCEvents(port, type, driver);
+    }
+    if (subscribeForEvents() == 0)
+        return RM_STATUS_OK;
+    trace(TRACE_ADAPTER, "\nRegisterForAdapterPortEvents ERROR: subscribeForEvents\n");
+    return PORT_EVENT_NO_LINK_MONITOR;
+}
+
+static uint32_t protocolOf(const HBA_NAME& port)
+{
+    uint32_t protocol = 0;
+    if (RizGetCNAAttrInt32(port, FunctionType, &protocol) != RM_STATUS_OK)
+        RizGetFCAttrInt32ByWwn(port, FunctionType, &protocol);
+    return protocol;
+}
+
+RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* eventType,
+                                       void** handle)
+{
+    const auto refuse = [](RM_STATUS status, const char* reason) {
+        trace(TRACE_ADAPTER, "\nRegisterForAdapterPortEvents ERROR: %s\n", reason);
+        return status;
+    };
+    if (!callback)
+        return refuse(PORT_EVENT_INVALID, "Invalid callback");
+    const CNA_PortEventType_s type = *eventType;
+    const uint32_t protocol = protocolOf(port);
+    if (protocol == CNA_ISCSI)
+        return refuse(RM_STATUS_ERROR_NOT_SUPPORTED, "iSCSI events not supported");
+    if (protocol != CNA_NIC && type == PORT_EVENT_LINK)
+        return refuse(RM_STATUS_ERROR_NOT_SUPPORTED, "LinkState events not supported for non-NIC ports");
+    if (protocol == CNA_NIC && type != PORT_EVENT_LINK)
+        return refuse(RM_STATUS_ERROR_NOT_SUPPORTED, "non-LinkState events not supported for NIC ports");
+
+    // Entered before its events can come, so that none is missed and nobody else registers for them meanwhile.
+    Registry& all = registry();
+    std::unique_lock lock(all.mutex);
+    if (all.find(port, type))
+        return refuse(PORT_EVENT_REGISTERED_ALREADY, "Duplicate registration");
+    const uintptr_t number = ++all.lastNumber;
+    all.registrations.push_back({number, callback, port, type, {}});
+    lock.unlock();
+
+    DriverEventId driver{};
+    const RM_STATUS status = startSource(port, type, driver);
+    lock.lock();
+    if (status != RM_STATUS_OK) {
+        all.remove(number);
+        return status;
+    }
+    if (Registration* added = all.find(number))
+        added->driver = driver;
+    *handle = reinterpret_cast<void*>(number);
+    trace(TRACE_ADAPTER, "\nRegisterForAdapterPortEvents: Registered successfully \n");
+    return RM_STATUS_OK;
+}
+
+// ---- Unregistering
+
+static RM_STATUS UnRegisterForFCEvents(const Registration& registration)
+{
+    const auto [board, id] = registration.driver;
+    if (!id) {  // a link event: the driver knows nothing of it
+        trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the eventType in the map\n");
+        return RM_STATUS_OK;
+    }
+    const int status = KDL_unRegisterForEvent(board, id);
+    trace(TRACE_ADAPTER, "\nKDL_unRegisterForEvent cbhandle=%zx, boardNumber=%d, eventID=%d, status=%d",
+          registration.number, board, id, status);
+    return RM_STATUS(status);
+}
+
+// Afterwards nobody is in the callback any more. Called from a callback itself, this waits neither for that one nor for
+// others that are unregistering at the same time: they may be waiting for it in turn.
+static RM_STATUS endRegistration(const Registration& ended, bool inCallback, std::unique_lock<std::mutex>& lock)
+{
+    Registry& all = registry();
+    lock.unlock();
+    const RM_STATUS refused = UnRegisterForFCEvents(ended);  // waits for the driver's thread
+    lock.lock();
+    if (refused)
+        return refused;
+    if (!all.remove(ended.number))
+        return RM_STATUS_ERROR;
+    all.changed.wait(lock, [&] {
+        return std::none_of(all.calls.begin(), all.calls.end(), [&](const Call& call) {
+            return call.registration == ended.number && !(inCallback && call.unregisters);
+        });
+    });
+    return RM_STATUS_OK;
+}
+
+RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
+{
+    Registry& all = registry();
+    std::unique_lock lock(all.mutex);
+    const auto number = reinterpret_cast<uintptr_t>(handle);
+    for (const Registration& each : all.registrations)
+        trace(TRACE_ADAPTER, "\n UnRegisterForFCEvents callBackHandle 0x %zx, 0x%zx, eventType = %d", number,
+              each.number, each.type);
+    const Registration* found = all.find(number);
+    if (!found) {
+        trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Could not find the callbackHandle\n");
+        return RM_STATUS_ERROR;
+    }
+    const Registration ended = *found;
+    Call* const own = all.callOfThisThread();
+    if (own) {
+        own->unregisters = true;
+        all.changed.notify_all();
+    }
+    const RM_STATUS status = endRegistration(ended, own, lock);
+    if (own)
+        own->unregisters = false;
+    const bool isLast = all.registrations.empty();
+    lock.unlock();
+
+    trace(TRACE_ADAPTER, "\nUnRegisterForAdapterPortEvents status = %d", status);
+    if (status != RM_STATUS_OK)
+        return status;
+    if (ended.type == PORT_EVENT_LINK)
+        unSubscribeForEvent(!own);
+    if (isLast)
+        trace(TRACE_ADAPTER, "UnRegisterForAdapterPortEvents: Unregistered all the callbacks successfully.\n");
+    return RM_STATUS_OK;
+}
+
+// ---- Calling clients
+
+bool isRegisteredForLinkEvents(const HBA_NAME& port)
+{
+    Registry& all = registry();
+    std::lock_guard lock(all.mutex);
+    return all.find(port, PORT_EVENT_LINK);
+}
+
+bool isAnyoneRegisteredForLinkEvents()
+{
+    Registry& all = registry();
+    std::lock_guard lock(all.mutex);
+    return std::any_of(all.registrations.begin(), all.registrations.end(),
+                       [](const Registration& each) { return each.type == PORT_EVENT_LINK; });
+}
+
+void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, void* data, uint32_t length)
+{
+    Registry& all = registry();
+    std::unique_lock lock(all.mutex);
+    const Registration* registration = all.find(port, type);
+    if (!registration)
+        return;
+    const PortEventCallback callback = registration->callback;
+    const auto call = all.calls.insert(all.calls.end(), {registration->number, std::this_thread::get_id(), false});
+    lock.unlock();
+    callback(port, type, data, length);
+    lock.lock();
+    all.calls.erase(call);
+    all.changed.notify_all();
+}
+
+void deliverPortEvent(const HBA_NAME& port, CNA_PortEventType_s type, PortEventKind kind, const char* text)
+{
+    PortEventRecord record{.port = port, .kind = kind};
+    copyText(record.text, text);
+    deliverPortEvent(port, type, &record, sizeof record);
+}

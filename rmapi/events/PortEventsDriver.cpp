@@ -1,0 +1,106 @@
+// Events that the driver brings: dumps, temperature and RSCNs of FC and FCoE ports.
+#include <algorithm>
+#include <string>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/diag/Dumps.h"
+#include "rmapi/events/PortEvents.h"
+
+// ---- Handlers, called on threads of the driver library
+
+static void process_dump_events(uint32_t board, void* data, uint32_t size)
+{
+    HBA_NAME port;
+    if (RizGetWwpn(int(board), &port) != RM_STATUS_OK)
+        return;
+    Dump_DriverDumpEpt(int(board), data, size);
+    const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
+    deliverPortEvent(port, PORT_EVENT_DUMP, PORT_DUMPED, text.c_str());
+}
+
+static const char* severityOf(uint32_t kind)
+{
+    switch (kind) {
+        case KDL_TEMPERATURE_CRITICAL:
+            return "CRITICAL";
+        case KDL_TEMPERATURE_WARNING:
+            return "WARNING";
+        case KDL_TEMPERATURE_NORMAL:
+            return "NORMAL";
+        default:
+            return "Unknown";
+    }
+}
+
+static void process_temperature_events(uint32_t board, uint32_t kind, uint32_t celsius)
+{
+    HBA_NAME port;
+    if (RizGetWwpn(int(board), &port) != RM_STATUS_OK)
+        return;
+    Dump_TemperatureDumpEpt(int(board), kind, celsius);
+    const std::string text = std::string("A dump has been collected at ") + DUMP_PATH_DEFAULT + " due to " +
+                             severityOf(kind) + " temperature event";
+    deliverPortEvent(port, PORT_EVENT_TEMPERATURE, PORT_TEMPERATURE, text.c_str());
+}
+
+std::vector<_RSCN_EVENT> Convert_RSCN_Payload(const void* payload, uint32_t size)
+{
+    constexpr size_t WORD = 4;
+    ByteReader in(payload, size);
+    in.skip(WORD);
+    std::vector<_RSCN_EVENT> events;
+    while (in.left() >= WORD) {
+        const uint8_t flags = in.u8();
+        const uint8_t domain = in.u8(), area = in.u8(), port = in.u8();
+        events.push_back({domain, area, port, uint8_t(flags & 0x3), flags >> 2 & 0xFu});
+    }
+    trace(TRACE_ADAPTER, "Convert_RSCN_Payload : nNumNodes = %zu", events.size());
+    return events;
+}
+
+static void process_RSCN_events(uint32_t board, void* payload, uint32_t size)
+{
+    HBA_NAME port;
+    if (!payload || RizGetWwpn(int(board), &port) != RM_STATUS_OK)
+        return;
+    std::vector<_RSCN_EVENT> events = Convert_RSCN_Payload(payload, size);
+    if (!events.empty())
+        deliverPortEvent(port, PORT_EVENT_RSCN, events.data(), uint32_t(events.size() * sizeof events[0]));
+}
+
+// ---- Registering them
+
+RM_STATUS RegisterForFCEvents(const HBA_NAME& port, CNA_PortEventType_s type, DriverEventId& id)
+{
+    static const struct {
+        CNA_PortEventType_s type;
+        uint32_t mask;
+        uint32_t payloadSize;
+        KdlHandler handler;
+        bool dumps;
+    } EVENTS[] = {
+        {PORT_EVENT_DUMP, KDL_EVENT_DUMP, 0, reinterpret_cast<KdlHandler>(process_dump_events), true},
+        {PORT_EVENT_TEMPERATURE, KDL_EVENT_TEMPERATURE, 0, reinterpret_cast<KdlHandler>(process_temperature_events),
+         true},
+        {PORT_EVENT_RSCN, KDL_EVENT_RSCN, 1024, reinterpret_cast<KdlHandler>(process_RSCN_events), false},
+    };
+    const auto* event =
+        std::find_if(std::begin(EVENTS), std::end(EVENTS), [=](auto& each) { return each.type == type; });
+    if (event == std::end(EVENTS))
+        return PORT_EVENT_INVALID;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    if (event->dumps && IsDrusselUsingBoardNum(board) && !isDirezovCnaUsingBoardNum(board))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    id = {board, KDL_RegisterForEvent(board, event->mask, 0, event->payloadSize, event->handler, 0)};
+    rm_fprintf(LogFp, " (nEventId=%x)", id.id);
+    if (!id.id)
+        return PORT_EVENT_REFUSED_BY_DRIVER;
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,286 @@
+#include "rmapi/fabric/Fabric.h"
+
+#include <algorithm>
+#include <cctype>
+#include <cstring>
+#include <iterator>
+#include <string>
+
+#include "MakerIds.h"
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/fabric/CtMessage.h"
+
+namespace {
+// A request to a service of the fabric, with room for its reply.
+class FabricRequest {
+public:
+    FabricRequest(CtRequestType service, uint16_t command, uint32_t size, uint32_t replySize)
+        : m_size(size), m_replySize(replySize)
+    {
+        m_status = CT_Prep(&m_request, &m_reply, size, replySize, service);
+        if (m_status == RM_STATUS_OK)
+            preambleOf(m_request).command = command;
+    }
+    ~FabricRequest() { CT_Cleanup(m_request, m_reply); }
+    FabricRequest(const FabricRequest&) = delete;
+    FabricRequest& operator=(const FabricRequest&) = delete;
+
+    explicit operator bool() const { return m_status == RM_STATUS_OK; }
+    RM_STATUS status() const { return m_status; }  // 193 without memory
+
+    ByteWriter payload() { return {bytesOf(m_request) + CT_PREAMBLE_SIZE, m_size - CT_PREAMBLE_SIZE}; }
+
+    int sendThroughAny() { return IssueCtPassthruV2({}, m_request, m_size, m_reply, m_replySize); }
+    int sendThrough(HBA_NAME port) { return IssueCtPassthruV3(port, m_request, m_size, m_reply, &m_replySize); }
+
+    // After it was sent.
+    const CtPreamble& answer() const { return preambleOf(m_reply); }
+    bool accepted() const { return answer().command == CT_ACCEPT; }
+    // What came behind the preamble.
+    ByteReader reply() const
+    {
+        return {bytesOf(m_reply) + CT_PREAMBLE_SIZE, std::max(m_replySize, CT_PREAMBLE_SIZE) - CT_PREAMBLE_SIZE};
+    }
+
+private:
+    static uint8_t* bytesOf(void* message) { return static_cast<uint8_t*>(message); }
+    static CtPreamble& preambleOf(void* message) { return *static_cast<CtPreamble*>(message); }
+
+    CT_Req* m_request = nullptr;
+    CT_Rsp* m_reply = nullptr;
+    uint32_t m_size;
+    uint32_t m_replySize;
+    RM_STATUS m_status;
+};
+}  // namespace
+
+constexpr uint32_t FABRIC_REPLY_SIZE = 2048;
+
+enum FabricReason : uint8_t { FABRIC_UNABLE = 0x09, FABRIC_NOT_SUPPORTED = 0x0B };
+
+// ---- Names of nodes
+
+int GetSymbolicNodeName(HBA_NAME, HBA_NAME node, char name[256])
+{
+    constexpr uint16_t GSNN_NN = 0x0139;
+    constexpr uint32_t LONGEST_NAME = UINT8_MAX;
+    trace(TRACE_ENTRY, "GetSymbolicNodeName:");
+    FabricRequest request(CT_NAME_SERVER, GSNN_NN, CT_PREAMBLE_SIZE + sizeof node,
+                          CT_PREAMBLE_SIZE + sizeof(uint8_t) + LONGEST_NAME + 1);
+    if (!request)
+        return int(request.status());
+    request.payload().raw(node);
+    if (const int failed = request.sendThroughAny())
+        return failed;
+
+    ByteReader reply = request.reply();
+    const uint8_t length = reply.u8();
+    if (length == 0)
+        return RM_STATUS_ERROR;
+    memcpy(name, reply.take(length), length);
+    name[length] = '\0';
+    return RM_STATUS_OK;
+}
+
+// The form of a name stands in its first 4 bits and says where the company id is.
+static bool hasMakersId(const HBA_NAME& node)
+{
+    constexpr uint32_t IDS[] = MAKER_COMPANY_IDS;
+    const uint64_t name = loadBe<uint64_t>(node.wwn);
+    switch (name >> 60) {
+        case 1:
+        case 2:
+            return std::ranges::count(IDS, uint32_t(name >> 24 & 0xFFFFFF)) != 0;
+        case 5:
+            return (name >> 36 & 0xFFFFF) == (IDS[0] & 0xFFFFF);
+        default:
+            return false;
+    }
+}
+
+static std::string upperCase(std::string text)
+{
+    std::ranges::transform(text, text.begin(), [](unsigned char letter) { return char(toupper(letter)); });
+    return text;
+}
+
+int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
+{
+    if (hasMakersId(node))
+        return RM_STATUS_OK;
+    char name[256];
+    if (GetSymbolicNodeName(host, node, name) != RM_STATUS_OK ||
+        upperCase(name).find(upperCase(MAKER_NAME)) == std::string::npos)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    return RM_STATUS_OK;
+}
+
+// ---- Priority levels
+
+enum FabricObjectTag : uint16_t { OBJECT_HEAD = 1, OBJECT_SUPPORT = 2, OBJECT_LEVEL = 3 };
+
+// The length of an entry with its head, 0 for an unknown tag.
+static uint16_t entryLength(uint16_t tag)
+{
+    switch (tag) {
+        case OBJECT_HEAD:
+            return 12;
+        case OBJECT_SUPPORT:
+        case OBJECT_LEVEL:
+            return 8;
+        default:
+            return 0;
+    }
+}
+
+static bool isValidEntry(uint16_t tag, uint16_t length)
+{
+    trace(TRACE_DETAIL, "[GetFabricObject]: Entry tag:%d", tag);
+    const uint16_t expected = entryLength(tag);
+    if (length % sizeof(uint32_t) != 0)
+        trace(TRACE_DETAIL, "[GetFabricObject]: ERROR: Invalid TLV entry size detected size:%d", length);
+    else if (!expected)
+        trace(TRACE_DETAIL, "[GetFabricObject]: ERROR: Invalid tag found tag:%d", tag);
+    else if (length != expected)
+        trace(TRACE_DETAIL,
+              "[GetFabricObject]: ERROR - bad entry size detected: Entry size expected:%d, entry size found:%d",
+              expected, length);
+    return expected && length == expected;
+}
+
+static RM_STATUS takeLevels(ByteReader reply, _RM_PRIORITY_LEVEL_LIST& list)
+{
+    constexpr uint8_t SUPPORTED = 1;
+    uint8_t support = 2;  // not told yet
+    for (uint32_t left = reply.u32be(); left > 0 && list.levelCount < std::size(list.levels); --left) {
+        const uint16_t tag = reply.u16be();
+        const uint16_t length = reply.u16be();
+        if (!reply.ok() || !isValidEntry(tag, length))
+            return RM_STATUS_ERROR;
+        const uint32_t value = reply.u32be();
+        reply.skip(length - 2 * sizeof(uint32_t));
+        if (!reply.ok())
+            return RM_STATUS_ERROR;
+
+        if (tag == OBJECT_SUPPORT)
+            support = uint8_t(value >> 24);
+        if (support == 0) {
+            list.levelCount = 0;
+            return RM_STATUS_OK;
+        }
+        if (tag != OBJECT_LEVEL)
+            continue;
+        if (support != SUPPORTED)
+            return RM_STATUS_OK;  // nothing behind a level that does not count is looked at
+        list.levels[list.levelCount++] = uint16_t(value >> 16);
+    }
+    return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+int GetFabricObject(HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
+{
+    constexpr uint16_t GET_FABRIC_OBJECT = 0x0103;
+    trace(TRACE_ENTRY, "GetFabricObject:");
+    list->levelCount = 0;
+    FabricRequest request(CT_FABRIC_OBJECT, GET_FABRIC_OBJECT, CT_PREAMBLE_SIZE, FABRIC_REPLY_SIZE);
+    if (!request)
+        return int(request.status());
+    if (const int failed = request.sendThrough(port))
+        return failed;
+    if (request.accepted())
+        return int(takeLevels(request.reply(), *list));
+    const uint8_t reason = request.answer().reason;
+    trace(TRACE_DETAIL, "[GetFabricObject]: ERROR - GFO Command rejected: Reason Code:%d", reason);
+    return reason == FABRIC_NOT_SUPPORTED ? RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH : RM_STATUS_ERROR;
+}
+
+// ---- Routes
+
+static int resultOfFailure(int status)
+{
+    switch (status) {
+        case RM_STATUS_ERROR_NOT_DOVOVE_PORT:
+            return TRACE_ROUTE_NOT_IN_HBA_API;
+        case RM_STATUS_ERROR_INVALID_HANDLE:
+            return TRACE_ROUTE_NO_PORT;
+        case RM_STATUS_ERROR_HBA_BUSY:
+            return TRACE_ROUTE_BUSY;
+        default:
+            return TRACE_ROUTE_FAILED;
+    }
+}
+
+// Of the status of a route that the fabric could not trace.
+static int resultOfStatus(uint32_t status)
+{
+    static constexpr uint8_t RESULTS[] = {0, 33, 34, 35, 36, 36, 37, 38, TRACE_ROUTE_FAILED, 39, 39};
+    return status < std::size(RESULTS) ? int(RESULTS[status]) : int(TRACE_ROUTE_FAILED);
+}
+
+static int resultOfReject(const CtPreamble& reject)
+{
+    constexpr uint8_t NO_ROUTE = 0xF4;
+    trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command rejected: Reason Code:%d", reject.reason);
+    if (reject.reason == FABRIC_NOT_SUPPORTED)
+        return TRACE_ROUTE_NOT_SUPPORTED;
+    if (reject.reason == FABRIC_UNABLE)
+        return reject.explanation == NO_ROUTE ? TRACE_ROUTE_REFUSED_F4 : TRACE_ROUTE_REFUSED;
+    return TRACE_ROUTE_CUT;
+}
+
+// Takes the hops that the reply has and the record can hold; whether these are all.
+static bool takeHops(ByteReader& reply, uint32_t announced, _RM_DiagResultsFTR& results)
+{
+    results.HopCount = 0;
+    while (results.HopCount < announced) {
+        if (results.HopCount == TRACE_MAX_HOPS)
+            return false;
+        RM_TraceEntry entries[3];
+        for (RM_TraceEntry& entry : entries) {
+            entry.port = reply.raw<HBA_NAME>();
+            entry.value = reply.u32be();
+        }
+        if (!reply.ok())
+            return false;
+        std::ranges::copy(entries, results.hops[results.HopCount++].entries);
+    }
+    return reply.ok();
+}
+
+int FCTraceRoute(HBA_NAME source, HBA_NAME destination, uint32_t token, _RM_DiagResultsFTR* results)
+{
+    constexpr uint16_t TRACE_ROUTE = 0x0400;
+    constexpr uint32_t REQUEST_SIZE = 68;
+    constexpr uint16_t PORT_NAME = 2;
+    constexpr size_t STATUS = 40 - CT_PREAMBLE_SIZE;
+    trace(TRACE_ENTRY, "FCTraceRoute:");
+    FabricRequest request(CT_TRACE_ROUTE, TRACE_ROUTE, REQUEST_SIZE, FABRIC_REPLY_SIZE);
+    if (!request)
+        return TRACE_ROUTE_FAILED;
+    ByteWriter payload = request.payload();
+    payload.u32be(1);
+    for (const HBA_NAME& port : {source, destination}) {
+        payload.u16be(PORT_NAME);
+        payload.u16be(sizeof port);
+        payload.raw(port);
+    }
+    payload.u32be(token);
+    payload.zeros(16);
+    payload.u32be(TRACE_MAX_HOPS);
+
+    if (const int failed = request.sendThrough(source))
+        return resultOfFailure(failed);
+    if (!request.accepted())
+        return resultOfReject(request.answer());
+    ByteReader reply = request.reply();
+    reply.skip(STATUS);
+    const uint32_t status = reply.u32be();
+    const uint32_t hops = reply.u32be();
+    if (status != 0) {
+        trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command failed: STR Reject Reason:%d",
+              request.answer().reason);
+        return resultOfStatus(status);
+    }
+    return takeHops(reply, hops, *results) ? TRACE_ROUTE_DONE : TRACE_ROUTE_CUT;
+}

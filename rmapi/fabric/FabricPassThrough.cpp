@@ -1,0 +1,226 @@
+// CT requests into the fabric, through local ports.
+#include <algorithm>
+#include <cstring>
+#include <string>
+#include <vector>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/fabric/CtMessage.h"
+#include "rmapi/fabric/Fabric.h"
+
+// ---- Through one port
+
+static void convertPreamble(void* message)
+{
+    convertCtWords(message, CT_PREAMBLE_SIZE / sizeof(uint32_t));
+}
+
+static void dump(const char* caller, const char* what, const void* message, uint32_t size)
+{
+    constexpr uint32_t MEDIUM = 256;
+    if (tracing(TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
+        LogWords(LogFp, message, tracing(TRACE_CT_WHOLE) ? size : std::min(size, MEDIUM),
+                 (std::string(caller) + ": CT " + what).c_str());
+}
+
+// Whoever is at the adapter comes first; the request itself needs no semaphore.
+static RM_STATUS awaitAdapter(const char* caller, int board)
+{
+    trace(TRACE_SEMAPHORE, "%s: (2) calling acquireHbaSemaphoreByBoardNumber..", caller);
+    if (const AdapterLock lock(board); !lock) {
+        trace(TRACE_SEMAPHORE, "%s: ERROR: could not acquire semaphore: board=%d", caller, board);
+        return RM_STATUS_ERROR_HBA_BUSY;
+    }
+    trace(TRACE_SEMAPHORE, "%s: (3) calling releaseHbaSemaphoreByBoardNumber..", caller);
+    return RM_STATUS_OK;
+}
+
+// send(handle, request, size) hands a copy of the request to a library, whose status it returns; replySize is the
+// length of the reply afterwards.
+template <typename Send>
+static int sendThrough(const char* caller, const void* request, uint32_t size, void* reply, const uint32_t& replySize,
+                       int hbaIndex, int board, Send send)
+{
+    trace(TRACE_ENTRY, "%s:", caller);
+    HBA_HANDLE handle;
+    if (OpenLocalAdapter(hbaIndex, &handle) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_LINK_UNAVAILABLE;
+    const LocalAdapter adapter(handle);
+    if (const RM_STATUS busy = awaitAdapter(caller, board))
+        return int(busy);
+
+    std::vector<uint8_t> wire((size_t(size) + 3) & ~size_t(3));
+    memcpy(wire.data(), request, size);
+    convertPreamble(wire.data());
+    dump(caller, "Request", wire.data(), uint32_t(wire.size()));
+    if (const int failed = send(handle, wire.data(), uint32_t(wire.size())))
+        return failed;
+
+    const bool isReject = ctPreambleOf(reply).command == CT_REJECT;
+    dump(caller, "Response", reply, isReject ? CT_PREAMBLE_SIZE : replySize);
+    convertPreamble(reply);
+    return 0;
+}
+
+int IssueCtPassthruV2Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize, int hbaIndex,
+                         int board)
+{
+    const auto send = [&](HBA_HANDLE handle, void* wire, uint32_t wireSize) {
+        trace(TRACE_REMOTE, "IssueCtPassthruV2Low: calling HBA_SendCTPassThru..");
+        const HBA_STATUS status = HBA_SendCTPassThru(handle, wire, wireSize, reply, replySize);
+        trace(TRACE_REMOTE, "IssueCtPassthruV2Low: HBA_SendCTPassThru: status=%x", status);
+        return int(status);
+    };
+    return sendThrough(__func__, request, size, reply, replySize, hbaIndex, board, send);
+}
+
+int IssueCtPassthruV3Low(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t* replySize, int hbaIndex,
+                         int board)
+{
+    const auto send = [&, room = *replySize](HBA_HANDLE, const void* wire, uint32_t wireSize) {
+        trace(TRACE_REMOTE, "IssueCtPassthruV3Low: calling SendCTPassThru..");
+        const int status = SendCTPassThru(board, wire, wireSize, reply, replySize);
+        *replySize = std::min(*replySize, room);
+        trace(TRACE_REMOTE, "IssueCtPassthruV3Low: SendCTPassThru: status=%x, board=%d", status, board);
+        return status;
+    };
+    return sendThrough(__func__, request, size, reply, *replySize, hbaIndex, board, send);
+}
+
+// ---- Finding ports
+
+namespace {
+// An open adapter, whose attributes are read while nobody else is at it.
+class AskedAdapter {
+public:
+    AskedAdapter(const char* caller, int hbaIndex)
+        : m_caller(caller), m_hbaIndex(hbaIndex), m_board(RizHbaApiBrdNumToBrdNum(hbaIndex)), m_open(open())
+    {
+    }
+
+    explicit operator bool() const { return bool(m_open); }
+    int hbaIndex() const { return m_hbaIndex; }
+    int board() const { return m_board; }
+
+    // 64, or the status of the HBA API.
+    int read(HBA_ADAPTERATTRIBUTES& adapter) const
+    {
+        return readAlone([&] { return HBA_GetAdapterAttributes(m_open.handle(), &adapter); });
+    }
+    int read(uint32_t index, HBA_PORTATTRIBUTES& port) const
+    {
+        return readAlone([&] { return HBA_GetAdapterPortAttributes(m_open.handle(), index, &port); });
+    }
+
+private:
+    HBA_HANDLE open() const
+    {
+        HBA_HANDLE handle = 0;
+        if (m_board >= 0)
+            OpenLocalAdapter(m_hbaIndex, &handle);
+        return handle;
+    }
+
+    template <typename Read>
+    int readAlone(Read read) const
+    {
+        trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber..", m_caller);
+        const AdapterLock lock(m_board);
+        if (!lock) {
+            trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphoreByBoardNumber failed..", m_caller);
+            return RM_STATUS_ERROR_HBA_BUSY;
+        }
+        const HBA_STATUS status = readFresh(m_open.handle(), read);
+        trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber..", m_caller);
+        return int(status);
+    }
+
+    const char* m_caller;
+    int m_hbaIndex;
+    int m_board;
+    LocalAdapter m_open;
+};
+}  // namespace
+
+static bool reachesFabric(const HBA_PORTATTRIBUTES& port)
+{
+    return port.PortState == HBA_PORTSTATE_ONLINE && port.PortType == HBA_PORTTYPE_NPORT;
+}
+
+// ---- Through any port
+
+static bool isAcceptedThrough(const AskedAdapter& adapter, const void* request, uint32_t size, void* reply,
+                              uint32_t replySize)
+{
+    HBA_ADAPTERATTRIBUTES attributes{};
+    if (!adapter || adapter.read(attributes) != 0)
+        return false;
+    for (uint32_t index = 0; index < attributes.NumberOfPorts; ++index) {
+        HBA_PORTATTRIBUTES port{};
+        if (adapter.read(index, port) == 0 && reachesFabric(port) &&
+            IssueCtPassthruV2Low({}, request, size, reply, replySize, adapter.hbaIndex(), adapter.board()) == 0 &&
+            loadLe<CtPreamble>(reply).command == CT_ACCEPT)
+            return true;
+    }
+    return false;
+}
+
+int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    const int adapters = int(GetNumberOfHbaAdapters());
+    for (int index = 0; index < adapters; ++index)
+        if (isAcceptedThrough(AskedAdapter(__func__, index), request, size, reply, replySize))
+            return RM_STATUS_OK;
+    return RM_STATUS_ERROR_LINK_UNAVAILABLE;
+}
+
+// ---- Through the port of a name
+
+static int boardOfNode(const char* caller, const HBA_NAME& node)
+{
+    const int adapters = int(GetNumberOfHbaAdapters());
+    for (int index = 0; index < adapters; ++index) {
+        const AskedAdapter adapter(caller, index);
+        HBA_ADAPTERATTRIBUTES attributes{};
+        if (adapter && adapter.read(attributes) == 0 && toHbaName(attributes.NodeWWN) == node)
+            return adapter.board();
+    }
+    return -1;
+}
+
+int IssueCtPassthruV3(HBA_NAME name, const void* request, uint32_t size, void* reply, uint32_t* replySize)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    int board = RizGetBoardNumber(&name);
+    if (board < 0)
+        board = boardOfNode(__func__, name);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const int hbaIndex = RizBrdNumToHbaApiBrdNum(board);
+    if (hbaIndex < 0)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    const AskedAdapter adapter(__func__, hbaIndex);
+    if (!adapter)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+
+    HBA_ADAPTERATTRIBUTES attributes{};
+    if (const int failed = adapter.read(attributes))
+        return failed;
+    for (uint32_t index = 0; index < attributes.NumberOfPorts; ++index) {
+        HBA_PORTATTRIBUTES port{};
+        const int status = adapter.read(index, port);
+        if (status == RM_STATUS_ERROR_HBA_BUSY)
+            return status;
+        if (status != 0 || (toHbaName(port.PortWWN) != name && toHbaName(port.NodeWWN) != name))
+            continue;
+        if (!reachesFabric(port))
+            return RM_STATUS_ERROR_LINK_DOWN;
+        return IssueCtPassthruV3Low(name, request, size, reply, replySize, hbaIndex, board);
+    }
+    return RM_STATUS_ERROR_LINK_UNAVAILABLE;
+}

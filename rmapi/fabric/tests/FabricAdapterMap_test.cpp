@@ -1,0 +1,70 @@
+// run: simhost
+// run: threads
+#include <algorithm>
+#include <thread>
+#include <vector>
+
+#include "platform/adapters/Targets.h"
+#include "platform/testing/LocalAdapters.h"
+#include "rmapi/fabric/Fabric.h"
+
+class AdapterMapTest : public StartedAdapterTest {
+protected:
+    // A remote port that these two see, with a name that no other test has: the map remembers them all.
+    sim::Port& m_first = port(0xE200);
+    sim::Port& m_second = port(0xE300);
+    sim::Target m_remote{};
+
+    AdapterMapTest()
+    {
+        static uint8_t number = 0;
+        const uint8_t name[8] = {0x50, 0x0A, 0xAA, 0xAA, 0xAA, 0xAA, 0xAA, ++number};
+        std::copy(name, name + 8, m_remote.wwpn);
+        m_remote.fcId = 0x500000u + number;
+    }
+    void appearAt(sim::Port& port) { ASSERT_TRUE(sim::addTarget(port, m_remote, {})); }
+};
+
+TEST_F(AdapterMapTest, APortIsLookedForUntilOneSeesIt)
+{
+    EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), -1);
+    appearAt(m_first);
+    EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
+
+    sim::resetCallCounts();
+    EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
+    EXPECT_EQ(sim::callCount(-1, "HBA_GetPortAttributesByWWN"), 0u);  // it was remembered
+}
+
+TEST_F(AdapterMapTest, AnotherOneIsTakenWhenThereIsOne)
+{
+    appearAt(m_first);
+    EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
+    EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
+    appearAt(m_second);
+    EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_second->board);
+    EXPECT_EQ(RemapRemoteToLocalHba(m_remote.wwpn), m_first->board);
+}
+
+TEST_F(AdapterMapTest, StaleDataAreReadOnceMore)
+{
+    appearAt(m_first);
+    sim::inject({.board = m_first->board, .call = "HBA_GetPortAttributesByWWN", .result = HBA_STATUS_ERROR_STALE_DATA});
+    EXPECT_EQ(MapRemoteToLocalHba(m_remote.wwpn), m_first->board);
+    EXPECT_EQ(sim::callCount(m_first->board, "HBA_GetPortAttributesByWWN"), 2u);
+    EXPECT_EQ(sim::callCount(m_first->board, "HBA_RefreshInformation"), 1u);
+}
+
+TEST_F(AdapterMapTest, ManyAskAtOnce)
+{
+    appearAt(m_first);
+    appearAt(m_second);
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&, thread] {
+            const int board = thread % 2 ? MapRemoteToLocalHba(m_remote.wwpn) : RemapRemoteToLocalHba(m_remote.wwpn);
+            EXPECT_TRUE(board == m_first->board || board == m_second->board);
+        });
+    for (std::thread& thread : threads)
+        thread.join();
+}

@@ -1,0 +1,144 @@
+// The table of the hosts that are managed through a CIM server.
+#include <cstdio>
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "RmCim.h"
+#include "RmHost.h"
+#include "common/HostAddress.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/transport/AddressTable.h"
+
+using CimHosts = std::map<std::string, CIMCredentials>;
+
+static std::mutex tableLock;
+static std::optional<CimHosts> table;  // only between the start of the library and its end
+
+// A host is known by its address, of which so many characters count.
+static std::string keyOf(const char* address)
+{
+    return {address, strnlen(address, sizeof(CIMCredentials::address) - 1)};
+}
+
+// The work tells whether it succeeded; without a table it does not.
+template <typename Work>
+static RM_STATUS onTable(const Work& work)
+{
+    std::lock_guard lock(tableLock);
+    return table && work(*table) ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+RM_STATUS InitCimLookupTable()
+{
+    std::lock_guard lock(tableLock);
+    table.emplace();
+    return RM_STATUS_OK;
+}
+
+RM_STATUS DeleteCimLookupTable()
+{
+    std::lock_guard lock(tableLock);
+    table.reset();
+    return RM_STATUS_OK;
+}
+
+RM_STATUS ClearCimLookupTable()
+{
+    return onTable([](CimHosts& hosts) {
+        hosts.clear();
+        return true;
+    });
+}
+
+RM_STATUS HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation)
+{
+    if (!credentials)
+        return RM_STATUS_ERROR;
+    const std::string key = keyOf(credentials->address);
+    return onTable([&](CimHosts& hosts) {
+        switch (operation) {
+            case CIM_HOST_ADD:
+                return hosts.try_emplace(key, *credentials).second;
+            case CIM_HOST_REMOVE:
+                return hosts.erase(key) > 0;
+            case CIM_HOST_REPLACE:
+                hosts.insert_or_assign(key, *credentials);
+                return true;
+            default:
+                return false;
+        }
+    });
+}
+
+RM_STATUS GetCimHostEntry(const char* address, CIMCredentials* credentials)
+{
+    if (!address || !credentials)
+        return RM_STATUS_ERROR;
+    return onTable([&](const CimHosts& hosts) {
+        const auto host = hosts.find(keyOf(address));
+        if (host == hosts.end())
+            return false;
+        *credentials = host->second;
+        return true;
+    });
+}
+
+RM_STATUS GetCimCount(uint32_t* count)
+{
+    return onTable([=](const CimHosts& hosts) {
+        *count = uint32_t(hosts.size());
+        return true;
+    });
+}
+
+RM_STATUS GetCimEntries(uint32_t count, CIMCredentials** credentials)
+{
+    if (!credentials || count == 0)
+        return RM_STATUS_ERROR;
+    return onTable([=](const CimHosts& hosts) {
+        bool complete = true;
+        auto host = hosts.begin();
+        for (CIMCredentials* entry : std::span(credentials, count)) {
+            const bool isHost = host != hosts.end();
+            if (entry)
+                *entry = isHost ? host->second : CIMCredentials{};
+            else if (isHost)
+                complete = false;
+            if (isHost)
+                ++host;
+        }
+        return complete;
+    });
+}
+
+// ---- By host address
+
+RM_STATUS GetCimHostEntryByProxyAddr(HBA_NAME host, CIMCredentials* credentials)
+{
+    if (host.wwn[0] != HOST_CIM)
+        return RM_STATUS_ERROR;
+    char address[16];
+    snprintf(address, sizeof address, "%u.%u.%u.%u", host.wwn[4], host.wwn[5], host.wwn[6], host.wwn[7]);
+    return GetCimHostEntry(address, credentials);
+}
+
+RM_STATUS GetCimHostEntryByIpAddr(CIMCredentials* credentials, RM_IP_INFO info)
+{
+    if (!(info.flags & RM_IP_CIM))
+        return RM_STATUS_ERROR;
+    char address[40];
+    return GetCimHostEntry(CRM_IPtoStrA(&info, address), credentials);
+}
+
+RM_STATUS GetHostCredentials(HBA_NAME host, CIMCredentials* credentials)
+{
+    if (host.wwn[1] != HOST_IN_TABLE)
+        return GetCimHostEntryByProxyAddr(host, credentials);
+    RM_IP_INFO info;
+    const RM_STATUS unknown = RM_STATUS(IPAddrTbl_GetIpAddress(host, &info));
+    return unknown ? unknown : GetCimHostEntryByIpAddr(credentials, info);
+}

@@ -1,0 +1,115 @@
+#include <algorithm>
+#include <cstring>
+
+#include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/ct/RecordFields.h"
+
+// ---- Data centre bridging
+
+TRAVELS(RM_CEE_FEATURE, FIELDS_TO(nFeatureId, bSync))
+TRAVELS(RM_CEE_LLDP, FIELDS_TO(TxState, SystemCapabilitiesTLV))
+TRAVELS(RM_CEE_DCBX, FIELDS_TO(DCBXState, DCBXMode))
+TRAVELS(RM_CEE_PFC, FIELD(PriorityBitMap), FIELD(feature))
+TRAVELS(RM_CEE_PG_SETTINGS, FIELD(feature), FIELDS_TO(Bandwidth, PG15PriorityMembership))
+TRAVELS(RM_CEE_APP_ENTRY, FIELDS_TO(ProtocolSelector, PriorityBitMap))
+TRAVELS(RM_CEE_APP_TLV, FIELD(feature), FIELD(entries))
+TRAVELS(RM_CEE_PARAMS, FIELD(lldp), FIELD(dcbx), FIELD(pfcAdministered), FIELD(pfcThird), FIELD(pfcOperational),
+        FIELD(pgOperational), FIELD(pgThird), FIELD(pgAdministered), FIELD(tlvOperational), FIELD(tlvThird),
+        FIELD(tlvAdministered))
+
+void swap_CnaCeePgBandwidth(uint32_t* to, const uint32_t* from)
+{
+    static constexpr RecordField GROUPS[] = {fieldAt<uint32_t[CEE_PRIORITY_GROUP_COUNT]>(0)};
+    transferFields(to, from, GROUPS);
+}
+
+void swap_CnaCeePriorityBmp(uint32_t* to, const uint32_t* from)
+{
+    swap_CnaCeePgBandwidth(to, from);
+}
+
+// Each set of congestion settings fills other words.
+namespace {
+SELECTION(QcnOperational, RM_QCN_SETTING, FIELD(feature.nFeatureId), FIELD(feature.bEnabled), FIELD(feature.bError),
+          FIELD(feature.bSync), FIELD(CNPVBitMap), FIELD(ReadyBitMap))
+SELECTION(QcnAdministered, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bAdvertise), FIELD(CNPVBitMap))
+SELECTION(QcnThird, RM_QCN_SETTING, FIELDS_TO(feature.nFeatureId, feature.bError), FIELD(CNPVBitMap),
+          FIELD(ReadyBitMap))
+}  // namespace
+TRAVELS(RM_QCN_PARAMS, FIELD(version), FIELD_PART(administered, QcnAdministered), FIELD_PART(third, QcnThird),
+        FIELD_PART(operational, QcnOperational))
+
+void swap_CnaQCNConfiguration(RM_QCN_SETTING* to, const RM_QCN_SETTING* from, uint32_t selector)
+{
+    switch (selector) {
+        case CEE_OPERATIONAL:
+            return transferFields(to, from, QcnOperational::FIELDS);
+        case CEE_ADMINISTERED:
+            return transferFields(to, from, QcnAdministered::FIELDS);
+        case CEE_THIRD:
+            return transferFields(to, from, QcnThird::FIELDS);
+    }
+}
+
+// ---- Forwarders
+
+TRAVELS(RM_FCF_CONNECT_ENTRY, FIELD(flags), FIELD(vlan_id), FIELD(spare), FIELD(fabric_name), FIELD(switch_name),
+        FIELD(spare2))
+TRAVELS(RM_FCF_ENTRY, FIELD(fabric_name), FIELD(switch_name), FIELD(Mac), FIELD(State), FIELD(data), FIELD(FCMap),
+        FIELD(spare), FIELD(LKA_Period), FIELD(spare2), FIELD(Priority), FIELD(spare3))
+
+void swap_FcoeFcfConnectList(RM_FCF_CONNECT_LIST* to, const RM_FCF_CONNECT_LIST* from)
+{
+    // A list without entries still has one, which tells of any name; it is not converted.
+    memmove(to, from, sizeof *from + sizeof from->entries[0]);
+    for (uint8_t entry = 0; entry < from->numberOfEntries; ++entry)
+        transfer(&to->entries[entry], &from->entries[entry]);
+}
+
+// ---- Event log
+
+TRAVELS(RM_EVENTLOG_DEST, FIELDS_TO(PortMask, traceLevel), TEXT_OF(Mode, sizeof(Record::Mode)))
+TRAVELS(RM_EVENTLOG_MODULE, FIELD(destinations), TEXT_OF(ModuleString, sizeof(Record::ModuleString)))
+TRAVELS(RM_EVENTLOG_CONFIG_ALL, FIELDS_TO(MaxLogEntries, destinations),
+        TEXT_OF(LoggingType, sizeof(Record::LoggingType)), FIELD(modules))
+
+SWAP_CNA_RECORDS(SWAP_RECORD)
+SWAP_CNA_LISTS(SWAP_LIST)
+
+// ---- Profiles of ports and functions
+
+namespace {
+SELECTION(FunctionToSet, RM_FUNCTION_CONFIG, FIELD(protocol), BITS_OF(flags, SRIOV_Enabled))
+SELECTION(PortToSet, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount),
+          FIELD_PART(funcConfig.Function, FunctionToSet))
+SELECTION(ConfigToSet, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(portCount, capabilities), FIELD(Configured.profileId),
+          FIELD(Configured.flags))
+
+constexpr uint16_t SET_ADAPTER_PORT_CONFIG = 0x704;
+
+struct SetConfigRequest {
+    CtGs4Header header;
+    uint32_t mark;
+    uint32_t parameter;
+    HBA_NAME adapter;
+    HBA_NAME host;
+    RM_ADAPTER_CONFIG_INFO config;
+};
+static_assert(sizeof(SetConfigRequest) == 11196);
+}  // namespace
+
+void prep_CTRequest_SetAdaptrPortConfig(HBA_NAME host, HBA_NAME adapter, CT_Req* request, const void*,
+                                        const RM_ADAPTER_CONFIG_INFO* config)
+{
+    SetConfigRequest& to = *reinterpret_cast<SetConfigRequest*>(request);
+    to.header.preamble.command = SET_ADAPTER_PORT_CONFIG;
+    to.mark = CT_REQUEST_MARK;
+    to.adapter = adapter;
+    to.host = host;
+    transferFields(&to.config, config, ConfigToSet::FIELDS);
+    const uint32_t ports = std::min<uint32_t>(config->portCount, ADAPTER_CONFIG_MAX_PORTS);
+    for (uint32_t port = 0; port < ports; ++port)
+        transferFields(&to.config.Configured.PortList.Port[port], &config->Configured.PortList.Port[port],
+                       PortToSet::FIELDS);
+}

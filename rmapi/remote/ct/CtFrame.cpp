@@ -1,0 +1,132 @@
+#include "rmapi/remote/ct/CtFrame.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+
+#include "common/Log.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/remote/ct/CtCommand.h"
+
+CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type, const char* builder)
+    : m_requestSize(requestSize),
+      m_replySize(replySize),
+      m_headerSize(ctHeaderSize(type)),
+      m_builder(builder),
+      m_writer(nullptr, 0)
+{
+    if (m_builder)
+        trace(TRACE_ENTRY, "%s:", m_builder);
+    if (CT_Prep(&m_request, &m_reply, requestSize, replySize, type) != RM_STATUS_OK)
+        return;
+    uint8_t* message = reinterpret_cast<uint8_t*>(m_request);
+    storeLe(message + offsetof(CtPreamble, command), opcode);
+    m_writer = ByteWriter(message + m_headerSize, std::max(requestSize, m_headerSize) - m_headerSize);
+    if (type == CT_GS3 || type == CT_GS4)
+        payload(0).u32be(CT_REQUEST_MARK);
+}
+
+uint32_t CtExchange::replyRoom(uint32_t dataSize)
+{
+    return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;
+}
+
+void CtExchange::address(HBA_NAME host, HBA_NAME port, uint32_t parameter)
+{
+    ByteWriter& head = payload(4);
+    head.u32be(parameter);
+    head.raw(port);
+    head.raw(host);
+}
+
+ByteWriter& CtExchange::payload(uint32_t offset)
+{
+    m_writer.seek(offset);
+    return m_writer;
+}
+
+void CtExchange::addOptions(uint8_t bits)
+{
+    if (m_request)
+        reinterpret_cast<uint8_t*>(m_request)[offsetof(CtPreamble, options)] |= bits;
+}
+
+RM_STATUS CtExchange::issue(HBA_NAME host, HBA_NAME port, uint32_t timeoutSeconds)
+{
+    if (!m_request)
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    if (!m_writer.ok())
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (m_builder)
+        trace(TRACE_REMOTE, "\n%s: Before call IssueMgmtCmd: rSize=%08x", m_builder, m_replySize);
+    m_announced = m_replySize;
+    const RM_STATUS status = sendCtCommand({.host = host,
+                                            .port = port,
+                                            .request = reinterpret_cast<uint8_t*>(m_request),
+                                            .requestSize = m_requestSize,
+                                            .payloadWords = 0,
+                                            .reply = reinterpret_cast<uint8_t*>(m_reply),
+                                            .replySize = &m_announced,
+                                            .timeoutSeconds = timeoutSeconds});
+    if (m_builder)
+        trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", m_builder, status, m_announced);
+    return status;
+}
+
+CtPreamble CtExchange::preamble() const
+{
+    return ctPreambleOf(m_reply);
+}
+
+RM_STATUS CtExchange::refusal(RM_STATUS told) const
+{
+    if (accepted())
+        return RM_STATUS_OK;
+    if (told != RM_STATUS_OK)
+        return told;
+    return reason() == CT_REASON_UNKNOWN_COMMAND ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+}
+
+RM_STATUS CtExchange::vendorRefusal() const
+{
+    const bool isTold = reason() == CT_REASON_VENDOR && vendorUnique() != 0;
+    return refusal(isTold ? vendorUnique() : RM_STATUS(RM_STATUS_ERROR));
+}
+
+RM_STATUS CtExchange::extendedRefusal() const
+{
+    constexpr uint32_t EXTENDED_STATUS = 112;
+    return refusal(reason() == CT_REASON_VENDOR ? reply(EXTENDED_STATUS).u32be() : 0);
+}
+
+ByteReader CtExchange::reply(uint32_t position) const
+{
+    ByteReader reader(m_reply, position <= received() ? received() : 0);  // behind the end nothing is left
+    reader.seek(position);
+    return reader;
+}
+
+RM_STATUS CtExchange::readNumber(uint32_t position, uint32_t* value) const
+{
+    ByteReader reader = reply(position);
+    const uint32_t number = reader.u32be();
+    if (!reader.ok())
+        return RM_STATUS_ERROR_BAD_DATA;
+    *value = number;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CtExchange::copyData(uint32_t position, void* buffer, uint32_t* size) const
+{
+    if (announced() <= position)
+        return RM_STATUS_ERROR_BAD_DATA;
+    const uint32_t room = *size;
+    *size = announced() - position;
+    if (*size > room)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    const uint8_t* data = reply(position).take(*size);
+    if (!data)
+        return RM_STATUS_ERROR_BAD_DATA;
+    memcpy(buffer, data, *size);
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,69 @@
+#include "rmapi/remote/ct/RecordFields.h"
+
+#include <algorithm>
+#include <cstring>
+
+static void transferField(uint8_t* to, const uint8_t* from, const RecordField& field, bool convert)
+{
+    switch (field.kind) {
+        case RecordField::NUMBERS:
+            memmove(to, from, field.size);
+            for (uint8_t* number = to; convert && number < to + field.size; number += field.unit)
+                std::reverse(number, number + field.unit);
+            break;
+        case RecordField::TEXT: {
+            const size_t length = strnlen(reinterpret_cast<const char*>(from), field.unit);
+            memmove(to, from, length);
+            memset(to + length, 0, field.size - length);
+            break;
+        }
+        case RecordField::BITS:
+            *to = uint8_t((*to & ~field.unit) | (*from & field.unit));
+            break;
+        case RecordField::RECORDS:
+            for (size_t record = 0; record < field.size; record += field.unit)
+                transferFields(to + record, from + record, {field.fields, field.fieldCount}, convert);
+            break;
+        case RecordField::ZEROS:
+            memset(to, 0, field.size);
+            break;
+    }
+}
+
+void transferFields(void* to, const void* from, std::span<const RecordField> fields, bool convert)
+{
+    for (const RecordField& field : fields)
+        transferField(static_cast<uint8_t*>(to) + field.offset, static_cast<const uint8_t*>(from) + field.offset, field,
+                      convert);
+}
+
+uint8_t* packFields(uint8_t* wire, const void* record, std::span<const RecordField> fields)
+{
+    for (const RecordField& field : fields) {
+        const uint8_t* const from = static_cast<const uint8_t*>(record) + field.offset;
+        if (field.kind == RecordField::RECORDS) {
+            for (size_t record = 0; record < field.size; record += field.unit)
+                wire = packFields(wire, from + record, {field.fields, field.fieldCount});
+            continue;
+        }
+        transferField(wire, from, field, true);
+        wire += field.size;
+    }
+    return wire;
+}
+
+const uint8_t* unpackFields(const uint8_t* wire, void* record, std::span<const RecordField> fields)
+{
+    for (const RecordField& field : fields) {
+        uint8_t* const to = static_cast<uint8_t*>(record) + field.offset;
+        if (field.kind == RecordField::RECORDS) {
+            for (size_t record = 0; record < field.size; record += field.unit)
+                wire = unpackFields(wire, to + record, {field.fields, field.fieldCount});
+            continue;
+        }
+        if (field.kind != RecordField::ZEROS)
+            transferField(to, wire, field, true);
+        wire += field.size;
+    }
+    return wire;
+}

@@ -1,0 +1,222 @@
+#include "rmapi/remote/ct/ByteOrder.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <map>
+#include <utility>
+#include <vector>
+
+#include "RmAttributes.h"
+#include "common/AttributeList.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/remote/ct/tests/WireSamples.h"
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+
+TEST(SwapCounts, OfEveryOpcode)
+{
+    using Words = std::pair<uint32_t, uint32_t>;
+    struct Opcodes {
+        uint16_t first;
+        uint16_t last;
+        Opcodes(int only) : Opcodes(only, only) {}
+        Opcodes(int from, int to) : first(uint16_t(from)), last(uint16_t(to)) {}
+    };
+    const std::map<Words, std::vector<Opcodes>> listed = {
+        {{1, 2}, {0x134, 0x186, 0x1E5, 0x1F7}},
+        {{2, 1},
+         {{0x101, 0x103}, 0x105, 0x109, 0x10A, 0x10C, 0x112,          0x113,          {0x119, 0x11B}, 0x11E, 0x121,
+          0x122,          0x124, 0x126, 0x128, 0x129, {0x141, 0x148}, {0x162, 0x167}, {0x172, 0x177}, 0x179, 0x17A,
+          0x17B,          0x180, 0x182, 0x187, 0x1B6, 0x201,          0x707,          0x760}},
+        {{2, 2}, {0x107,          0x108, 0x10B,          0x117,          0x118,          0x123, 0x127,
+                  0x12D,          0x151, {0x1D5, 0x1D8}, {0x1DB, 0x1DE}, 0x1E1,          0x1E3, 0x1E4,
+                  0x1E9,          0x1EA, {0x1F8, 0x1FA}, 0x200,          0x302,          0x303, 0x305,
+                  0x307,          0x308, 0x30A,          0x30B,          {0x315, 0x319}, 0x31F, 0x320,
+                  0x324,          0x325, 0x329,          {0x32A, 0x32E}, {0x330, 0x33A}, 0x33C, 0x451,
+                  {0x456, 0x45A}, 0x45C, {0x601, 0x604}, {0x703, 0x706}, 0x720,          0x721, 0x740,
+                  0x741,          0x761, 0x773,          0x774}},
+        {{2, 3}, {0x12C, 0x33B, 0x441, 0x450, 0x452, 0x455}},
+        {{2, 4}, {0x606}},
+        {{3, 1}, {0x188}},
+        {{3, 2}, {0x31A, 0x32F}},
+        {{3, 3}, {0x304, 0x306, 0x309, 0x30C, 0x431, 0x432}},
+        {{3, 5}, {0x152}},
+        {{4, 1}, {0x133}},
+        {{4, 2}, {0x125, 0x1E6, 0x1E7}},
+        {{4, 3}, {0x301}},
+        {{4, 4}, {0x106, 0x10E, 0x11C, 0x12A, 0x161, 0x171, 0x178, 0x1FF}},
+        {{5, 2}, {0x131, 0x1E2}},
+        {{7, 3}, {0x45B}},
+    };
+    std::map<uint32_t, Words> expected;
+    for (const auto& [words, ranges] : listed)
+        for (const Opcodes& opcodes : ranges)
+            for (uint32_t opcode = opcodes.first; opcode <= opcodes.last; ++opcode)
+                expected[opcode] = words;
+
+    for (uint32_t opcode = 0; opcode <= UINT16_MAX; ++opcode) {
+        Words words;
+        getSwapCounts(uint16_t(opcode), &words.first, &words.second);
+        const auto row = expected.find(opcode);
+        EXPECT_EQ(words, row == expected.end() ? Words(1, 1) : row->second) << std::hex << opcode;
+    }
+}
+
+static RM_AttributeBlock* blockOf(Bytes& bytes)
+{
+    return reinterpret_cast<RM_AttributeBlock*>(bytes.data());
+}
+
+// clang-format off
+static const Bytes SENT = {
+    0, 0, 0, 7,
+    0x02, 0x01, 0, 8, 'h', 'o', 's', 't', 0, 0, 0, 0,     // 513, a text
+    0x02, 0x25, 0, 4, 0, 0, 0, 3,                         // 549, 550 and 551: 32, 64 and 32 bits
+    0x02, 0x26, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8,
+    0x02, 0x27, 0, 4, 0, 0, 0, 41,
+    0x04, 0x01, 0, 8, 0, 0, 0, 0, 0, 0, 0x01, 0x02,       // 1025, a statistic
+    0x03, 0x04, 0, 3, 0x0A, 0x0B, 0x0C,                   // 772, a number of a wrong length
+    0x01, 0x06, 0, 4, 0, 0, 0, 9,                         // 262, not aligned
+};
+// clang-format on
+
+TEST(AttributeBlocks, ArriveInHostOrderAndGoBack)
+{
+    Bytes bytes = SENT;
+    EXPECT_EQ(swapAttrBlock(blockOf(bytes), uint32_t(bytes.size()), SWAP_RECEIVED), 7u);
+
+    Bytes expected(bytes.size());
+    AttributeWriter list(expected.data(), uint32_t(expected.size()));
+    list.binary(HostName, "host\0\0\0", 8);
+    list.number32(SliMode, 3);
+    list.number64(DriverFeatureList, 0x0102030405060708);
+    list.number32(HBATemperature, 41);
+    list.number64(SecondsSinceLastReset, 0x102);
+    list.binary(PortFcId, "\x0A\x0B\x0C", 3);
+    list.number32(ServerOsType, 9);
+    ASSERT_EQ(list.used(), bytes.size());
+    EXPECT_THAT(bytes, ElementsAreArray(expected));
+
+    EXPECT_EQ(swapAttrBlock(blockOf(bytes), uint32_t(bytes.size()), SWAP_TO_SEND), 7u);
+    EXPECT_THAT(bytes, ElementsAreArray(SENT));
+}
+
+// Wherever a block ends, what is whole is converted, the rest stays as it came, and the count tells the truth.
+TEST(AttributeBlocks, CutAnywhere)
+{
+    const std::vector<size_t> ends = {4, 16, 24, 36, 44, 56, 63, 71};
+    ASSERT_EQ(ends.back(), SENT.size());
+    for (size_t size = 0; size <= SENT.size(); ++size) {
+        SCOPED_TRACE(size);
+        Bytes cut(SENT.begin(), SENT.begin() + ptrdiff_t(size));
+        if (size < 4) {
+            EXPECT_EQ(swapAttrBlock(blockOf(cut), uint32_t(size), SWAP_RECEIVED), 0u);
+            continue;
+        }
+        const size_t whole = size_t(std::ranges::upper_bound(ends, size) - ends.begin()) - 1;
+        EXPECT_EQ(swapAttrBlock(blockOf(cut), uint32_t(size), SWAP_RECEIVED), whole);
+        EXPECT_EQ(wholeAttributes(cut.data(), size), whole);
+        EXPECT_EQ(cut[0], whole);
+        EXPECT_TRUE(std::equal(cut.begin() + ptrdiff_t(ends[whole]), cut.end(), SENT.begin() + ptrdiff_t(ends[whole])));
+
+        cut[0] = 0xFF;  // more than there are
+        EXPECT_EQ(swapAttrBlock(blockOf(cut), uint32_t(size), SWAP_TO_SEND), whole);
+        EXPECT_EQ(cut[3], whole);
+        EXPECT_TRUE(std::equal(cut.begin() + 4, cut.end(), SENT.begin() + 4));
+    }
+}
+
+TEST(AttributeBlocks, OfTheSecondVersion)
+{
+    const struct {
+        uint32_t kind;
+        std::vector<uint16_t> numbers;  // of the tags tried
+    } kinds[] = {
+        {SWAP_ADAPTER_ATTRIBUTES, {0x1003, 0x1004, 0x1005, 0x1006, 0x100B, 0x1011}},
+        {SWAP_PORT_ATTRIBUTES, {2, 3, 4, 0x1004, 0x1005, 0x1006, 0x1007, 0x1009}},
+        {0, {}},
+    };
+    for (const auto& [kind, numbers] : kinds)
+        for (int base : {0, 0x1000})
+            for (int tag = base; tag < base + 0x20; ++tag) {
+                SCOPED_TRACE(testing::Message() << kind << ", tag " << tag);
+                Bytes bytes = {0, 0, 0, 1, uint8_t(tag >> 8), uint8_t(tag), 0, 4, 1, 2, 3, 4};
+                EXPECT_EQ(swapAttrBlock2(blockOf(bytes), uint32_t(bytes.size()), SWAP_RECEIVED, kind), 1u);
+                EXPECT_EQ(bytes[8], std::ranges::count(numbers, tag) ? 4 : 1);
+            }
+
+    Bytes statistic = {0, 0, 0, 1, 0, 1, 0, 8, 1, 2, 3, 4, 5, 6, 7, 8};
+    swapAttrBlock2(blockOf(statistic), uint32_t(statistic.size()), SWAP_RECEIVED, SWAP_PORT_STATISTICS);
+    EXPECT_THAT(statistic, ElementsAreArray({1, 0, 0, 0, 1, 0, 8, 0, 8, 7, 6, 5, 4, 3, 2, 1}));
+}
+
+TEST(TargetMappings, ArriveInHostOrder)
+{
+    auto entry = emptySample<RM_FcpScsiEntry>();
+    strncpy(entry.OSDeviceName, "/dev/sda", sizeof entry.OSDeviceName);
+    entry.ScsiBusNumber = 1;
+    entry.ScsiTargetNumber = 2;
+    entry.ScsiOSLun = 3;
+    entry.FcId = 0x010203;
+    entry.NodeWWN = {{0x20, 1, 2, 3, 4, 5, 6, 7}};
+    entry.PortWWN = {{0x10, 1, 2, 3, 4, 5, 6, 7}};
+    entry.FcpLun = 0x0102030405060708;
+    const std::vector<WirePiece> wire = {{0, "/dev/sda", 256},
+                                         {256, "00000001 00000002 00000003"},
+                                         {272, "00010203 20010203 04050607 10010203 04050607"},
+                                         {296, "01020304 05060708"}};
+    struct Two {
+        RM_FcpScsiEntry entries[2];
+    };
+    std::vector<WirePiece> both = wire;
+    for (const WirePiece& piece : wire)
+        both.push_back({sizeof entry + piece.offset, piece.content, piece.textWidth});
+    const auto swap = [](Two* to, const Two* from) {
+        EXPECT_EQ(SwapRcvdGftmData(to->entries, from->entries, sizeof *from), 1);
+    };
+    expectOnWire(swap, Two{{entry, entry}}, both);
+
+    RM_FcpScsiEntry unchanged = entry;
+    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry + 2), 0);
+    gHostEndian = 1;
+    EXPECT_EQ(SwapRcvdGftmData(&unchanged, &unchanged, sizeof entry), 1);
+    gHostEndian = 0;
+    EXPECT_EQ(bytesOf(unchanged), bytesOf(entry));
+}
+
+TEST(NodeEntries, TravelInTheOtherByteOrder)
+{
+    RM_NodeInfoEntry entries[3] = {};
+    entries[1] = {.Type = 1,
+                  .OSDeviceName = "name",
+                  .pathID = 2,
+                  .targetID = 3,
+                  .lun = 4,
+                  .d_id = 5,
+                  .wwnn = {{1, 2}},
+                  .wwpn = {{3, 4}},
+                  .FcpLun = 6,
+                  .LUID = "id",
+                  .nodeState = 7,
+                  .isNvme = 8};
+    RM_NodeInfoEntry swapped[3] = {};
+    memset(&swapped[2], 0xEE, sizeof swapped[2]);
+    EXPECT_EQ(SwapBindingData(swapped, entries, 1200), 1);
+    const RM_NodeInfoEntry& node = swapped[1];
+    EXPECT_THAT((std::vector{node.Type, node.pathID, node.targetID, node.lun, node.d_id, node.nodeState, node.isNvme}),
+                ElementsAre(1u << 24, 2u << 24, 3u << 24, 4u << 24, 5u << 24, 7u << 24, 0u));
+    EXPECT_EQ(node.FcpLun, 6ull << 56);
+    EXPECT_STREQ(node.OSDeviceName, "name");
+    EXPECT_STREQ(node.LUID, "id");
+    EXPECT_EQ(node.wwnn, entries[1].wwnn);
+    EXPECT_EQ(node.wwpn, entries[1].wwpn);
+    EXPECT_EQ(swapped[2].Type, 0xEEEEEEEE) << "only whole entries";
+
+    gHostEndian = 1;
+    SwapBindingData(swapped, entries, sizeof entries);
+    gHostEndian = 0;
+    EXPECT_EQ(swapped[1].Type, 1u);
+}

@@ -1,0 +1,205 @@
+#include "rmapi/remote/requests/RrmApiAttributes.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/ct/CtFrame.h"
+
+namespace {
+
+enum RequestCode : uint16_t {
+    SERVER_ATTRIBUTES = 0x101,
+    HBA_ATTRIBUTES = 0x102,
+    PORT_ATTRIBUTES = 0x103,
+    ORIGINAL_PORT_STATISTICS = 0x105,
+    PORT_STATISTICS = 0x109,
+    DISCOVERY_ATTRIBUTES = 0x1B6,
+};
+
+// To the management service of a fabric.
+enum FabricRequestCode : uint16_t {
+    FABRIC_HBA_ATTRIBUTES = 0x101,
+    FABRIC_PORT_ATTRIBUTES = 0x110,
+    FABRIC_PORT_STATISTICS = 0x120,
+};
+
+}  // namespace
+
+constexpr uint32_t FABRIC_REQUEST_SIZE = 112;
+
+// ---- Attribute blocks
+
+namespace {
+
+struct BlockRequest {
+    const char* builder;
+    uint16_t opcode;
+    RM_STATUS (*refusal)(const CtExchange& exchange);
+    bool tellsTransport = true;           // why there was no reply; else 1
+    bool describesHotAdapter = false;     // a refusal with 231 brings the block all the same
+    const BlockRequest* older = nullptr;  // for agents that do not know this one
+};
+
+}  // namespace
+
+static RM_STATUS explainedRefusal(const CtExchange& exchange)
+{
+    return exchange.refusal(std::max<RM_STATUS>(exchange.explanation(), RM_STATUS_ERROR));
+}
+
+static RM_STATUS discoveryRefusal(const CtExchange& exchange)
+{
+    if (!exchange.rejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
+        return explainedRefusal(exchange);
+    trace(TRACE_REMOTE, "RRM_GetDiscoveryAttributes: Got a reject - not supported on remote host");
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+static RM_STATUS vendorRefusal(const CtExchange& exchange)
+{
+    return exchange.vendorRefusal();
+}
+
+static constexpr BlockRequest HBA_BLOCK = {
+    .builder = "RRM_GetHbaAttributes",
+    .opcode = HBA_ATTRIBUTES,
+    .refusal = explainedRefusal,
+    .describesHotAdapter = true,
+};
+static constexpr BlockRequest PORT_BLOCK = {
+    .builder = "RRM_GetPortAttributes",
+    .opcode = PORT_ATTRIBUTES,
+    .refusal = explainedRefusal,
+};
+static constexpr BlockRequest DISCOVERY_BLOCK = {
+    .builder = "RRM_GetDiscoveryAttributes",
+    .opcode = DISCOVERY_ATTRIBUTES,
+    .refusal = discoveryRefusal,
+    .tellsTransport = false,
+    .describesHotAdapter = true,
+};
+static constexpr BlockRequest ORIGINAL_STATISTICS_BLOCK = {
+    .builder = "RRM_GetOriginalPortStatistics",
+    .opcode = ORIGINAL_PORT_STATISTICS,
+    .refusal = vendorRefusal,
+    .tellsTransport = false,
+};
+static constexpr BlockRequest STATISTICS_BLOCK = {
+    .builder = "RRM_GetPortStatistics",
+    .opcode = PORT_STATISTICS,
+    .refusal = vendorRefusal,
+    .tellsTransport = false,
+    .older = &ORIGINAL_STATISTICS_BLOCK,
+};
+
+static RM_STATUS takeBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
+{
+    const RM_STATUS status = exchange.copyData(CT_GS3_REPLY_DATA, block, size);
+    if (status == RM_STATUS_OK)
+        swapAttrBlock(block, *size, SWAP_RECEIVED);
+    return status;
+}
+
+static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block,
+                           uint32_t* size)
+{
+    CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::replyRoom(*size), CT_GS3, request.builder);
+    exchange.address(host, port);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return request.tellsTransport ? failed : RM_STATUS(RM_STATUS_ERROR);
+    if (request.older && exchange.rejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
+        return readBlock(*request.older, host, port, block, size);
+
+    const RM_STATUS refused = request.refusal(exchange);
+    if (refused != RM_STATUS_OK && !(refused == RM_STATUS_ERROR_HBA_OVERHEAT && request.describesHotAdapter))
+        return refused;
+    const RM_STATUS failed = takeBlock(exchange, block, size);
+    return failed ? failed : refused;
+}
+
+RM_STATUS RRM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return readBlock(HBA_BLOCK, host, port, block, size);
+}
+
+RM_STATUS RRM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return readBlock(PORT_BLOCK, host, port, block, size);
+}
+
+RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    return readBlock(DISCOVERY_BLOCK, host, port, block, size);
+}
+
+// The caller's size stays, unlike that of the others.
+RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    uint32_t used = *size;
+    return readBlock(ORIGINAL_STATISTICS_BLOCK, host, port, block, &used);
+}
+
+RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    uint32_t used = *size;
+    return readBlock(STATISTICS_BLOCK, host, port, block, &used);
+}
+
+RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
+{
+    constexpr uint32_t SIZE = 120, PORT = 8;  // names no host
+    CtExchange exchange(SERVER_ATTRIBUTES, SIZE, CtExchange::replyRoom(*size));
+    exchange.payload(PORT).raw(port);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return failed;
+    if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
+        return refused;
+    return takeBlock(exchange, block, size);
+}
+
+// ---- Questions to a fabric, which the transport does not reach: it refuses them
+
+static RM_STATUS askFabric(const char* builder, FabricRequestCode opcode, HBA_NAME port, uint32_t size)
+{
+    CtExchange exchange(opcode, FABRIC_REQUEST_SIZE, CtExchange::replyRoom(size), CT_GS3_FDMI, builder);
+    exchange.payload(0).raw(port);
+    return exchange.issue({}, port);
+}
+
+RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
+{
+    return askFabric(__func__, FABRIC_HBA_ATTRIBUTES, port, *size);
+}
+
+RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
+{
+    return askFabric(__func__, FABRIC_PORT_ATTRIBUTES, port, *size);
+}
+
+RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock*, uint32_t* size)
+{
+    return askFabric(__func__, FABRIC_PORT_STATISTICS, port, *size);
+}
+
+// ---- What hosts do not let others change
+
+RM_STATUS RRM_SetHBAAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_SetPortAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_SetServerAttributes(HBA_NAME, HBA_NAME, const RM_AttributeBlock*)
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_ResetPortStatistics(HBA_NAME, HBA_NAME)
+{
+    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+}

@@ -1,0 +1,137 @@
+#include "rmapi/remote/requests/RrmApiParams.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/Log.h"
+#include "rmapi/config/driver/DriverParams.h"
+#include "rmapi/config/port/FwParams.h"
+#include "rmapi/remote/ct/CtFrame.h"
+
+enum : uint16_t {
+    DRIVER_PARAMS = 0x107,
+    DRIVER_PARAMS_GLOBAL = 0x108,
+    SET_DRIVER_PARAM = 0x117,
+    SET_FW_PARAM = 0x18A,
+    FW_PARAMS = 0x18B,
+};
+
+// ---- Lists
+
+constexpr uint32_t RECORDS = 112;  // where they begin in a reply
+
+// The records of a reply, as they came. count: the caller's room, then how many there are. 0 only with a record.
+template <typename Record>
+static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records, uint32_t* count)
+{
+    if (exchange.announced() <= RECORDS)
+        return RM_STATUS_ERROR_BAD_DATA;
+    if (const RM_STATUS refused = exchange.refusal(std::max<RM_STATUS>(exchange.vendorUnique(), RM_STATUS_ERROR)))
+        return refused;
+    const uint32_t size = exchange.announced() - RECORDS;
+    const uint64_t room = uint64_t(*count) * sizeof(Record);
+    *count = size / sizeof(Record);
+    if (room < size)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    if (*count == 0)
+        return RM_STATUS_ERROR;
+    records = reinterpret_cast<const Record*>(exchange.reply(RECORDS).take(size));
+    return records ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+}
+
+// ---- Firmware
+
+RM_STATUS RRM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count)
+{
+    constexpr uint32_t MOST = (CT_REPLY_SIZE - RECORDS) / sizeof(RM_FwParam);
+    const uint32_t replySize = RECORDS + std::min(*count, MOST) * uint32_t(sizeof(RM_FwParam));
+    trace(TRACE_ENTRY, "RRM_GetFwParams:");
+    CtExchange exchange(FW_PARAMS, CT_REQUEST_SIZE, replySize, CT_GS3, nullptr);
+    exchange.address(host, port);
+    trace(TRACE_REMOTE, "\nRRM_GetFwParams: Before call IssueMgmtCmd: rSize=%08x", replySize);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return failed;
+    const RM_FwParam* received = nullptr;
+    if (const RM_STATUS failed = findRecords(exchange, received, count))
+        return failed;
+    SwapFwParams(params, received, int(*count));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
+{
+    CtExchange exchange(SET_FW_PARAM, 380, 116);
+    ByteWriter& payload = exchange.payload(4);
+    payload.raw(port);
+    payload.raw(host);
+    RM_FwParam sent = *param;
+    storeBe(&sent.value, uint32_t(param->value));
+    payload.raw(sent);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return failed;
+
+    // The hosts exchange this word in their own order.
+    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
+    const uint32_t activation = reply.u32le();
+    if (reply.ok()) {
+        param->activation = activation;
+        trace(TRACE_REMOTE, "RRM_SetFwParam: Activation requirememt: dynamic=%08x", activation);
+    }
+    if (exchange.accepted())
+        return reply.ok() ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+    if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
+        trace(TRACE_REMOTE, "RRM_SetFwParam: Got a reject - not supported on remote host");
+    return exchange.refusal(exchange.rejected() ? exchange.vendorUnique() : 0);
+}
+
+RM_STATUS RRM_GetCongestStats(HBA_NAME, HBA_NAME, void*, uint32_t*, uint8_t)
+{
+    trace(TRACE_ENTRY, "RRM_GetCongestStats:");
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// ---- Driver
+
+// Those of the authentication have calls of their own.
+static bool isOfAuthentication(const RM_DriverParam& param)
+{
+    return !strcmp(param.name, "enable-auth") || !strcmp(param.name, "EnableAUTH");
+}
+
+static RM_STATUS readDriverParams(uint16_t opcode, const char* builder, HBA_NAME host, HBA_NAME port,
+                                  RM_DriverParam* params, uint32_t* count)
+{
+    constexpr uint32_t REPLY_SIZE = 21236;
+    CtExchange exchange(opcode, CT_REQUEST_SIZE, REPLY_SIZE, CT_GS3, builder);
+    exchange.address(host, port);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return failed;
+    const RM_DriverParam* received = nullptr;
+    if (const RM_STATUS failed = findRecords(exchange, received, count))
+        return failed;
+    SwapDriverParams(params, received, int(*count));
+    *count = uint32_t(std::remove_if(params, params + *count, isOfAuthentication) - params);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
+{
+    return readDriverParams(DRIVER_PARAMS, __func__, host, port, params, count);
+}
+
+RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
+{
+    return readDriverParams(DRIVER_PARAMS_GLOBAL, __func__, host, port, params, count);
+}
+
+RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
+{
+    constexpr uint32_t REQUEST = 24;
+    const uint32_t length = uint32_t(strlen(request));
+    CtExchange exchange(SET_DRIVER_PARAM, 132 + length, 112);
+    exchange.address(host, port, uint32_t(flags));
+    exchange.payload(REQUEST).bytes(request, length + 1);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return failed;
+    return exchange.refusal(exchange.vendorUnique());
+}

@@ -1,0 +1,86 @@
+#include "rmapi/remote/requests/RrmApiPortControl.h"
+
+#include "common/Log.h"
+#include "rmapi/remote/ct/CtFrame.h"
+
+enum : uint16_t {
+    RESET = 0x124,
+    STATUS = 0x152,
+    DRIVER_LIBRARY_VERSION = 0x183,
+    PORT_ENABLED = 0x431,
+};
+
+RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
+{
+    constexpr uint8_t NO_SUCH_PORT = 16;
+    CtExchange exchange(RESET, CT_REQUEST_SIZE, CT_REPLY_SIZE);
+    exchange.address(host, port, uint32_t(type));
+    if (const RM_STATUS failed = exchange.issue(host, port)) {
+        LogMessage2(LogFp, "\nRRM_ResetHba: IssueMgmtCmd status error: rmStatus=%08x", failed);
+        return failed;
+    }
+    if (!exchange.rejected())
+        return RM_STATUS_OK;
+    return exchange.vendorUnique() == NO_SUCH_PORT ? RM_STATUS(RM_STATUS_ERROR_WWN_FORMAT)
+                                                   : exchange.refusal(exchange.vendorUnique());
+}
+
+RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
+{
+    constexpr uint32_t ACTIVATION = 112;  // in the reply
+    trace(TRACE_ENTRY, "RRM_SetPortEnabled:");
+    CtExchange exchange(PORT_ENABLED, 132, CT_REPLY_SIZE, CT_GS3, nullptr);
+    ByteWriter& payload = exchange.payload(8);
+    payload.u32be(uint8_t(enable));
+    payload.raw(port);
+    payload.raw(host);
+    const RM_STATUS failed = exchange.issue(host, port, 30);
+    trace(TRACE_REMOTE, "\nRRM_SetPortEnabled: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", failed,
+          exchange.announced());
+    if (failed)
+        return failed;
+    if (const RM_STATUS refused = exchange.vendorRefusal())
+        return refused;
+
+    trace(TRACE_DETAIL, "\nRRM_SetPortEnabled: rSize=%08x", exchange.announced());
+    uint32_t value;
+    if (const RM_STATUS cut = exchange.readNumber(ACTIVATION, &value))
+        return cut;
+    *activation = uint8_t(value);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
+{
+    CtExchange exchange(STATUS, 116, 124);
+    exchange.payload(8).u32be(value);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return failed;
+    return exchange.rejected() ? exchange.refusal(RM_STATUS_OK) : RM_STATUS(RM_STATUS_OK);
+}
+
+RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second)
+{
+    constexpr uint32_t REPLY_SIZE = 120;
+    constexpr uint32_t TRACES = TRACE_CT_MEDIUM | TRACE_CT_WHOLE;
+    *first = 0;
+    *second = 0;
+    CtExchange exchange(DRIVER_LIBRARY_VERSION, 124, REPLY_SIZE, CT_GS3, nullptr);
+    trace(TRACES, "\nRRM_getKdlLibraryVersion: Before call IssueMgmtCmd: rSize=%08x", REPLY_SIZE);
+    if (exchange.issue(host, port) != RM_STATUS_OK)
+        return RM_STATUS_ERROR;
+    if (const RM_STATUS refused = exchange.vendorRefusal())
+        return refused;
+    if (exchange.announced() != REPLY_SIZE) {
+        trace(TRACES, "\nRRM_getKdlLibraryVersion: error: bad response size=%08x", exchange.announced());
+        return RM_STATUS_ERROR_BAD_DATA;
+    }
+    ByteReader reply = exchange.reply(CT_GS3_REPLY_DATA);
+    const uint32_t versions[] = {reply.u32be(), reply.u32be()};
+    const RM_STATUS status = reply.u32be();
+    if (status != RM_STATUS_OK)
+        return status;
+    *first = int32_t(versions[0]);
+    *second = int32_t(versions[1]);
+    return RM_STATUS_OK;
+}

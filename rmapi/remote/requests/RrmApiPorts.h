@@ -1,0 +1,8 @@
+// Small requests for a port, and for the list of a host's ports.
+#pragma once
+
+#include "RmStorage.h"
+
+RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
+RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
+RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);

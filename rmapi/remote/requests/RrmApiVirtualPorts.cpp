@@ -1,0 +1,157 @@
+#include "rmapi/remote/requests/RrmApiVirtualPorts.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/Log.h"
+#include "rmapi/remote/ct/CtFrame.h"
+
+enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
+
+// Takes what the list has room for: a number, and its entries right behind it, as they are on the wire. 188 when they
+// did not all arrive. 191 when there are more; the list then tells how many.
+template <typename List>
+static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List* list)
+{
+    constexpr size_t ENTRY_SIZE = sizeof list->entries[0];
+    ByteReader reply = exchange.reply(position);
+    const uint32_t count = reply.u32be(), room = list->count;
+    const size_t taken = std::min(count, room) * ENTRY_SIZE;
+    const uint8_t* entries = reply.take(taken);
+    if (!entries || exchange.announced() < position + sizeof count + count * ENTRY_SIZE)
+        return RM_STATUS_ERROR_BAD_DATA;
+    memcpy(list->entries, entries, taken);
+    list->count = count;
+    return count > room ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
+}
+
+// 7 with the number of entries that a list needs.
+static RM_STATUS takeNeeded(const CtExchange& exchange, uint32_t position, uint32_t* count)
+{
+    const RM_STATUS failed = exchange.readNumber(position, count);
+    return failed ? failed : RM_STATUS(RM_STATUS_ERROR_MORE_DATA);
+}
+
+// ---- Virtual ports
+
+constexpr uint32_t COUNT = 112;  // in these replies
+
+// Where the status stands differs. A list that is too small is told the number that it needs.
+static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint32_t statusPosition, uint32_t* count)
+{
+    constexpr uint8_t MORE_DATA = 22;
+    if (exchange.accepted())
+        return RM_STATUS_OK;
+    if (exchange.reason() == MORE_DATA)
+        return takeNeeded(exchange, COUNT, count);
+    const bool isUnknown = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
+    const RM_STATUS status = exchange.refusal(isUnknown ? 0 : exchange.reply(statusPosition).u32be());
+    trace(TRACE_DETAIL, "\n%s: Rejected. %sstatus = %u", builder, isUnknown ? "Invalid Command. " : "", status);
+    return status;
+}
+
+RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
+{
+    constexpr uint32_t STATUS = 140;
+    CtExchange exchange(VIRTUAL_PORTS, 156, CT_REPLY_SIZE);
+    exchange.address(host, port);
+    exchange.payload(24).u32be(list->count);
+    if (const RM_STATUS failed = exchange.issue(host, port))
+        return failed;
+    if (const RM_STATUS refused = refusalOf(exchange, __func__, STATUS, &list->count))
+        return refused;
+
+    const uint32_t room = list->count;
+    trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.announced());
+    const RM_STATUS status = takeEntries(exchange, COUNT, list);
+    if (status == RM_STATUS_ERROR_BAD_DATA)
+        return status;
+    std::for_each_n(list->entries, std::min(list->count, room), [](RM_VPORT_ENTRY& entry) {
+        entry.fcId = byteSwap(entry.fcId);
+        entry.reserved = byteSwap(entry.reserved);
+    });
+    return status;
+}
+
+// ---- What a virtual port sees
+
+static void convertTarget(RM_FcpScsiEntry& target)
+{
+    for (uint32_t* number : {&target.ScsiBusNumber, &target.ScsiTargetNumber, &target.ScsiOSLun, &target.padding,
+                             &target.FcId, &target.padding2})
+        *number = byteSwap(*number);
+    target.OSDeviceName[sizeof target.OSDeviceName - 1] = '\0';
+}
+
+// Adds the entries of one reply to the list, which has this room.
+static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, uint32_t room,
+                                RM_VPORT_TARGET_LIST* list, bool& moreFollow)
+{
+    constexpr char BUILDER[] = "RRM_VPListTargets";
+    constexpr uint32_t STATUS = 120, ENTRIES = 120, MORE = 1u << 31;
+    CtExchange exchange(VIRTUAL_PORT_TARGETS, 148, CT_REPLY_SIZE, CT_GS3, nullptr);
+    exchange.address(host, port);
+    exchange.payload(24).raw(virtualPort);
+    exchange.payload(32).u32be(room);
+    exchange.payload(40).u32be(list->count);
+    trace(TRACE_REMOTE, "%s: Before call IssueMgmtCmd: rSize=%08x, offset=%u", BUILDER, CT_REPLY_SIZE, list->count);
+    const RM_STATUS failed = exchange.issue(host, port);
+    trace(TRACE_REMOTE, "%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", BUILDER, failed,
+          exchange.announced());
+    if (failed)
+        return RM_STATUS_ERROR;
+    if (const RM_STATUS refused = refusalOf(exchange, BUILDER, STATUS, &list->count))
+        return refused;
+
+    ByteReader reply = exchange.reply(COUNT);
+    const uint32_t told = reply.u32be(), count = told & ~MORE;
+    reply.seek(ENTRIES);
+    const uint32_t taken = std::min(count, room - list->count);
+    const uint8_t* entries = reply.take(taken * sizeof(RM_FcpScsiEntry));
+    if (!entries)
+        return RM_STATUS_ERROR_BAD_DATA;
+    trace(TRACE_DETAIL, "\n%s: Swapping Response\n%s: rSize=%08x, nCopyBc=%08zx, NumRecvEntries=%u", BUILDER, BUILDER,
+          exchange.announced(), taken * sizeof(RM_FcpScsiEntry), count);
+    RM_FcpScsiEntry* end = list->entries + list->count;
+    memcpy(end, entries, taken * sizeof *end);
+    std::for_each_n(end, taken, convertTarget);
+    list->count += taken;
+    moreFollow = count > 0 && told & MORE;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    const uint32_t room = list->count;
+    list->count = 0;
+    RM_STATUS status;
+    bool moreFollow = false;
+    do {
+        status = readTargetPage(host, port, virtualPort, room, list, moreFollow);
+    } while (status == RM_STATUS_OK && moreFollow && list->count < room);
+    return status;
+}
+
+// ---- Virtual functions
+
+RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIST* list)
+{
+    constexpr uint32_t FUNCTION_COUNT = CT_GS4_REPLY_DATA + 8;
+    if (list->count == 0)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const size_t wanted = FUNCTION_COUNT + sizeof list->count + list->count * sizeof list->entries[0];
+    CtExchange exchange(VIRTUAL_FUNCTIONS, 268, uint32_t(std::min<size_t>(wanted, CT_REPLY_SIZE)), CT_GS4);
+    exchange.address(host, function);
+    exchange.payload(24).u32be(list->count);
+    if (const RM_STATUS failed = exchange.issue(host, function))
+        return failed;
+    const RM_STATUS refused = exchange.extendedRefusal();
+    if (refused == RM_STATUS_OK)
+        return takeEntries(exchange, FUNCTION_COUNT, list);
+    if (refused == RM_STATUS_ERROR_NOT_SUPPORTED)
+        trace(TRACE_REMOTE, "%s: Got a reject - not supported on remote host", __func__);
+    else
+        trace(TRACE_REMOTE, "%s failed. Status=%u\n", __func__, refused);
+    return refused == RM_STATUS_ERROR_MORE_DATA ? takeNeeded(exchange, FUNCTION_COUNT, &list->count) : refused;
+}

@@ -1,0 +1,20 @@
+// Requests that serve the upkeep of other hosts: an echo, files, firmware downloads, registration, addresses.
+#pragma once
+
+#include "RmHost.h"
+
+struct RM_TestRecord {
+    int32_t length;          // pattern bytes sent
+    uint32_t compareLength;  // of the reply
+    uint32_t patternKind;    // 0 index words, 1 index bytes, 2 a fixed word
+    uint32_t patternWord;
+    int32_t sequence;  // grows with every request
+};
+RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record);
+RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port);
+RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* remoteName, const char* localName,
+                                   void* unused);
+RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw);
+RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw, uint32_t* handle);
+RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregister, void* unused, RM_IP_INFO host);
+RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO host);

@@ -1,0 +1,124 @@
+// run: simhost --scenario none --net rrm-port-control=10.43.0.1
+#include "rmapi/remote/requests/RrmApiPortControl.h"
+
+#include <functional>
+
+#include "platform/testing/CtTest.h"
+#include "rmapi/remote/requests/RrmApiBindings.h"
+#include "rmapi/remote/requests/RrmApiServices.h"
+
+namespace {
+
+class RemotePortControl : public CtTest {
+protected:
+    sim::TestAgent agent{"rrm-port-control=10.43.0.2", "", "none"};
+    const HBA_NAME host = agent.host();
+    const std::string port = "10000090fa010203", address = hex(host);
+    uint8_t activation = 77;
+    int32_t first = 7, second = 7, support = 77;
+};
+
+}  // namespace
+
+// What travels behind the header.
+TEST_F(RemotePortControl, TravelsInTheLayoutThatHostsAgreedOn)
+{
+    const struct {
+        std::function<RM_STATUS()> call;
+        uint16_t opcode;
+        size_t headerSize;
+        std::string payload;
+    } rows[] = {
+        {[&] { return RRM_ResetHBA(host, PORT, 1); }, 0x124, 104, "000000c900000001" + port + address},
+        {[&] { return RRM_GetStatus(host, PORT, 0x01020304); }, 0x152, 104, "000000c90000000001020304"},
+        {[&] { return RRM_SetPortEnabled(host, PORT, 0x101, &activation); }, 0x431, 104,
+         "000000c90000000000000001" + port + address},
+        {[&] { return RRM_getKdlLibraryVersion(host, PORT, &first, &second); }, 0x183, 104,
+         "000000c9" + std::string(32, '0')},
+        {[&] { return RRM_GetBindingSupport(host, PORT, 1, &support); }, 0x176, 104,
+         "000000c900000001" + port + address},
+        {[&] { return RRM_GetBindingSupport(host, PORT, 2, &support); }, 0x176, 104,
+         "000000c900000000" + port + address},
+        {[&] { return RRM_StartDiscoveryDaemon(host, 0x0807060504030201); }, 0x606, 240,
+         "000000c9000000000102030405060708" + address},
+    };
+    for (const auto& row : rows) {
+        agent.tell("normal");
+        row.call();
+        const std::string request = agent.received().at(0);
+        EXPECT_EQ(loadBe<uint16_t>(request.data() + 8), row.opcode);
+        EXPECT_EQ(hex(request.substr(row.headerSize)), row.payload) << std::hex << row.opcode;
+    }
+}
+
+TEST_F(RemotePortControl, ARefusalIsNeverASuccess)
+{
+    const auto reset = [&] { return RRM_ResetHBA(host, PORT, 1); };
+    const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
+    const auto status = [&] { return RRM_GetStatus(host, PORT, 1); };
+    const auto version = [&] { return RRM_getKdlLibraryVersion(host, PORT, &first, &second); };
+    const auto bindings = [&] { return RRM_GetBindingSupport(host, PORT, 0, &support); };
+    const auto discovery = [&] { return RRM_StartDiscoveryDaemon(host, 0); };
+    const struct {
+        std::function<RM_STATUS()> call;
+        const char* refusal;  // opcode, reason, explanation, vendor byte, a word in the reply
+        RM_STATUS status;
+    } rows[] = {
+        {reset, "124 ff 5 10", 5},    {reset, "124 9 5 fc", 252},
+        {reset, "124 1 5 0", 2},      {reset, "124 ff 5 0", 1},
+        {enable, "431 ff 5 dd", 221}, {enable, "431 9 5 dd", 1},
+        {enable, "431 ff 5 0", 1},    {status, "152 1 5 6", 2},
+        {status, "152 ff 5 6", 1},    {version, "183 ff 5 6", 6},
+        {version, "183 1 5 6", 1},    {bindings, "176 9 5 6", 6},
+        {bindings, "176 1 5 0", 2},   {discovery, "606 ff 5 6 112 1f5", 501},
+        {discovery, "606 1 5 6", 1},  {discovery, "606 ff 5 6 112 0", 1},
+    };
+    for (const auto& row : rows) {
+        agent.tell(std::string("refuse ") + row.refusal);
+        EXPECT_EQ(row.call(), row.status) << row.refusal;
+    }
+    EXPECT_EQ(activation, 77);
+    EXPECT_EQ(support, 77);
+}
+
+TEST_F(RemotePortControl, RepliesAreReadAsFarAsTheyGo)
+{
+    const auto enable = [&] { return RRM_SetPortEnabled(host, PORT, 1, &activation); };
+    agent.tell(acceptWith("431", "00000000 00000000 000000"));
+    EXPECT_EQ(enable(), 188u);
+    EXPECT_EQ(activation, 77);
+    agent.tell(acceptWith("431", "00000000 00000000 00000005 ffffffff"));
+    EXPECT_EQ(enable(), 0u);
+    EXPECT_EQ(activation, 5);
+
+    const auto bindings = [&] { return RRM_GetBindingSupport(host, PORT, 1, &support); };
+    agent.tell(acceptWith("176", "00000000 0000"));
+    EXPECT_EQ(bindings(), 188u);
+    EXPECT_EQ(support, 77);
+    agent.tell(acceptWith("176", "00000000 00001002 ffffffff"));
+    EXPECT_EQ(bindings(), 0u);
+    EXPECT_EQ(support, 0x1002);
+
+    const struct {
+        const char* payload;
+        RM_STATUS status;
+        int32_t first, second;
+    } versions[] = {
+        {"00000000 0000000e 00000003 00000000", 0, 14, 3},
+        {"00000000 0000000e 00000003 000000fb", 251, 0, 0},
+        {"00000000 0000000e 00000003 00000000 00000000", 188, 0, 0},
+        {"00000000 0000000e 00000003", 188, 0, 0},
+    };
+    for (const auto& row : versions) {
+        agent.tell(acceptWith("183", row.payload));
+        EXPECT_EQ(RRM_getKdlLibraryVersion(host, PORT, &first, &second), row.status) << row.payload;
+        EXPECT_EQ(first, row.first) << row.payload;
+        EXPECT_EQ(second, row.second) << row.payload;
+    }
+}
+
+TEST_F(RemotePortControl, TheDiscoveryDaemonStartsThere)
+{
+    EXPECT_EQ(RRM_StartDiscoveryDaemon(host, 0), 0u);
+    EXPECT_EQ(agent.ask("started"), "convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n");
+}

@@ -1,0 +1,103 @@
+#include "rmapi/remote/transport/AddressTable.h"
+
+#include <cstring>
+#include <map>
+#include <mutex>
+#include <string>
+
+#include "common/Bytes.h"
+
+namespace {
+
+constexpr size_t PORT_OFFSET = 2;
+constexpr size_t ADDRESS_OFFSET = 4;  // of an IPv4 address, or of an id in the table
+
+class CRizIPAddrTable {
+public:
+    uint32_t AddIPAddress(const RM_IP_INFO& info);
+    void RemoveIPAddress(const RM_IP_INFO& info);
+    bool GetIPAddress(uint32_t id, RM_IP_INFO& info);
+
+private:
+    // What makes an address: its bytes, as many as its kind has.
+    static std::string keyOf(const RM_IP_INFO& info)
+    {
+        return std::string(info.address, info.address + (info.flags & RM_IP_V6 ? 16 : 4));
+    }
+
+    std::mutex m_mutex;
+    std::map<std::string, uint32_t> m_ids;
+    std::map<uint32_t, RM_IP_INFO> m_addresses;
+    uint32_t m_lastId = 100;
+};
+
+CRizIPAddrTable& addressTable()
+{
+    static auto& table = *new CRizIPAddrTable;  // stays for threads that outlive main
+    return table;
+}
+
+}  // namespace
+
+uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)
+{
+    std::lock_guard lock(m_mutex);
+    const auto [entry, isNew] = m_ids.try_emplace(keyOf(info), m_lastId + 1);
+    if (isNew)
+        m_addresses[++m_lastId] = info;
+    return entry->second;
+}
+
+void CRizIPAddrTable::RemoveIPAddress(const RM_IP_INFO& info)
+{
+    std::lock_guard lock(m_mutex);
+    if (const auto entry = m_ids.extract(keyOf(info)))
+        m_addresses.erase(entry.mapped());
+}
+
+bool CRizIPAddrTable::GetIPAddress(uint32_t id, RM_IP_INFO& info)
+{
+    std::lock_guard lock(m_mutex);
+    const auto entry = m_addresses.find(id);
+    if (entry == m_addresses.end())
+        return false;
+    info = entry->second;
+    return true;
+}
+
+int IPAddrTbl_AddIpAddress(HBA_NAME* host, RM_IP_INFO info)
+{
+    if (!host)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *host = {{uint8_t(info.flags & RM_IP_CIM ? HOST_CIM : HOST_OUT_OF_BAND), HOST_IN_TABLE}};
+    storeLe(host->wwn + ADDRESS_OFFSET, addressTable().AddIPAddress(info));
+    return RM_STATUS_OK;
+}
+
+int IPAddrTbl_RemoveIpAddress(RM_IP_INFO info)
+{
+    addressTable().RemoveIPAddress(info);
+    return RM_STATUS_OK;
+}
+
+int IPAddrTbl_GetIpAddress(HBA_NAME host, RM_IP_INFO* info)
+{
+    const uint32_t id = loadLe<uint32_t>(host.wwn + ADDRESS_OFFSET);
+    return addressTable().GetIPAddress(id, *info) ? RM_STATUS_OK : RM_STATUS_ERROR_HOST_UNREACHABLE;
+}
+
+RM_STATUS findIpAddress(HBA_NAME host, RM_IP_INFO* info)
+{
+    if (host.wwn[1] == HOST_IN_TABLE)
+        return RM_STATUS(IPAddrTbl_GetIpAddress(host, info));
+    *info = {.port = loadLe<uint16_t>(host.wwn + PORT_OFFSET)};
+    memcpy(info->address, host.wwn + ADDRESS_OFFSET, sizeof(uint32_t));
+    return RM_STATUS_OK;
+}
+
+bool IsProxyLocalhost(HBA_NAME host)
+{
+    static constexpr uint8_t LOCALHOST[] = {127, 0, 0, 1};
+    RM_IP_INFO info{};
+    return findIpAddress(host, &info) == RM_STATUS_OK && memcmp(info.address, LOCALHOST, sizeof LOCALHOST) == 0;
+}

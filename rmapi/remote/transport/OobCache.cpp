@@ -1,0 +1,223 @@
+// Connections that stay open between requests, and what the rest of the library and the agent call.
+#include <algorithm>
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+#include "common/Log.h"
+#include "rmapi/remote/transport/OobTable.h"
+
+namespace {
+
+// At most 16 connections, the latest used first. Each serves one user at a time.
+class HandleCache {
+public:
+    // The handle of an idle connection, which is then in use, or 0.
+    uint32_t take(const RM_IP_INFO& peer, uint16_t localPort);
+    // The connection is in use. It stays outside when there is no place for it.
+    void add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle);
+    // False when the connection is to be closed: it is not in the cache, or not any more.
+    bool release(uint32_t handle);
+    void forget(uint32_t handle);
+    void close();
+
+    bool keepsOpen();
+    int control(int value);
+
+private:
+    struct Entry {
+        RM_IP_INFO peer;
+        uint16_t localPort;
+        uint32_t handle;
+        bool inUse;
+    };
+    using Position = std::vector<Entry>::iterator;
+
+    static constexpr size_t CAPACITY = 16;
+
+    static bool leadsTo(const Entry& entry, const RM_IP_INFO& peer, uint16_t localPort)
+    {
+        return entry.localPort == localPort && OOB_RizIpInfoEqual(&entry.peer, &peer);
+    }
+    Position find(uint32_t handle)
+    {
+        return std::find_if(m_entries.begin(), m_entries.end(), [=](const Entry& e) { return e.handle == handle; });
+    }
+
+    std::mutex m_mutex;
+    std::vector<Entry> m_entries;
+    int m_control = OOB_CACHE_KEEP_OPEN;
+};
+
+HandleCache& cache()
+{
+    static auto& cache = *new HandleCache;  // stays for threads that outlive main
+    return cache;
+}
+
+}  // namespace
+
+uint32_t HandleCache::take(const RM_IP_INFO& peer, uint16_t localPort)
+{
+    std::lock_guard lock(m_mutex);
+    const Position entry =
+        std::find_if(m_entries.begin(), m_entries.end(), [&](const Entry& e) { return leadsTo(e, peer, localPort); });
+    if (entry == m_entries.end() || entry->inUse)
+        return 0;
+    entry->inUse = true;
+    std::rotate(m_entries.begin(), entry, entry + 1);
+    return m_entries.front().handle;
+}
+
+void HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle)
+{
+    std::lock_guard lock(m_mutex);
+    if (!m_entries.empty() && m_entries.front().inUse && leadsTo(m_entries.front(), peer, localPort))
+        return;
+    if (m_entries.size() == CAPACITY) {
+        if (m_entries.back().inUse)
+            return;
+        RizOBTcpSockCloseRemoteHost(m_entries.back().handle);
+        m_entries.pop_back();
+    }
+    m_entries.insert(m_entries.begin(), {peer, localPort, handle, true});
+}
+
+static bool isReusable(uint32_t handle)
+{
+    std::shared_ptr<OobConnection> connection;
+    return findClientConnection(handle, connection) == OOB_OK && connection->isReusable();
+}
+
+bool HandleCache::release(uint32_t handle)
+{
+    std::lock_guard lock(m_mutex);
+    const Position entry = find(handle);
+    if (entry == m_entries.end())
+        return false;
+    if (!(m_control & OOB_CACHE_KEEP_OPEN) || !isReusable(handle)) {
+        m_entries.erase(entry);
+        return false;
+    }
+    entry->inUse = false;
+    const Position nextIdle = std::find_if(entry + 1, m_entries.end(), [](const Entry& e) { return !e.inUse; });
+    std::rotate(entry, entry + 1, nextIdle);
+    return true;
+}
+
+void HandleCache::forget(uint32_t handle)
+{
+    std::lock_guard lock(m_mutex);
+    std::erase_if(m_entries, [=](const Entry& e) { return e.handle == handle; });
+}
+
+void HandleCache::close()
+{
+    std::lock_guard lock(m_mutex);
+    for (const Entry& entry : m_entries)
+        RizOBTcpSockCloseRemoteHost(entry.handle);
+    m_entries.clear();
+}
+
+bool HandleCache::keepsOpen()
+{
+    return control(-1) & OOB_CACHE_KEEP_OPEN;
+}
+
+int HandleCache::control(int value)
+{
+    std::lock_guard lock(m_mutex);
+    if (value == -1)
+        return m_control;
+    if (value & OOB_CACHE_FLUSH || !(value & OOB_CACHE_KEEP_OPEN))
+        std::erase_if(m_entries, [](const Entry& entry) {
+            return !entry.inUse && (RizOBTcpSockCloseRemoteHost(entry.handle), true);
+        });
+    return std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
+}
+
+// ---- Client
+
+int OOB_RizOBTcpSockInit()
+{
+    return RizOBTcpSockInit();
+}
+
+int OOB_RizOBTcpSockUninit()
+{
+    cache().close();
+    return RizOBTcpSockUninit();
+}
+
+int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)
+{
+    if (reopen) {
+        const uint32_t failed = std::exchange(*handle, 0);
+        cache().forget(failed);
+        RizOBTcpSockCloseRemoteHost(failed);
+    }
+    const bool cached = cache().keepsOpen();
+    if (cached && !reopen) {
+        *handle = cache().take(peer, localPort);
+        if (*handle)
+            return OOB_OK;
+    }
+    const int status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
+    if (status == OOB_OK && cached)
+        cache().add(peer, localPort, *handle);
+    return status;
+}
+
+int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)
+{
+    return cache().release(handle) ? OOB_OK : RizOBTcpSockCloseRemoteHost(handle);
+}
+
+int OOB_RizOBTcpSockOpenCacheControl(int control)
+{
+    return cache().control(control);
+}
+
+int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b)
+{
+    const size_t size = a->flags & RM_IP_V6 ? 16 : 4;
+    return a->port == b->port && ((a->flags ^ b->flags) & RM_IP_V6) == 0 && memcmp(a->address, b->address, size) == 0;
+}
+
+int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME*, const void* request, uint32_t length, void* reply,
+                        uint32_t* replyLength, uint32_t timeoutSeconds)
+{
+    OobRequest sent;
+    const int status = sent.send(handle, request, length, reply, replyLength, timeoutSeconds);
+    return status == OOB_QUEUED ? sent.wait() : status;
+}
+
+// ---- Agent
+
+int OOB_SendMgmtResponseCommandFunc(int, const void* response, uint32_t length, uint32_t tag, uint32_t handle)
+{
+    constexpr uint32_t TIMEOUT = 60;
+    OobRequest sent;
+    const int status = sent.respond(handle, tag, response, length, TIMEOUT);
+    return status == OOB_QUEUED ? sent.wait() : status;
+}
+
+int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t, void*, OobServerCallback callback, int32_t* status)
+{
+    constexpr uint32_t LAST_RESERVED_PORT = 1023;
+    *status = RizOBTcpSockStartServer(uint16_t(port > LAST_RESERVED_PORT ? port : DEFAULT_OOB_PORT), callback);
+    if (*status != OOB_OK)
+        rm_printf("OOB Register for Events: RizOBTcpSockStartServer() failed <%d>\n", *status);
+    return OOB_OK;
+}
+
+int OOB_UnregisterForCTEventsFunc()
+{
+    RizOBTcpSockStopServer();
+    return OOB_OK;
+}
+
+int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer)
+{
+    return RizOBGetConnIpAddress(handle, peer);
+}

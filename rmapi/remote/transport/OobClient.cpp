@@ -1,0 +1,172 @@
+#include <new>
+
+#include "rmapi/remote/transport/OobTable.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// Has no thread of its own: one of those who wait for a reply reads for all.
+class ClientConnection : public OobConnection {
+public:
+    using OobConnection::OobConnection;
+
+    bool watch() { return OobConnection::watch(m_poller); }
+    int submit(OobItem& item) override;
+    int wait(OobItem& item) override;
+
+private:
+    bool accept(const OobFrameHeader& header) override
+    {
+        const auto item = std::find_if(m_items.begin(), m_items.end(), [&](const OobItem* candidate) {
+            return candidate->begun && candidate->tag == header.tag;
+        });
+        m_length = header.length;
+        m_receiver = item == m_items.end() ? nullptr : *item;
+        if (m_receiver)
+            expectPayload(m_receiver->reply, m_receiver->room, m_length);
+        else
+            dropPayload(m_length);
+        return true;
+    }
+
+    void payloadArrived() override
+    {
+        *m_receiver->replyLength = m_length;
+        finish(*m_receiver, OOB_OK);
+    }
+
+    void frameWritten(OobItem&) override {}  // its reply is still to come
+
+    OobPoller m_poller;
+    bool m_hasReader = false;
+    uint32_t m_length = 0;  // of the reply that is coming in
+};
+
+std::atomic<uint32_t> globalTag;  // of the next request
+
+struct Client {
+    int start()
+    {
+        globalTag = 0;
+        return OOB_OK;
+    }
+    void stop() { connections.close(); }
+
+    OobTable<ClientConnection, OOB_MAX_CONNECTIONS> connections;
+};
+
+OobRunning<Client>& running()
+{
+    static auto& client = *new OobRunning<Client>;  // stays for threads that outlive main
+    return client;
+}
+
+}  // namespace
+
+int ClientConnection::submit(OobItem& item)
+{
+    std::unique_lock lock(m_mutex);
+    if (!m_hasReader)
+        progress(m_poller);  // perhaps the peer has closed the connection
+    lock.unlock();
+    item.tag = globalTag++;
+    return OobConnection::submit(item);
+}
+
+int ClientConnection::wait(OobItem& item)
+{
+    std::unique_lock lock(m_mutex);
+    item.waiting = true;
+    while (item.status == OOB_PENDING) {
+        if (m_hasReader) {
+            item.change.wait_until(lock, item.deadline);
+            expire();
+            continue;
+        }
+        m_hasReader = true;
+        lock.unlock();
+        m_poller.wait(item.deadline, [](uint64_t) {});
+        lock.lock();
+        m_hasReader = false;
+        progress(m_poller);
+    }
+
+    const auto next = std::find_if(m_items.begin(), m_items.end(), [](const OobItem* other) { return other->waiting; });
+    if (!m_hasReader && next != m_items.end())
+        (*next)->change.notify_one();  // he reads from now on
+    return item.status;
+}
+
+int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection)
+{
+    const auto client = running().get();
+    if (!client)
+        return OOB_NOT_RUNNING;
+    connection = client->connections.find(handle);
+    return connection ? OOB_OK : OOB_HANDLE;
+}
+
+int RizOBTcpSockInit()
+{
+    RizSockInit();
+    return running().start();
+}
+
+int RizOBTcpSockUninit()
+{
+    return running().stop();
+}
+
+static int openConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
+try {
+    const auto client = running().get();
+    if (!client)
+        return OOB_NOT_RUNNING;
+    if (client->connections.full())
+        return OOB_TABLE_FULL;
+
+    const bool ipv6 = peer.flags & RM_IP_V6;
+    Descriptor socket = openSocket(ipv6);
+    if (!socket || RizSockSetOpMode(socket.get()) != OOB_OK)
+        return OOB_SOCKET;
+    if (localPort != 0 && bindSocket(socket.get(), ipv6, localPort) != OOB_OK)
+        return OOB_BIND;
+    if (const int status = connectSocket(socket.get(), peer, ipv6 ? 800ms : 400ms); status != OOB_OK)
+        return status;
+
+    const auto connection = std::make_shared<ClientConnection>(std::move(socket));
+    if (!connection->watch())
+        return OOB_SOCKET;
+    if (!client->connections.add(connection))
+        return OOB_TABLE_FULL;
+    *handle = connection->handle;
+    return OOB_OK;
+} catch (const std::bad_alloc&) {
+    return OOB_NO_MEMORY;
+}
+
+int RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer)
+{
+    if (peer.port == 0)
+        peer.port = DEFAULT_OOB_PORT;
+    return openConnection(handle, localPort, peer);
+}
+
+int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_INFO peer)
+{
+    peer.flags |= RM_IP_V6;
+    return RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
+}
+
+int RizOBTcpSockCloseRemoteHost(uint32_t handle)
+{
+    const auto client = running().get();
+    if (!client)
+        return OOB_NOT_RUNNING;
+    const auto connection = client->connections.remove(handle);
+    if (!connection)
+        return OOB_HANDLE;
+    connection->close();
+    return OOB_OK;
+}

@@ -1,0 +1,106 @@
+// What the connections of client and server have in common: frames that go out, payloads that come in.
+//
+// Who queues a frame writes it as well, if the socket takes it. The rest, and what comes in, is the work of whoever
+// waits for the socket and then calls progress(): on the server its threads, on the client one of those who wait for
+// a reply.
+#pragma once
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <chrono>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "rmapi/remote/transport/OobFrame.h"
+#include "rmapi/remote/transport/OobSocket.h"
+
+// A request on its way to its reply, or a response on its way out. Its owner keeps it until it is finished.
+struct OobItem {
+    uint32_t tag;  // that of a request comes from the client
+    const uint8_t* const payload;
+    const uint32_t length;
+    const OobClock::time_point deadline;
+    uint8_t* const reply = nullptr;  // of a request, with its room
+    const uint32_t room = 0;
+    uint32_t* const replyLength = nullptr;
+
+    // Under the lock of the connection:
+    int status = OOB_PENDING;
+    bool begun = false;    // at least a part of its frame has gone out
+    bool waiting = false;  // its owner sleeps, or reads
+    std::condition_variable change;
+};
+
+class OobConnection {
+public:
+    explicit OobConnection(Descriptor socket) : m_socket(std::move(socket)) {}
+    virtual ~OobConnection() = default;
+    OobConnection(const OobConnection&) = delete;
+    OobConnection& operator=(const OobConnection&) = delete;
+
+    bool watch(OobPoller& poller) { return poller.watch(m_socket.get(), handle); }
+
+    virtual int submit(OobItem& item);  // OOB_QUEUED, OOB_DEADLINE, OOB_LOST or OOB_NO_ITEM
+    virtual int wait(OobItem& item);    // until it is finished, at its deadline at the latest
+    void withdraw(OobItem& item);       // for an owner who does not wait
+    void close();
+    // Open, and no reply may still come that nobody waits for.
+    bool isReusable();
+    // A forked process has the socket, too, but the connection remains its parent's.
+    bool isOurs() const { return m_process == getpid(); }
+
+    uint32_t handle = 0;  // given by the table
+
+protected:
+    // All that follows is for those who hold the lock.
+
+    // Writes and reads until the socket would block.
+    void progress(OobPoller& poller);
+
+    // A frame comes in: expectPayload() or dropPayload(), or false to leave it in the buffer until there is progress
+    // again.
+    virtual bool accept(const OobFrameHeader& header) = 0;
+    virtual void payloadArrived() = 0;
+    virtual void frameWritten(OobItem& item) = 0;
+    virtual void lost() {}
+    virtual size_t itemsInUse() const { return m_items.size(); }
+
+    void expectPayload(uint8_t* to, uint32_t room, uint32_t length);  // what exceeds the room is dropped
+    void dropPayload(uint32_t length) { m_surplus = length; }         // whatever it looks like
+    void finish(OobItem& item, int status);
+    void expire();  // finishes the items whose time is over
+
+    std::mutex m_mutex;
+    bool m_open = true;
+    std::vector<OobItem*> m_items;  // in the order in which they came
+    OobItem* m_receiver = nullptr;  // whose reply is coming in
+    OobReceiveBuffer m_received;
+
+private:
+    void lose();
+    void write();
+    size_t send(iovec* parts, size_t count);
+    bool writeRest();
+    bool makeRoomForRest(const OobItem& item);
+    bool beginFrame(OobItem& item);
+    void read(OobPoller& poller);
+    void useReceived();
+
+    const Descriptor m_socket;  // open as long as somebody may wait for it
+    const pid_t m_process = getpid();
+
+    std::vector<uint8_t> m_rest;  // of the frame that is being written
+    size_t m_restSent = 0;
+    OobItem* m_writing = nullptr;  // whose frame it is; null when nobody waits for it any more
+
+    bool m_arriving = false;
+    uint8_t* m_to = nullptr;
+    uint32_t m_left = 0;     // of the payload, to be copied
+    uint64_t m_surplus = 0;  // behind that, to be dropped
+    bool m_overdue = false;
+};

@@ -1,0 +1,44 @@
+// Names and addresses of hosts, as the transport takes them.
+#include <netdb.h>
+#include <sys/utsname.h>
+
+#include "common/HostAddress.h"
+#include "rmapi/remote/transport/OobSocket.h"
+
+int RizOBHostStr2Net(const char* host, uint8_t address[4])
+{
+    int ipv6;
+    return RIZ_HostAddrStrToIPAddr(host, address, sizeof(in_addr), &ipv6) ? OOB_OK : OOB_UNRESOLVED;
+}
+
+int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4])
+{
+    return RizOBHostStr2Net(host, address);
+}
+
+int RizOBHostStr2Net6(const char* host, RM_IP_INFO* info)
+{
+    *info = {};
+    int ipv6;
+    if (!RIZ_HostAddrStrToIPAddr(host, info->address, sizeof info->address, &ipv6))
+        return OOB_UNRESOLVED;
+    info->flags = ipv6 ? RM_IP_V6 : 0;
+    return OOB_OK;
+}
+
+int RizGetLocalHostAddrs(int, RM_IP_INFO* addresses)
+{
+    utsname host;
+    addrinfo hints{};
+    hints.ai_socktype = SOCK_STREAM;
+    hints.ai_protocol = IPPROTO_TCP;
+    addrinfo* found;
+    if (uname(&host) != 0 || getaddrinfo(host.nodename, nullptr, &hints, &found) != 0)
+        return 0;
+
+    int count = 0;
+    for (const addrinfo* entry = found; entry && count < OOB_MAX_LOCAL_ADDRESSES; entry = entry->ai_next)
+        addresses[count++] = ipInfoOf(entry->ai_addr);
+    freeaddrinfo(found);
+    return count;
+}

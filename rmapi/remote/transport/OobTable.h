@@ -1,0 +1,118 @@
+// The connections of one side, by their handles.
+#pragma once
+
+#include <atomic>
+
+#include "rmapi/remote/transport/OobConnection.h"
+
+// The high half of a handle counts the openings, the low half is the slot: the handle of an earlier connection is not
+// taken for that of the present one in its slot.
+template <typename Connection, size_t SIZE>
+class OobTable {
+public:
+    using Pointer = std::shared_ptr<Connection>;
+
+    bool full()
+    {
+        std::lock_guard lock(m_mutex);
+        return std::find(m_slots.begin(), m_slots.end(), nullptr) == m_slots.end();
+    }
+
+    bool add(const Pointer& connection)
+    {
+        std::lock_guard lock(m_mutex);
+        const auto slot = std::find(m_slots.begin(), m_slots.end(), nullptr);
+        if (slot == m_slots.end() || m_closed)
+            return false;
+        uint16_t opening = ++openings;
+        if (opening == 0)
+            opening = ++openings;  // no handle is 0
+        connection->handle = uint32_t(opening) << 16 | uint32_t(slot - m_slots.begin());
+        *slot = connection;
+        return true;
+    }
+
+    // Null for a handle that is not, or no longer, good.
+    Pointer find(uint32_t handle)
+    {
+        std::lock_guard lock(m_mutex);
+        const Pointer* slot = slotOf(handle);
+        return slot ? *slot : nullptr;
+    }
+
+    Pointer remove(uint32_t handle)
+    {
+        std::lock_guard lock(m_mutex);
+        Pointer* slot = slotOf(handle);
+        return slot ? std::exchange(*slot, nullptr) : nullptr;
+    }
+
+    // Closes all connections and takes no new ones.
+    void close()
+    {
+        std::unique_lock lock(m_mutex);
+        m_closed = true;
+        const std::array<Pointer, SIZE> connections = std::exchange(m_slots, {});
+        lock.unlock();
+        for (const Pointer& connection : connections)
+            if (connection)
+                connection->close();
+    }
+
+private:
+    Pointer* slotOf(uint32_t handle)
+    {
+        const size_t slot = handle & 0xFFFF;
+        return slot < SIZE && m_slots[slot] && m_slots[slot]->handle == handle ? &m_slots[slot] : nullptr;
+    }
+
+    // Goes on when client or server start anew: somebody may still have a handle from before.
+    static inline std::atomic<uint16_t> openings;
+
+    std::mutex m_mutex;
+    std::array<Pointer, SIZE> m_slots;
+    bool m_closed = false;
+};
+
+// The client or the server of the process, as long as it runs. Who uses it keeps it until he is done.
+template <typename Side>
+class OobRunning {
+public:
+    std::shared_ptr<Side> get()
+    {
+        std::lock_guard lock(m_mutex);
+        return m_side;
+    }
+
+    template <typename... Arguments>
+    int start(Arguments... arguments)
+    {
+        std::lock_guard lock(m_mutex);
+        if (m_side)
+            return OOB_RUNNING;
+        auto side = std::make_shared<Side>();
+        const int status = side->start(arguments...);
+        if (status == OOB_OK)
+            m_side = std::move(side);
+        return status;
+    }
+
+    int stop()
+    {
+        std::unique_lock lock(m_mutex);
+        const std::shared_ptr<Side> side = std::exchange(m_side, nullptr);
+        lock.unlock();
+        if (!side)
+            return OOB_NOT_RUNNING;
+        side->stop();
+        return OOB_OK;
+    }
+
+private:
+    std::mutex m_mutex;
+    std::shared_ptr<Side> m_side;
+};
+
+// Connections by their handles: OOB_OK, OOB_NOT_RUNNING or OOB_HANDLE.
+int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection);
+int findServerConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection);

@@ -1,0 +1,309 @@
+// run: simhost
+// run: threads
+#include <signal.h>
+
+#include <deque>
+#include <fstream>
+
+#include "platform/testing/Processes.h"
+#include "rmapi/remote/transport/tests/OobTest.h"
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+class OobClientTest : public testing::Test {
+protected:
+    OobClientTest() { EXPECT_EQ(started, OOB_OK); }
+    ~OobClientTest() override { RizOBTcpSockUninit(); }
+
+    static uint32_t open()
+    {
+        uint32_t handle = 0;
+        EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, 0, localHost()), OOB_OK);
+        return handle;
+    }
+
+    const int started = RizOBTcpSockInit();
+    const PlainListener listener;
+    const uint32_t handle = open();
+    PlainSocket peer = listener.accept();
+};
+
+TEST_F(OobClientTest, FramesOnTheWire)
+{
+    Exchange first(handle, "ABCDE"), second(handle, "");
+    EXPECT_EQ(peer.read(33), std::string("!!!TVXOBSTART!!!"
+                                         "\0\1\0\0"
+                                         "\0\0\0\5"
+                                         "\0\0\0\0"
+                                         "ABCDE",
+                                         33));
+    EXPECT_EQ(peer.read(28), std::string("!!!TVXOBSTART!!!\0\1\0\0\0\0\0\0\0\0\0\1", 28));
+
+    peer.write(
+        std::string("!!!TVXOBSTART!!!"
+                    "\7\7\7\7"  // any version will do
+                    "\0\0\0\3"
+                    "\0\0\0\0"
+                    "xyz",
+                    31));
+    EXPECT_EQ(first.wait(), OOB_OK);
+    EXPECT_EQ(first.reply(), "xyz");
+}
+
+TEST_F(OobClientTest, FindsRepliesInAnyOrderAmongOtherBytes)
+{
+    std::deque<Exchange> requests;
+    for (const char* text : {"0", "1", "2", "3"})
+        requests.emplace_back(handle, text);
+
+    const std::string trap = frameOf(0, "wrong");
+    peer.write("noise!!!TVXOB!!" + frameOf(3, "three") + frameOf(99, trap) + "!" + frameOf(1, "") + "!!!!" +
+               frameOf(0, "zero") + frameOf(0, "late") + frameOf(2, trap));
+    const std::string replies[] = {"zero", "", trap, "three"};
+    for (int i = 0; i < 4; ++i) {
+        EXPECT_EQ(requests[i].wait(), OOB_OK);
+        EXPECT_EQ(requests[i].reply(), replies[i]);
+    }
+}
+
+TEST_F(OobClientTest, SurplusOfALongReplyIsDropped)
+{
+    Exchange first(handle, "1", 4), second(handle, "2");
+    const std::string surplus = frameOf(1, "wrong") + std::string(20000, 'x') + frameOf(1, "wrong");
+    std::thread writer([&] { peer.write(frameOf(0, "1234" + surplus) + frameOf(1, "right")); });
+    EXPECT_EQ(first.wait(), OOB_OK);
+    EXPECT_EQ(first.reply(), "1234");
+    EXPECT_EQ(first.length(), 4 + surplus.size());
+    EXPECT_EQ(second.wait(), OOB_OK);
+    EXPECT_EQ(second.reply(), "right");
+    writer.join();
+}
+
+// Much of each comes in before anybody reads.
+TEST_F(OobClientTest, LongReplies)
+{
+    const std::string text(4 << 20, 'x');
+    for (uint32_t tag = 0; tag < 5; ++tag) {
+        Exchange request(handle, "?", uint32_t(text.size()));
+        std::thread writer([&] { peer.write(frameOf(tag, text)); });
+        std::this_thread::sleep_for(20ms);
+        EXPECT_EQ(request.wait(), OOB_OK);
+        EXPECT_TRUE(request.reply() == text);
+        writer.join();
+    }
+}
+
+static size_t residentPages()
+{
+    size_t whole, resident = 0;
+    std::ifstream("/proc/self/statm") >> whole >> resident;
+    return resident;
+}
+
+TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
+{
+    const std::string part(1 << 20, 'x');
+    Exchange request(handle, "?", 100);
+    peer.write(frameOf(0, part, 0xFFFFFFFF));
+    EXPECT_EQ(request.wait(), OOB_OK);
+    EXPECT_EQ(request.length(), 0xFFFFFFFF);
+
+    const size_t before = residentPages();
+    Exchange next(handle, "?", 100, 1);
+    std::thread writer([&] {
+        for (int i = 0; i < 100 && peer.write(part); ++i)
+            ;
+    });
+    EXPECT_EQ(next.wait(), OOB_DEADLINE);
+    RizOBTcpSockCloseRemoteHost(handle);
+    writer.join();
+    EXPECT_LT(residentPages(), before + 4096);  // 16 MB, for what a sanitizer needs
+}
+
+TEST_F(OobClientTest, DeadlineInTheMiddleOfAReply)
+{
+    Exchange hasty(handle, "0", 100, 1), patient(handle, "1"), last(handle, "2");
+    const std::string half = "half" + frameOf(2, "wrong"), rest = "rest." + frameOf(2, "wrong");
+    peer.write(frameOf(0, half, half.size() + rest.size()));
+    const auto start = Clock::now();
+    EXPECT_EQ(hasty.wait(), OOB_DEADLINE);
+    EXPECT_GE(Clock::now() - start, 900ms);
+    EXPECT_EQ(hasty.length(), 0u);
+
+    peer.write(rest + frameOf(1, "whole").substr(0, 30));
+    std::this_thread::sleep_for(10ms);
+    Exchange alsoHasty(handle, "3", 100, 1);
+    EXPECT_EQ(alsoHasty.wait(), OOB_DEADLINE);  // disturbs no one
+    peer.write("ole" + frameOf(3, "late") + frameOf(2, "right"));
+    EXPECT_EQ(patient.wait(), OOB_OK);
+    EXPECT_EQ(patient.reply(), "whole");
+    EXPECT_EQ(last.wait(), OOB_OK);
+    EXPECT_EQ(last.reply(), "right");
+}
+
+TEST_F(OobClientTest, PeerDiesInTheMiddleOfAReply)
+{
+    Exchange answered(handle, "0"), halfAnswered(handle, "1"), unanswered(handle, "2");
+    peer.write(frameOf(0, "good") + frameOf(1, "ba", 3));
+    const auto start = Clock::now();
+    peer.close();
+    EXPECT_EQ(answered.wait(), OOB_OK);
+    EXPECT_EQ(halfAnswered.wait(), OOB_LOST);
+    EXPECT_EQ(halfAnswered.length(), 0u);
+    EXPECT_EQ(unanswered.wait(), OOB_LOST);
+    EXPECT_LT(Clock::now() - start, 5s);
+    EXPECT_EQ(Exchange(handle, "3").queued, OOB_LOST);
+
+    const uint32_t idle = open();
+    listener.accept().close();
+    std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(Exchange(idle, "4").queued, OOB_LOST);
+}
+
+// While somebody sleeps for the reply.
+TEST_F(OobClientTest, ClosingEndsTheRequests)
+{
+    for (const auto& close : {+[](uint32_t handle) { return RizOBTcpSockCloseRemoteHost(handle); },
+                              +[](uint32_t) { return RizOBTcpSockUninit(); }}) {
+        const uint32_t own = open();
+        Exchange first(own, "0"), second(own, "1");
+        std::thread waiter([&] { EXPECT_EQ(first.wait(), OOB_LOST); });
+        std::this_thread::sleep_for(10ms);
+        EXPECT_EQ(close(own), OOB_OK);
+        waiter.join();
+        EXPECT_EQ(second.wait(), OOB_LOST);
+        EXPECT_EQ(second.length(), 0u);
+    }
+    EXPECT_EQ(Exchange(handle, "2").queued, OOB_NOT_RUNNING);
+}
+
+// The owner of the first request is gone with his buffers before the peer reads a byte.
+TEST_F(OobClientTest, FrameOfAnAbandonedRequestIsWrittenToItsEnd)
+{
+    const std::string text(8 << 20, 'x');
+    std::make_unique<Exchange>(handle, text).reset();
+    Exchange second(handle, "second");
+    std::thread waiter([&] { EXPECT_EQ(second.wait(), OOB_OK); });
+    EXPECT_EQ(peer.readFrame(), frameOf(0, text));
+    EXPECT_EQ(peer.readFrame(), frameOf(1, "second"));
+    peer.write(frameOf(0, "late") + frameOf(1, "right"));
+    waiter.join();
+    EXPECT_EQ(second.reply(), "right");
+}
+
+// Who reads for both gives up in the middle of his reply.
+TEST_F(OobClientTest, PeerThatSendsByteByByte)
+{
+    Exchange hasty(handle, "0", 100, 1), patient(handle, "1");
+    std::thread reader([&] { EXPECT_EQ(hasty.wait(), OOB_DEADLINE); });
+    std::this_thread::sleep_for(100ms);
+    std::thread other([&] { EXPECT_EQ(patient.wait(), OOB_OK); });
+    for (const char byte : frameOf(0, frameOf(1, "wrong")) + frameOf(1, "right")) {
+        peer.write({byte});
+        std::this_thread::sleep_for(20ms);
+    }
+    reader.join();
+    other.join();
+    EXPECT_EQ(patient.reply(), "right");
+}
+
+TEST_F(OobClientTest, SeveralThreadsWaitOnOneConnection)
+{
+    std::thread echo([&] {
+        for (std::string frame; !(frame = peer.readFrame()).empty();)
+            peer.write(frame);
+    });
+    std::vector<std::thread> callers;
+    for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
+        callers.emplace_back([this, i] {
+            for (int round = 0; round < 100; ++round) {
+                Exchange exchange(handle, std::to_string(i) + "/" + std::to_string(round));
+                ASSERT_EQ(exchange.wait(), OOB_OK);
+                ASSERT_EQ(exchange.reply(), std::to_string(i) + "/" + std::to_string(round));
+            }
+        });
+    for (std::thread& caller : callers)
+        caller.join();
+    RizOBTcpSockCloseRemoteHost(handle);
+    echo.join();
+}
+
+// A forked one has the sockets, too, but replies are for the process that asked.
+TEST_F(OobClientTest, ConnectionsStayWithTheirProcess)
+{
+    Exchange before(handle, "0");
+    EXPECT_TRUE(inOtherProcess([this] {
+        const bool refused = Exchange(handle, "1").queued == OOB_LOST;
+        RizOBTcpSockCloseRemoteHost(handle);
+        uint32_t own = 0;
+        return refused && RizOBTcpSockOpenRemoteHost(&own, 0, localHost()) == OOB_OK &&
+               Exchange(own, "2").queued == OOB_QUEUED;
+    }));
+    Exchange after(handle, "3");
+    EXPECT_EQ(peer.readFrame(), frameOf(0, "0"));
+    EXPECT_EQ(peer.readFrame(), frameOf(1, "3"));
+    peer.write(frameOf(0, "zero") + frameOf(1, "three"));
+    EXPECT_EQ(before.wait(), OOB_OK);
+    EXPECT_EQ(after.wait(), OOB_OK);
+    EXPECT_EQ(after.reply(), "three");
+}
+
+TEST_F(OobClientTest, LimitsAndHandles)
+{
+    EXPECT_EQ(RizOBTcpSockInit(), OOB_RUNNING);
+
+    std::deque<Exchange> requests;
+    for (int i = 0; i < OOB_MAX_REQUESTS; ++i)
+        EXPECT_EQ(requests.emplace_back(handle, "?").queued, OOB_QUEUED);
+    EXPECT_EQ(Exchange(handle, "?").queued, OOB_NO_ITEM);
+    requests.pop_back();
+    EXPECT_EQ(Exchange(handle, "?", 10, 0).queued, OOB_DEADLINE);
+    EXPECT_EQ(Exchange(handle, "?").queued, OOB_QUEUED);
+
+    std::vector<uint32_t> handles{handle};
+    while (handles.size() < OOB_MAX_CONNECTIONS)
+        handles.push_back(open());
+    uint32_t none = 0;
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost()), OOB_TABLE_FULL);
+
+    const uint32_t old = handles[5];
+    EXPECT_EQ(RizOBTcpSockCloseRemoteHost(old), OOB_OK);
+    const uint32_t next = open();
+    EXPECT_EQ(next & 0xFFFF, old & 0xFFFF);
+    EXPECT_NE(next, old);
+    for (const uint32_t bad : {old, next + 1000, 0u}) {
+        EXPECT_EQ(Exchange(bad, "?").queued, OOB_HANDLE) << bad;
+        EXPECT_EQ(RizOBTcpSockCloseRemoteHost(bad), OOB_HANDLE) << bad;
+    }
+}
+
+TEST_F(OobClientTest, Ports)
+{
+    const PlainListener usual(DEFAULT_OOB_PORT);
+    uint32_t first = 0;
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&first, TEST_PORT + 1, localHost(0)), OOB_OK);
+    sockaddr_in station{};
+    socklen_t size = sizeof station;
+    getpeername(usual.accept().fd(), reinterpret_cast<sockaddr*>(&station), &size);
+    EXPECT_EQ(ntohs(station.sin_port), TEST_PORT + 1);
+}
+
+TEST_F(OobClientTest, BrokenPipeDoesNotEndTheProcess)
+{
+    raise(SIGPIPE);
+}
+
+TEST_F(OobClientTest, HostsThatDoNotAnswer)
+{
+    uint32_t none = 0;
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 1)), OOB_REFUSED);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, TEST_PORT, localHost()), OOB_BIND);
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, {{255, 255, 255, 255}, TEST_PORT}), OOB_CONNECT);
+
+    const PlainListener busy(TEST_PORT + 2, 0);
+    const PlainSocket first = connectTo(TEST_PORT + 2);  // takes the only place in its queue
+    const auto start = Clock::now();
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&none, 0, localHost(TEST_PORT + 2)), OOB_CONNECT_TIMEOUT);
+    EXPECT_GE(Clock::now() - start, 400ms);
+}

@@ -1,0 +1,357 @@
+// run: simhost
+// run: threads
+#include <condition_variable>
+#include <functional>
+#include <mutex>
+#include <optional>
+
+#include "rmapi/remote/transport/tests/OobTest.h"
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+// What the callback does is up to each test.
+static std::function<int(const std::string& payload, uint32_t tag, uint32_t handle)> react;
+
+static int callback(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+{
+    return react(std::string(static_cast<char*>(payload), length), tag, handle);
+}
+
+static int respond(uint32_t handle, uint32_t tag, const std::string& text)
+{
+    return OOB_SendMgmtResponseCommandFunc(0, text.data(), uint32_t(text.size()), tag, handle);
+}
+
+class OobServerTest : public testing::Test {
+protected:
+    OobServerTest()
+    {
+        react = [](const std::string& payload, uint32_t tag, uint32_t handle) { return respond(handle, tag, payload); };
+        EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+    }
+    ~OobServerTest() override { RizOBTcpSockStopServer(); }
+};
+
+// Lets a callback wait for its test.
+class Gate {
+public:
+    void open()
+    {
+        std::lock_guard lock(m_mutex);
+        m_open = true;
+        m_change.notify_all();
+    }
+    void pass()
+    {
+        std::unique_lock lock(m_mutex);
+        m_change.wait(lock, [this] { return m_open; });
+    }
+
+private:
+    std::mutex m_mutex;
+    std::condition_variable m_change;
+    bool m_open = false;
+};
+
+TEST_F(OobServerTest, FramesOnTheWire)
+{
+    react = [](const std::string& payload, uint32_t tag, uint32_t handle) {
+        EXPECT_EQ(payload, "ABCDE");
+        EXPECT_EQ(tag, 0x01020304u);
+        return respond(handle, tag, "xyz");
+    };
+    const PlainSocket station = connectTo();
+    station.write(
+        std::string("!!!TVXOBSTART!!!"
+                    "\0\1\0\0"
+                    "\0\0\0\5"
+                    "\1\2\3\4"
+                    "ABCDE",
+                    33));
+    EXPECT_EQ(station.read(31), std::string("!!!TVXOBSTART!!!"
+                                            "\0\1\0\0"
+                                            "\0\0\0\3"
+                                            "\1\2\3\4"
+                                            "xyz",
+                                            31));
+}
+
+TEST_F(OobServerTest, LongestRequest)
+{
+    const PlainSocket station = connectTo();
+    const std::string longest(OOB_MAX_SERVER_PAYLOAD, 'x');
+    station.write(frameOf(1, longest));
+    EXPECT_EQ(station.readFrame(), frameOf(1, longest));
+
+    station.write(frameOf(2, longest + "x"));
+    std::this_thread::sleep_for(50ms);
+    station.write(frameOf(3, "after"));
+    EXPECT_EQ(station.readFrame(), frameOf(3, "after"));
+
+    // What lies in a longer one is no request.
+    station.write(frameOf(4, longest + frameOf(5, "wrong")) + frameOf(6, "after"));
+    EXPECT_EQ(station.readFrame(), frameOf(6, "after"));
+}
+
+// More than one connection may hold: the others wait in buffers, and none is lost.
+TEST_F(OobServerTest, ManyRequestsWhileTheCallbackIsBusy)
+{
+    Gate gate;
+    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+        gate.pass();
+        return respond(handle, tag, payload);
+    };
+    constexpr uint32_t REQUESTS = 100;
+    const PlainSocket station = connectTo();
+    for (uint32_t i = 0; i < REQUESTS; ++i)
+        station.write(frameOf(i, std::string(1000, char(i))));
+    const PlainSocket other = connectTo();
+    other.write(frameOf(7, "other"));
+    std::this_thread::sleep_for(50ms);
+    gate.open();
+    EXPECT_EQ(other.readFrame(), frameOf(7, "other"));
+    for (uint32_t i = 0; i < REQUESTS; ++i)
+        ASSERT_EQ(station.readFrame(), frameOf(i, std::string(1000, char(i))));
+}
+
+TEST_F(OobServerTest, BusyCallbackIsCalledAgain)
+{
+    const struct {
+        int busy, calls;
+    } cases[] = {{0, 1}, {1, 2}, {2, 3}, {9, 3}};
+    const PlainSocket station = connectTo();
+    for (const auto& row : cases) {
+        std::atomic<int> calls = 0;
+        react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+            if (payload == "end")
+                return respond(handle, tag, payload);
+            return calls++ < row.busy ? int(OOB_NO_MEMORY) : 5;
+        };
+        station.write(frameOf(1, "request") + frameOf(2, "end"));
+        EXPECT_EQ(station.readFrame(), frameOf(2, "end"));
+        EXPECT_EQ(calls, row.calls) << row.busy;
+    }
+}
+
+TEST_F(OobServerTest, TellsWhoAsks)
+{
+    std::vector<RM_IP_INFO> peers(2);
+    uint32_t lastHandle = 0;
+    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+        EXPECT_EQ(OOB_GetConnIpAddress(handle, &peers[tag]), OOB_OK);
+        lastHandle = handle;
+        return respond(handle, tag, payload);
+    };
+    const PlainSocket station = connectTo();
+    station.write(frameOf(0, ""));
+    station.readFrame();
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    getsockname(station.fd(), reinterpret_cast<sockaddr*>(&own), &size);
+    EXPECT_TRUE(OOB_RizIpInfoEqual(&peers[0], std::array{RM_IP_INFO{{127, 0, 0, 1}, own.sin_port}}.data()));
+
+    ASSERT_EQ(RizOBTcpSockInit(), OOB_OK);
+    uint32_t handle = 0;
+    RM_IP_INFO loopback{.port = TEST_PORT, .flags = RM_IP_V6};
+    loopback.address[15] = 1;
+    EXPECT_EQ(RizOBTcpSockOpenRemoteHost(&handle, 0, loopback), OOB_OK);
+    Exchange first(handle, ""), second(handle, "");
+    EXPECT_EQ(second.wait(), OOB_OK);
+    EXPECT_EQ(peers[1].flags, RM_IP_V6);
+    EXPECT_EQ(memcmp(peers[1].address, loopback.address, sizeof loopback.address), 0);
+    RizOBTcpSockUninit();
+
+    for (const uint32_t bad : {lastHandle + 0x10000, 0xFFFFu, 0u}) {
+        EXPECT_EQ(OOB_GetConnIpAddress(bad, peers.data()), OOB_HANDLE);
+        EXPECT_EQ(respond(bad, 0, ""), OOB_HANDLE);
+    }
+}
+
+TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
+{
+    Gate left, done;
+    react = [&](const std::string&, uint32_t tag, uint32_t handle) {
+        left.pass();
+        RM_IP_INFO peer;
+        int status;
+        for (int i = 0; i < 1000 && (status = respond(handle, tag, "")) == OOB_OK; ++i)
+            std::this_thread::sleep_for(1ms);
+        EXPECT_EQ(status, OOB_LOST);
+        EXPECT_EQ(OOB_GetConnIpAddress(handle, &peer), OOB_OK);
+        done.open();
+        return 0;
+    };
+    PlainSocket station = connectTo();
+    station.write(frameOf(1, "") + frameOf(2, "never heard of") + frameOf(3, "half", 100));
+    std::this_thread::sleep_for(20ms);
+    station.close();
+    left.open();
+    done.pass();
+}
+
+TEST_F(OobServerTest, ThirtyStations)
+{
+    std::vector<PlainSocket> stations;
+    for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
+        stations.push_back(connectTo());
+        stations.back().write(frameOf(1, "there?"));
+        EXPECT_EQ(stations.back().readFrame(), frameOf(1, "there?"));
+    }
+    EXPECT_TRUE(connectTo().ended());
+
+    stations.pop_back();
+    for (int i = 0; i < 100; ++i) {  // its place is free as soon as the server has seen it go
+        const PlainSocket next = connectTo();
+        next.write(frameOf(2, "now?"));
+        if (next.readFrame() == frameOf(2, "now?"))
+            return;
+        std::this_thread::sleep_for(10ms);
+    }
+    FAIL() << "no place became free";
+}
+
+// The station does not read, so nothing can be written after a while.
+TEST_F(OobServerTest, ResponseThatCannotBeWritten)
+{
+    std::atomic<uint32_t> own = 0;
+    react = [&](const std::string&, uint32_t, uint32_t handle) {
+        own = handle;
+        return 0;
+    };
+    const PlainSocket station = connectTo();
+    station.write(frameOf(1, ""));
+    while (own == 0)
+        std::this_thread::sleep_for(1ms);
+
+    const auto text = std::make_unique<std::string>(16 << 20, 'x');
+    std::optional<OobRequest> large(std::in_place);
+    OobRequest small, last;
+    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 0), OOB_DEADLINE);
+    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 1), OOB_QUEUED);
+    EXPECT_EQ(small.respond(own, 2, "small", 5, 1), OOB_QUEUED);
+    EXPECT_EQ(large->wait(), OOB_DEADLINE);
+    EXPECT_EQ(small.wait(), OOB_DEADLINE);
+    large.reset();
+    const std::string expected = frameOf(1, *text);
+    text->assign(text->size(), 'y');
+
+    EXPECT_EQ(last.respond(own, 3, "last", 4, 10), OOB_QUEUED);
+    EXPECT_EQ(station.readFrame(), expected);
+    EXPECT_EQ(station.readFrame(), frameOf(3, "last"));
+    EXPECT_EQ(last.wait(), OOB_OK);
+}
+
+// Its requests fill the buffer, it reads no response, and then it is gone.
+TEST_F(OobServerTest, StationLeavesWithAFullBuffer)
+{
+    const std::string text(16 << 20, 'x');
+    std::atomic<int> status = 0;
+    react = [&](const std::string&, uint32_t tag, uint32_t handle) {
+        status = OOB_QUEUED;
+        return status = respond(handle, tag, text);
+    };
+    PlainSocket station = connectTo();
+    for (uint32_t i = 0; i < 100; ++i)
+        station.write(frameOf(i, std::string(1000, 'x')));
+    while (status == 0)
+        std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(50ms);
+    const auto start = Clock::now();
+    station.close();
+    while (status == OOB_QUEUED && Clock::now() - start < 10s)
+        std::this_thread::sleep_for(1ms);
+    EXPECT_EQ(status, OOB_LOST);
+}
+
+TEST_F(OobServerTest, StopsWhileAResponseWaits)
+{
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_RUNNING);
+    const std::string text(16 << 20, 'x');
+    std::atomic<int> status = 0;
+    react = [&](const std::string&, uint32_t tag, uint32_t handle) {
+        status = OOB_QUEUED;
+        return status = respond(handle, tag, text);
+    };
+    const PlainSocket station = connectTo();
+    station.write(frameOf(1, "") + frameOf(2, "half", 100));
+    while (status == 0)
+        std::this_thread::sleep_for(1ms);
+    std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
+    EXPECT_EQ(status, OOB_LOST);
+    EXPECT_EQ(RizOBTcpSockStopServer(), OOB_NOT_RUNNING);
+    EXPECT_EQ(respond(1, 1, ""), OOB_NOT_RUNNING);
+    EXPECT_TRUE(station.ended());
+}
+
+TEST_F(OobServerTest, LateResponseAfterARestart)
+{
+    std::atomic<uint32_t> last = 0;
+    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+        last = handle;
+        return respond(handle, tag, payload);
+    };
+    const PlainSocket before = connectTo();
+    before.write(frameOf(1, ""));
+    before.readFrame();
+    const uint32_t old = last;
+
+    RizOBTcpSockStopServer();
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+    const PlainSocket after = connectTo();
+    after.write(frameOf(1, "mine"));
+    EXPECT_EQ(after.readFrame(), frameOf(1, "mine"));
+    EXPECT_EQ(respond(old, 1, "not for this station"), OOB_HANDLE);
+}
+
+TEST_F(OobServerTest, StoppedByItsCallback)
+{
+    RizOBTcpSockStopServer();
+    const auto stop = [](void*, uint32_t, uint32_t, uint32_t) { return RizOBTcpSockStopServer(); };
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, stop), OOB_OK);
+    const PlainSocket station = connectTo();
+    station.write(frameOf(1, ""));
+    EXPECT_TRUE(station.ended());
+    while (RizOBTcpSockStartServer(TEST_PORT, callback) != OOB_OK)  // once the port is free
+        std::this_thread::sleep_for(1ms);
+}
+
+TEST_F(OobServerTest, DoesWithoutIpv6)
+{
+    RizOBTcpSockStopServer();
+    const Descriptor taken(socket(AF_INET6, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    const int on = 1;
+    setsockopt(taken.get(), IPPROTO_IPV6, IPV6_V6ONLY, &on, sizeof on);
+    sockaddr_in6 address{};
+    address.sin6_family = AF_INET6;
+    address.sin6_port = htons(TEST_PORT);
+    ASSERT_EQ(bind(taken.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    ASSERT_EQ(listen(taken.get(), 1), 0);
+
+    EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_OK);
+    const PlainSocket station = connectTo();
+    station.write(frameOf(1, "there?"));
+    EXPECT_EQ(station.readFrame(), frameOf(1, "there?"));
+}
+
+TEST_F(OobServerTest, PortOfTheAgent)
+{
+    const struct {
+        uint32_t asked;
+        uint16_t used;
+    } cases[] = {{0, 23333}, {80, 23333}, {1023, 23333}, {1024, 1024}, {5000, 5000}};
+    int32_t status = 0;
+    EXPECT_EQ(OOB_RegisterForCTEventsFunc(5000, 0, nullptr, callback, &status), OOB_OK);
+    EXPECT_EQ(status, OOB_RUNNING);
+    RizOBTcpSockStopServer();
+    for (const auto& row : cases) {
+        EXPECT_EQ(OOB_RegisterForCTEventsFunc(row.asked, 0, nullptr, callback, &status), OOB_OK);
+        EXPECT_EQ(status, OOB_OK);
+        connectTo(row.used);
+        OOB_UnregisterForCTEventsFunc();
+    }
+    const PlainListener taken;
+    OOB_RegisterForCTEventsFunc(TEST_PORT, 0, nullptr, callback, &status);
+    EXPECT_EQ(status, OOB_BIND);
+}

@@ -1,0 +1,154 @@
+// The other end of a connection in tests: a plain socket, and frames written out by hand.
+#pragma once
+
+#include <arpa/inet.h>
+#include <gtest/gtest.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <string>
+#include <thread>
+
+#include "common/Files.h"
+#include "rmapi/remote/transport/OobTransport.h"
+
+constexpr uint16_t TEST_PORT = 24000;
+
+inline std::string bigEndian(uint32_t number)
+{
+    return {char(number >> 24), char(number >> 16), char(number >> 8), char(number)};
+}
+
+inline std::string frameOf(uint32_t tag, const std::string& payload, uint32_t announced)
+{
+    return "!!!TVXOBSTART!!!" + std::string("\0\1\0\0", 4) + bigEndian(announced) + bigEndian(tag) + payload;
+}
+
+inline std::string frameOf(uint32_t tag, const std::string& payload)
+{
+    return frameOf(tag, payload, uint32_t(payload.size()));
+}
+
+inline RM_IP_INFO localHost(uint16_t port = TEST_PORT)
+{
+    return {.address = {127, 0, 0, 1}, .port = port};
+}
+
+// One end of a connection.
+class PlainSocket {
+public:
+    explicit PlainSocket(int fd) : m_fd(fd)
+    {
+        const int on = 1;
+        setsockopt(fd, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
+    int fd() const { return m_fd.get(); }
+    void close() { m_fd.reset(); }
+
+    bool write(const std::string& bytes) const
+    {
+        return send(fd(), bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
+    }
+
+    // Fewer bytes when the connection ends before, or nothing comes for ten seconds.
+    std::string read(size_t count) const
+    {
+        std::string bytes(count, 0);
+        size_t done = 0;
+        pollfd ready{fd(), POLLIN, 0};
+        while (done < count && poll(&ready, 1, 10000) == 1) {
+            const ssize_t size = recv(fd(), &bytes[done], count - done, 0);
+            if (size <= 0)
+                break;
+            done += size_t(size);
+        }
+        bytes.resize(done);
+        return bytes;
+    }
+
+    std::string readFrame() const
+    {
+        const std::string header = read(OOB_HEADER_SIZE);
+        return header.size() < OOB_HEADER_SIZE ? header : header + read(lengthIn(header));
+    }
+
+    // The peer has closed the connection; what it sent before is dropped.
+    bool ended() const
+    {
+        while (read(1).size() == 1)
+            ;
+        char byte;
+        return recv(fd(), &byte, 1, MSG_DONTWAIT) >= 0 || errno != EAGAIN;
+    }
+
+    static uint32_t lengthIn(const std::string& frame) { return numberAt(frame, 20); }
+    static uint32_t tagIn(const std::string& frame) { return numberAt(frame, 24); }
+
+private:
+    static uint32_t numberAt(const std::string& frame, size_t at)
+    {
+        uint32_t number = 0;
+        for (size_t i = at; i < at + 4; ++i)
+            number = number << 8 | uint8_t(frame.at(i));
+        return number;
+    }
+
+    Descriptor m_fd;
+};
+
+// To a server on this host.
+inline PlainSocket connectTo(uint16_t port = TEST_PORT)
+{
+    PlainSocket connection(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    sockaddr_in address{};
+    address.sin_family = AF_INET;
+    address.sin_port = htons(port);
+    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+    EXPECT_EQ(connect(connection.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    return connection;
+}
+
+// A plain server on this host.
+class PlainListener {
+public:
+    explicit PlainListener(uint16_t port = TEST_PORT, int backlog = 64)
+        : m_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
+    {
+        const int on = 1;
+        setsockopt(m_fd.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(port);
+        EXPECT_EQ(bind(m_fd.get(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+        EXPECT_EQ(listen(m_fd.get(), backlog), 0);
+    }
+
+    PlainSocket accept() const { return PlainSocket(::accept4(m_fd.get(), nullptr, nullptr, SOCK_CLOEXEC)); }
+
+private:
+    Descriptor m_fd;
+};
+
+// A request with its buffers.
+class Exchange {
+public:
+    Exchange(uint32_t handle, std::string text, uint32_t room = 1000, uint32_t seconds = 10)
+        : m_text(std::move(text)), m_reply(room, 0), m_length(room)
+    {
+        queued = m_request.send(handle, m_text.data(), uint32_t(m_text.size()), m_reply.data(), &m_length, seconds);
+    }
+
+    int wait() { return m_request.wait(); }
+    std::string reply() const { return m_reply.substr(0, m_length); }
+    uint32_t length() const { return m_length; }
+
+    int queued;
+
+private:
+    std::string m_text, m_reply;
+    uint32_t m_length;
+    OobRequest m_request;
+};

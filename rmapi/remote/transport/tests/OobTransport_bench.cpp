@@ -1,0 +1,89 @@
+// A request and its reply over the transport, and the same bytes over a bare TCP connection. Run on a simulated host,
+// where the ports are free.
+#include <benchmark/benchmark.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "rmapi/remote/transport/OobTransport.h"
+
+constexpr uint16_t PORT = 23400;
+constexpr uint32_t SIZE = 1024;
+constexpr uint32_t TIMEOUT = 10;
+
+static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
+{
+    return OOB_SendMgmtResponseCommandFunc(0, payload, length, tag, handle);
+}
+
+static void transport(benchmark::State& state)
+{
+    const size_t atOnce = size_t(state.range(0));
+    uint32_t handle = 0;
+    if (RizOBTcpSockInit() != OOB_OK || RizOBTcpSockStartServer(PORT, answer) != OOB_OK ||
+        RizOBTcpSockOpenRemoteHost(&handle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK)
+        state.SkipWithError("no connection");
+
+    struct Exchange {
+        uint8_t request[SIZE] = {}, reply[SIZE];
+        uint32_t length;
+    };
+    std::vector<Exchange> exchanges(atOnce);
+    for (auto _ : state) {
+        std::vector<OobRequest> requests(atOnce);
+        for (size_t i = 0; i < atOnce; ++i) {
+            Exchange& exchange = exchanges[i];
+            exchange.length = SIZE;
+            requests[i].send(handle, exchange.request, SIZE, exchange.reply, &exchange.length, TIMEOUT);
+        }
+        for (OobRequest& request : requests)
+            if (request.wait() != OOB_OK)
+                state.SkipWithError("no reply");
+    }
+    RizOBTcpSockUninit();
+    RizOBTcpSockStopServer();
+}
+BENCHMARK(transport)->Arg(1)->Arg(OOB_MAX_REQUESTS)->UseRealTime();
+
+static bool passOn(int socket, uint8_t* frame, size_t size)
+{
+    return recv(socket, frame, size, MSG_WAITALL) == ssize_t(size) && send(socket, frame, size, 0) == ssize_t(size);
+}
+
+static void bareConnection(benchmark::State& state)
+{
+    const size_t atOnce = size_t(state.range(0));
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
+    const int listener = socket(AF_INET, SOCK_STREAM, 0);
+    const int on = 1;
+    setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
+    if (bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address) != 0 || listen(listener, 1) != 0)
+        state.SkipWithError("no connection");
+    const int client = socket(AF_INET, SOCK_STREAM, 0);
+    connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address);
+    const int server = accept(listener, nullptr, nullptr);
+    for (int socket : {client, server})
+        setsockopt(socket, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+
+    uint8_t frame[OOB_HEADER_SIZE + SIZE] = {};
+    std::thread agent([server] {
+        uint8_t received[sizeof frame];
+        while (passOn(server, received, sizeof received))
+            ;
+    });
+    for (auto _ : state) {
+        for (size_t i = 0; i < atOnce; ++i)
+            send(client, frame, sizeof frame, 0);
+        for (size_t i = 0; i < atOnce; ++i)
+            if (recv(client, frame, sizeof frame, MSG_WAITALL) != sizeof frame)
+                state.SkipWithError("no reply");
+    }
+    close(client);
+    agent.join();
+    close(server);
+    close(listener);
+}
+BENCHMARK(bareConnection)->Arg(1)->Arg(OOB_MAX_REQUESTS)->UseRealTime();

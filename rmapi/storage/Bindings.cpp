@@ -1,0 +1,207 @@
+#include "rmapi/storage/Bindings.h"
+
+#include <string>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/config/driver/DriverParams.h"
+#include "rmapi/storage/DriverTypes.h"
+
+// ---- How targets are bound, a matter of the driver's parameters
+
+static constexpr uint32_t DEFAULTS_DRIVER = 6;  // a driver type that lacks parameters with their default values
+
+// The methods by which the driver binds targets: the value of its parameter and the flag in our calls.
+static constexpr struct {
+    uint32_t value;
+    uint32_t flag;
+} BIND_METHODS[] = {{1, BIND_TO_WWNN}, {2, BIND_TO_WWPN}, {3, BIND_TO_D_ID}, {4, BIND_TO_AL_PA}};
+
+RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags)
+{
+    constexpr uint32_t DEFAULT_METHOD = 2;
+    *flags = 0;
+    if (RizGetBoardNumber(&port) < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    if (IsTargetModeUsingWWN(&port))
+        return RM_STATUS_ERROR_TARGET_MODE;
+    uint32_t type = 0;
+    if (const RM_STATUS failed = GetDriverType(port, handle, &type))
+        return failed;
+    if (bindingsOf(type) != Bindings::InDriver)
+        return RM_STATUS_OK;
+
+    uint32_t automap = 0, method = 0;
+    const RM_STATUS failed = GetDriverParamValue(port, "automap", &automap);
+    if (failed && type != DEFAULTS_DRIVER)
+        return failed;
+    RM_STATUS status = GetDriverParamValue(port, "fcp-bind-method", &method);
+    if (status == RM_STATUS_ERROR_PARAM_INTERNAL && type == DEFAULTS_DRIVER) {
+        method = DEFAULT_METHOD;
+        status = RM_STATUS_OK;
+    }
+    *flags = automap ? BIND_AUTOMAP : 0;
+    for (const auto& known : BIND_METHODS)
+        if (known.value == method)
+            *flags |= known.flag;
+    return status;
+}
+
+RM_STATUS GetLinuxBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
+{
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0 || board >= MAX_BOARDS)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const uint32_t methodFlag = flags & ~uint32_t{BIND_AUTOMAP};
+    uint32_t method = 0;
+    for (const auto& known : BIND_METHODS)
+        if (known.flag == methodFlag)
+            method = known.value;
+    if (methodFlag && !method)
+        return RM_STATUS_ERROR_INVALID_ARG;
+
+    const std::string instance = "frfc" + std::to_string(adapters[board].driverInstance);
+    const std::string methodKey = instance + "_fcp_bind_method", automapKey = instance + "_automap";
+    const auto lineFor = [](const std::string& key, uint32_t value) {
+        return "int " + key + " = " + std::to_string(value) + ";\n";
+    };
+    bool methodMet = false, automapMet = false;
+    const RM_STATUS failed = changeFrfcConf([&](const std::string& option, std::string& line) {
+        if (methodMet && automapMet)
+            return;
+        if (option == methodKey) {
+            methodMet = true;
+            if (method)
+                line = lineFor(option, method);
+        } else if (option == automapKey) {
+            automapMet = true;
+            line = lineFor(option, flags & BIND_AUTOMAP ? 1 : 0);
+        }
+    });
+    return !failed && methodMet && automapMet ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+// ---- Bindings by type of driver
+
+RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range)
+{
+    constexpr uint32_t LAST_BUS = 3, LAST_BUS_OF_LARGE_BOARDS = 7;
+    uint32_t type = 0;
+    if (const RM_STATUS failed = GetDriverType(port, handle, &type))
+        return failed;
+    const DriverTraits* driver = driverTraits(type);
+    if (!driver)
+        return RM_STATUS_OK;
+    *range = {.maxTarget = driver->lastTarget};
+    if (driver->manyBuses) {
+        const int board = RizGetBoardNumber(&port);
+        const bool large = isPellixBlade(board) || IsPellixEnterprise(board) || IsDrusselUsingBoardNum(board);
+        range->maxBus = large ? LAST_BUS_OF_LARGE_BOARDS : LAST_BUS;
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list)
+{
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    uint32_t type = 0;
+    if (const RM_STATUS failed = GetDriverType(port, handle, &type))
+        return failed;
+    switch (bindingsOf(type)) {
+        case Bindings::InDriver:
+            return GetUnixCurPersistentBindings(board, list);
+        case Bindings::TargetMode:
+            return RM_STATUS_ERROR_TARGET_MODE;
+        default:
+            return RM_STATUS_OK;
+    }
+}
+
+RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
+{
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    uint32_t type = 0;
+    if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type))
+        return failed;
+    switch (bindingsOf(type)) {
+        case Bindings::InDriver:
+            return SetUnixPbindingsImmediate(port, adapter.handle(), list);
+        case Bindings::TargetMode:
+            return RM_STATUS_ERROR_TARGET_MODE;
+        default:
+            return RM_STATUS_OK;
+    }
+}
+
+// ---- Bindings of the HBA API
+
+template <typename Call, typename... Arguments>
+static RM_STATUS callHbaApi(Call call, HBA_HANDLE handle, const HBA_NAME& port, Arguments... arguments)
+{
+    return IsTargetModeUsingWWN(&port) ? RM_STATUS{RM_STATUS_ERROR_TARGET_MODE}
+                                       : call(handle, toHbaWwn(port), arguments...);
+}
+
+RM_STATUS Riz_GetBindingCapability(HBA_HANDLE handle, HBA_NAME port, uint32_t* capability)
+{
+    return callHbaApi(HBA_GetBindingCapability, handle, port, capability);
+}
+
+RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
+{
+    return callHbaApi(HBA_GetPersistentBindingV2, handle, port, binding);
+}
+
+RM_STATUS Riz_SetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
+{
+    return callHbaApi(HBA_SetPersistentBindingV2, handle, port, binding);
+}
+
+RM_STATUS Riz_RemovePersistentBinding(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
+{
+    return callHbaApi(HBA_RemovePersistentBinding, handle, port, binding);
+}
+
+RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port)
+{
+    return callHbaApi(HBA_RemoveAllPersistentBindings, handle, port);
+}
+
+// ---- What this platform has no settings for
+
+RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS AutoPBState(uint32_t* state)
+{
+    constexpr uint32_t NOT_OFFERED = 4;
+    *state = NOT_OFFERED;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS AutoPBConfigure(uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME, void*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

@@ -1,0 +1,73 @@
+// The targets that a port sees.
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/storage/Bindings.h"
+#include "rmapi/storage/DriverTypes.h"
+
+RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
+{
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    uint32_t type = 0;
+    if (GetDriverType(port, handle, &type) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_DRIVER_TYPE;
+    switch (bindingsOf(type)) {
+        case Bindings::InDriver:
+            return GetSolarisAllNodeInfo(port, board, list);
+        case Bindings::TargetMode:
+            return RM_STATUS_ERROR_TARGET_MODE;
+        default:
+            return RM_STATUS_ERROR_DRIVER_TYPE;
+    }
+}
+
+RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
+{
+    constexpr uint32_t USUAL_COUNT = 8;
+    if (!list)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    trace(TRACE_DETAIL, "\nGetAllTgtNodes: Entered NumEntries=%08x", list->NumberOfEntries);
+    if (RizGetBoardNumber(&port) < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+
+    RM_STATUS status = RM_STATUS_OK;
+    const EntryList<RM_NodeInfo> nodes =
+        readEntryList(&RM_NodeInfo::NumberOfEntries, USUAL_COUNT, status,
+                      [&](RM_NodeInfo* room) { return GetAllNodeInfo(port, handle, room); });
+    if (!nodes)
+        return RM_STATUS_ERROR_MEMORY;
+    if (status != RM_STATUS_OK) {
+        list->NumberOfEntries = status == RM_STATUS_ERROR_MORE_DATA ? nodes->NumberOfEntries : 0;
+        return status;
+    }
+
+    const uint32_t wanted = (kind & NODES_FCP ? NODE_STATE_FCP : 0) | (kind & NODES_NVME ? NODE_STATE_NVME : 0);
+    uint32_t selected = 0;
+    for (uint32_t i = 0; i < nodes->NumberOfEntries; ++i) {
+        RM_NodeInfoEntry& node = nodes->entries[i];
+        node.isNvme = (node.nodeState & NODE_STATE_NVME) != 0;
+        if ((node.nodeState & wanted) && selected++ < list->NumberOfEntries)
+            list->entries[selected - 1] = node;
+    }
+    const bool fits = selected <= list->NumberOfEntries;
+    list->NumberOfEntries = selected;
+    return fits ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
+}
+
+RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
+{
+    const int wanted = kind & 0xFF;
+    uint32_t nvme = 0;
+    const bool known = _IntGetHBAFeature(port, FEATURE_NVME_SUPPORTED, &nvme) == RM_STATUS_OK;
+    if (known && nvme == 1) {
+        const bool isKind = wanted == NODES_FCP || wanted == NODES_NVME || wanted == NODES_ALL;
+        return isKind ? GetAllTgtNodes(port, handle, wanted, list) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    }
+    if (known && nvme == 0 && wanted == NODES_NVME)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return GetAllNodeInfo(port, handle, list);
+}

@@ -1,0 +1,160 @@
+// The operating system's names of LUNs and targets.
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/adapters/boards/Sysfs.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/config/driver/DriverParams.h"
+#include "rmapi/storage/DriverTypes.h"
+#include "rmapi/storage/Luns.h"
+#include "rmapi/storage/Nvme.h"
+
+namespace {
+
+constexpr size_t NAME_SIZE = 256;
+
+struct CachedName {
+    HBA_NAME target;
+    uint64_t fcpLun;
+    char name[NAME_SIZE];
+};
+
+// The names of one port's LUNs: whoever asks for one usually goes on to ask for the others.
+class CachedNames {
+public:
+    RM_STATUS find(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, bool force, char* name);
+
+private:
+    bool isFresh(const HBA_NAME& port) const
+    {
+        constexpr time_t LIFETIME = 300;
+        return !m_names.empty() && m_port == port && m_refreshTime >= time(nullptr) - LIFETIME;
+    }
+    RM_STATUS refresh(const HBA_NAME& port);
+
+    std::mutex m_mutex;
+    HBA_NAME m_port{};
+    time_t m_refreshTime = 0;
+    std::vector<CachedName> m_names;
+};
+
+RM_STATUS CachedNames::refresh(const HBA_NAME& port)
+{
+    constexpr uint32_t USUAL_COUNT = 32;
+    m_names.clear();
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    uint32_t type = 0;
+    if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type))
+        return failed;
+    const DriverTraits* driver = driverTraits(type);
+    if (!driver || !driver->mapsLuns)
+        return RM_STATUS_OK;
+
+    HBA_STATUS status = HBA_STATUS_OK;
+    const auto mapping =
+        readEntryList(&HBA_FCPTARGETMAPPING::NumberOfEntries, USUAL_COUNT, status,
+                      [&](HBA_FCPTARGETMAPPING* list) { return HBA_GetFcpTargetMapping(adapter.handle(), list); });
+    if (!mapping)
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    if (status != HBA_STATUS_OK)
+        return RM_STATUS_ERROR;
+    std::vector<CachedName> names(mapping->NumberOfEntries);
+    const HBA_FCPSCSIENTRY* entry = mapping->entry;
+    for (CachedName& cached : names) {
+        cached.target = toHbaName(entry->FcpId.PortWWN);
+        cached.fcpLun = entry->FcpId.FcpLun;
+        const char* name = entry->ScsiId.OSDeviceName;
+        copyText(cached.name, {name, strnlen(name, sizeof entry->ScsiId.OSDeviceName)});
+        ++entry;
+    }
+    m_names = std::move(names);
+    m_port = port;
+    m_refreshTime = time(nullptr);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, bool force, char* name)
+{
+    std::lock_guard lock(m_mutex);
+    if (force || !isFresh(port))
+        if (const RM_STATUS failed = refresh(port))
+            return failed;
+    const auto found = std::find_if(m_names.begin(), m_names.end(), [&](const CachedName& cached) {
+        return cached.target == target && cached.fcpLun == fcpLun;
+    });
+    if (found == m_names.end())
+        return RM_STATUS_ERROR_NOT_FOUND;
+    strcpy(name, found->name);
+    return RM_STATUS_OK;
+}
+
+}  // namespace
+
+RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force)
+{
+    // Never destroyed: threads may still ask while the process ends.
+    static CachedNames& names = *new CachedNames;
+    name[0] = '\0';
+    return names.find(port, target, fcpLun, force, name);
+}
+
+RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256])
+{
+    const RM_STATUS status = getCachedOsDeviceName(port, target, fcpLun, name, 0);
+    return status == RM_STATUS_ERROR_NOT_FOUND ? getCachedOsDeviceName(port, target, fcpLun, name, 1) : status;
+}
+
+SysfsTargets readSysfsTargets(int host, bool withNames)
+{
+    SysfsTargets targets;
+    const std::string device = "/sys/class/fc_host/host" + std::to_string(host) + "/device";
+    for (const std::string& port : directoryEntries(device.c_str())) {
+        if (!port.starts_with("rport-"))
+            continue;
+        const std::string remotePort = "/sys/class/fc_remote_ports/" + port;
+        for (const std::string& entry : directoryEntries((remotePort + "/device").c_str()))
+            if (entry.starts_with("target"))
+                targets.byNumber.emplace(entry, port);
+        char text[24];
+        HBA_NAME name;
+        if (withNames && readSysfsNode((remotePort + "/port_name").c_str(), text, sizeof text) == 0 &&
+            strWwn2HbaName(&name, text) == 0)
+            targets.byName.emplace(name, port);
+    }
+    return targets;
+}
+
+int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* known)
+{
+    const SysfsTargets read = known ? SysfsTargets() : readSysfsTargets(host, false);
+    const SysfsTargets& targets = known ? *known : read;
+    const std::string number = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
+    const auto found = targets.byNumber.find("target" + number);
+    if (found == targets.byNumber.end())
+        return 1;
+    strcpy(name, found->second.c_str());
+    return 0;
+}
+
+int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name, const SysfsTargets* known)
+{
+    const SysfsTargets read = known ? SysfsTargets() : readSysfsTargets(host, true);
+    const SysfsTargets& targets = known ? *known : read;
+    const std::string beginning = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';
+    const auto [first, end] = targets.byName.equal_range(target);
+    const auto found = std::find_if(first, end, [&](const auto& port) { return port.second.starts_with(beginning); });
+    if (found == end)
+        return 1;
+    strcpy(name, found->second.c_str());
+    return 0;
+}

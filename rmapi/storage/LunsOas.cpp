@@ -1,0 +1,253 @@
+// Optimised access storage (OAS): the LUNs that the driver serves first. It has a list of them that is in force and a
+// configured one, with which it starts the next time.
+#include <algorithm>
+#include <cstring>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/storage/Luns.h"
+
+namespace {
+
+// A target as an initiator port of this host sees it.
+struct Path {
+    int board;
+    HBA_NAME initiator;
+    HBA_NAME target;
+};
+
+struct Setting {
+    uint8_t state;
+    uint8_t priority;
+};
+
+RM_STATUS findDriver(const HBA_NAME& port, int& board)
+{
+    board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
+    if (KDL_GetDrvInfo(board, &info) != KDL_OK)
+        return RM_STATUS_ERROR;
+    return info.features & KDL_FEATURE_OAS ? RM_STATUS_OK : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+}
+
+// ---- Reading
+
+int askDriver(const Path& path, int which, OASDriverList* list)
+{
+    return KDL_GetOASLunList(path.board, &path.initiator, &path.target, static_cast<uint32_t>(which), list);
+}
+
+RM_STATUS readStatus(int result)
+{
+    switch (result) {
+        case KDL_OK:
+            return RM_STATUS_OK;
+        case KDL_OAS_TOO_SMALL:
+        case KDL_MORE_DATA:
+            return RM_STATUS_ERROR_MORE_DATA;
+        case KDL_OAS_TARGET_UNKNOWN:
+            return RM_STATUS_ERROR_TARGET_NOT_FOUND;
+        case KDL_OAS_INITIATOR_UNKNOWN:
+            return RM_STATUS_ERROR_INITIATOR_NOT_FOUND;
+        case KDL_OAS_DISABLED:
+            return RM_STATUS_ERROR_FEATURE_DISABLED;
+        default:
+            return RM_STATUS_ERROR;
+    }
+}
+
+RM_STATUS readWholeList(const Path& path, int which, EntryList<OASDriverList>& list)
+{
+    int result = KDL_OK;
+    list = readEntryList(&OASDriverList::count, 1, result,
+                         [&](OASDriverList* room) { return askDriver(path, which, room); });
+    return list ? readStatus(result) : RM_STATUS{RM_STATUS_ERROR_MEMORY};
+}
+
+template <typename Entry>
+void copyEntry(Entry& to, const OASDriverEntry& from)
+{
+    memcpy(to.fcpLun, from.fcpLun, sizeof to.fcpLun);
+    to.lun = from.lun;
+    to.driverByte = from.driverByte;
+    to.state = from.state;
+    if constexpr (requires { to.priority; })
+        to.priority = from.priority;
+}
+
+// Both versions of the caller's list.
+template <typename List>
+RM_STATUS readForCaller(const HBA_NAME& port, const HBA_NAME& initiator, const HBA_NAME& target, int which, List* luns)
+{
+    Path path{0, initiator, target};
+    if (const RM_STATUS failed = findDriver(port, path.board))
+        return failed;
+    const EntryList<OASDriverList> list = makeEntryList(&OASDriverList::count, luns->count);
+    if (!list)
+        return RM_STATUS_ERROR_MEMORY;
+    const int result = askDriver(path, which, list.get());
+    if (result == KDL_MORE_DATA)
+        luns->count = list->count;
+    if (result == KDL_OK) {
+        luns->count = std::min(list->count, luns->count);
+        for (uint32_t i = 0; i < luns->count; ++i)
+            copyEntry(luns->entries[i], list->entries[i]);
+    }
+    return readStatus(result);
+}
+
+// ---- Changing
+
+// The driver has two calls for it; the older one knows no priority.
+struct Writer {
+    const char* name;
+    int (*write)(const Path& path, int which, uint64_t lun, Setting setting);
+    RM_STATUS (*status)(int result);
+};
+
+RM_STATUS writeStatus(int result)
+{
+    const RM_STATUS status = readStatus(result);
+    return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS{RM_STATUS_ERROR} : status;
+}
+
+constexpr Writer STATE_WRITER = {
+    "RIZ_SetOASLunState: KDL_SetOASLun",
+    [](const Path& path, int which, uint64_t lun, Setting setting) {
+        return KDL_SetOASLun(path.board, &path.initiator, &path.target, lun, static_cast<uint32_t>(which),
+                             setting.state);
+    },
+    writeStatus,
+};
+
+constexpr Writer INFO_WRITER = {
+    "RIZ_SetOASLunInfo: KDL_SetOASLunV2",
+    [](const Path& path, int which, uint64_t lun, Setting setting) {
+        const OASSetRecord record{
+            .version = 1, .state = setting.state, .priority = setting.priority, .reserved = {}, .lun = lun};
+        return KDL_SetOASLunV2(path.board, &path.initiator, &path.target, static_cast<uint32_t>(which), &record);
+    },
+    [](int result) {
+        if (result == KDL_OAS_INITIATOR_LOST)
+            return RM_STATUS{RM_STATUS_ERROR_INITIATOR_NOT_FOUND};
+        return result == KDL_OAS_TARGET_LOST ? RM_STATUS{RM_STATUS_ERROR_TARGET_NOT_FOUND} : writeStatus(result);
+    },
+};
+
+// What the driver has for a LUN now: nothing is the same as off.
+RM_STATUS findSetting(const Path& path, uint64_t lun, Setting& setting)
+{
+    EntryList<OASDriverList> list;
+    if (const RM_STATUS failed = readWholeList(path, OAS_CURRENT, list))
+        return failed;
+    setting = {};
+    for (uint32_t i = 0; i < list->count; ++i)
+        if (list->entries[i].lun == lun) {
+            setting = {list->entries[i].state, list->entries[i].priority};
+            break;
+        }
+    return RM_STATUS_OK;
+}
+
+// An option that concerns one of the lists has its number.
+static_assert(int{OAS_DRIVER_ONLY} == int{OAS_CURRENT} && int{OAS_CONFIGURATION_ONLY} == int{OAS_CONFIGURED});
+
+bool isOption(int option)
+{
+    return option == OAS_DRIVER_ONLY || option == OAS_CONFIGURATION_ONLY || option == OAS_BOTH;
+}
+
+// With OAS_BOTH it changes both lists or, as far as the driver lets it, none.
+RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t lun, Setting setting, Setting before)
+{
+    if (option != OAS_BOTH)
+        return writer.status(writer.write(path, option, lun, setting));
+
+    int result = writer.write(path, OAS_CURRENT, lun, setting);
+    trace(TRACE_DETAIL, "%s Option 2 - driver call: status=%d", writer.name, result);
+    const bool lost = result == KDL_OAS_INITIATOR_LOST || result == KDL_OAS_TARGET_LOST;
+    if (result != KDL_OK && !lost)
+        return writer.status(result);
+    if (result == KDL_OK) {
+        result = writer.write(path, OAS_CONFIGURED, lun, setting);
+        trace(TRACE_DETAIL, "%s Option 2 - config call: status=%d", writer.name, result);
+    }
+    if (result != KDL_OK) {
+        const int backOut = writer.write(path, OAS_CURRENT, lun, before);
+        trace(TRACE_DETAIL, "%s: Backing out changes from driver backOutStatus=%d", writer.name, backOut);
+    }
+    return writer.status(result);
+}
+
+RM_STATUS switchAllOff(const Path& path, const Writer& writer, int option)
+{
+    EntryList<OASDriverList> lists[2];
+    for (int which : {OAS_CURRENT, OAS_CONFIGURED})
+        if (const RM_STATUS failed = readWholeList(path, which, lists[which]))
+            return failed;
+
+    int result = KDL_OK;
+    bool failed = false;
+    for (int which : {OAS_CURRENT, OAS_CONFIGURED}) {
+        for (uint32_t i = 0; i < lists[which]->count; ++i) {
+            const OASDriverEntry& entry = lists[which]->entries[i];
+            if (entry.state == 0 || (option != OAS_BOTH && option != which))
+                continue;
+            result = writer.write(path, which, entry.lun, {});
+            failed |= result != KDL_OK;
+        }
+    }
+    return failed && result == KDL_OK ? RM_STATUS{RM_STATUS_ERROR} : writer.status(result);
+}
+
+}  // namespace
+
+RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST* luns)
+{
+    return readForCaller(port, initiator, target, list, luns);
+}
+
+RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST_V2* luns)
+{
+    return readForCaller(port, initiator, target, list, luns);
+}
+
+RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option)
+{
+    Path path{0, initiator, target};
+    if (const RM_STATUS failed = findDriver(port, path.board))
+        return failed;
+    if (!isOption(option) || (lun == OAS_ALL_LUNS && state))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (lun == OAS_ALL_LUNS)
+        return switchAllOff(path, STATE_WRITER, option);
+
+    Setting before{};
+    if (option == OAS_BOTH)
+        if (const RM_STATUS failed = findSetting(path, lun, before))
+            return failed;
+    return changeLun(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, before);
+}
+
+RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option, const RM_OAS_LUN_INFO* info)
+{
+    trace(TRACE_ENTRY, "RIZ_SetOASLunInfo:");
+    Path path{0, initiator, target};
+    if (const RM_STATUS failed = findDriver(port, path.board))
+        return failed;
+    if (!isOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (info->lun == OAS_ALL_LUNS)
+        return switchAllOff(path, INFO_WRITER, option);
+
+    Setting before{};
+    if (const RM_STATUS failed = findSetting(path, info->lun, before)) {
+        trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);
+        return failed;
+    }
+    return changeLun(path, INFO_WRITER, option, info->lun, {static_cast<uint8_t>(info->state), info->priority}, before);
+}

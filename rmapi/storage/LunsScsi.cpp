@@ -1,0 +1,237 @@
+// SCSI commands to a LUN: through the HBA API for the adapter's own port, through the driver library for a virtual port
+// and for what the HBA API does not offer.
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "common/Bytes.h"
+#include "common/HexText.h"
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/storage/Luns.h"
+
+static constexpr uint32_t INQUIRY_SIZE = 252;
+static constexpr uint32_t LUN_LIST_LENGTH_SIZE = 4;
+static constexpr uint32_t SMALLEST_SENSE = 18;
+static constexpr uint32_t LARGEST_SENSE = 255;
+static constexpr uint32_t IN_64_BITS = 0xFFFFFFFF;  // the last block, when 32 bits cannot tell it
+
+static RM_STATUS checkBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize)
+{
+    if (!data || !sense)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    return size < needed || senseSize < SMALLEST_SENSE ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
+}
+
+static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t size, uint32_t needed, const void* sense,
+                              uint32_t senseSize)
+{
+    if (IsTargetModeUsingWWN(&port))
+        return RM_STATUS_ERROR_TARGET_MODE;
+    return checkBuffers(data, size, needed, sense, senseSize);
+}
+
+// ---- Through the HBA API
+
+// The target's own words go to the caller.
+static RM_STATUS finish(HBA_STATUS status, const uint8_t (&sense)[LARGEST_SENSE], void* callersSense, uint32_t size)
+{
+    if (status != HBA_STATUS_SCSI_CHECK_CONDITION)
+        return status;
+    memcpy(callersSense, sense, std::min(size, LARGEST_SENSE));
+    return RM_STATUS_ERROR_CHECK_CONDITION;
+}
+
+RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* response, uint32_t length, void* sense,
+                         uint32_t senseLength)
+{
+    if (const RM_STATUS failed = checkCommand(port, response, length, INQUIRY_SIZE, sense, senseLength))
+        return failed;
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    uint8_t data[INQUIRY_SIZE] = {};
+    uint8_t senseData[LARGEST_SENSE] = {};
+    const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, 0, 0, data, sizeof data,
+                                                  senseData, sizeof senseData);
+    if (status == HBA_STATUS_OK)
+        memcpy(response, data, sizeof data);
+    return finish(status, senseData, sense, senseLength);
+}
+
+RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
+                              void* sense, uint32_t senseLength)
+{
+    if (const RM_STATUS failed = checkCommand(port, capacity, length, sizeof *capacity, sense, senseLength))
+        return failed;
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    uint8_t data[32] = {};
+    uint8_t senseData[LARGEST_SENSE] = {};
+    const HBA_STATUS status = HBA_SendReadCapacity(adapter.handle(), toHbaWwn(target), fcpLun, data, sizeof data,
+                                                   senseData, sizeof senseData);
+    if (status == HBA_STATUS_OK) {
+        memcpy(capacity, data, sizeof *capacity);
+        capacity->lastBlock64 = 0;
+        if (capacity->lastBlock == IN_64_BITS)  // stays as it is when this fails
+            GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
+    }
+    return finish(status, senseData, sense, senseLength);
+}
+
+// ---- READ CAPACITY(16)
+
+namespace {
+
+// An FCP_CMND that reads; numbers are big-endian.
+struct FcpReadCommand {
+    uint64_t fcpLun;
+    uint8_t reserved[3];
+    uint8_t direction = 0x02;
+    uint8_t block[16];
+    uint8_t dataLength[4];
+};
+static_assert(sizeof(FcpReadCommand) == 32);
+
+// What the driver library returns of an FCP_RSP. The sense length is in host order.
+struct FcpResponse {
+    uint8_t reserved[11];
+    uint8_t status;
+    uint8_t reserved2[4];
+    uint32_t senseLength;
+    uint8_t reserved3[12];
+    uint8_t sense[128];
+};
+static_assert(sizeof(FcpResponse) == 160);
+
+struct LongCapacity {
+    uint64_t lastBlock;
+    uint32_t blockLength;
+    uint8_t reserved[20];
+};
+static_assert(sizeof(LongCapacity) == 32);
+
+std::string inHex(const void* bytes, size_t size)
+{
+    return hexText(bytes, size, " ") + ' ';
+}
+
+void logSense(const FcpResponse& response, size_t size)
+{
+    constexpr size_t LINE = 8;
+    std::string text;
+    for (size_t i = 0; i < size; i += LINE)
+        text += '\n' + inHex(response.sense + i, std::min(LINE, size - i));
+    LogMessage2(LogFp, "GetExtScsiReadCapacity:  check condition (%zu bytes of sense data):%s", size, text.c_str());
+}
+
+}  // namespace
+
+RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity,
+                                 uint32_t length, void* sense, uint32_t senseLength)
+{
+    constexpr uint8_t SERVICE_ACTION_IN = 0x9E, READ_CAPACITY_16 = 0x10;
+    constexpr uint8_t GOOD = 0, CHECK_CONDITION = 2;
+
+    const int board = RizGetBoardNumber(&port);
+    trace(TRACE_DETAIL, "GetScsiReadCapacity: in GetExtScsiReadCapacity for large LUN");
+    if (board < 0)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    if (const RM_STATUS failed = checkBuffers(capacity, length, sizeof *capacity, sense, senseLength))
+        return failed;
+    memset(sense, 0, senseLength);
+
+    LongCapacity data{};
+    uint32_t dataLength = sizeof data;
+    FcpResponse response{};
+    uint32_t responseLength = sizeof response;
+    FcpReadCommand command{.fcpLun = fcpLun, .block = {SERVICE_ACTION_IN, READ_CAPACITY_16}};
+    storeBe(command.block + 10, dataLength);
+    storeBe(command.dataLength, dataLength);
+    const int result =
+        SendFcpCmd(board, &target, &command, sizeof command, &data, &dataLength, &response, &responseLength);
+    if (result != KDL_OK) {
+        trace(TRACE_DETAIL, "GetExtScsiReadCapacity:  SendFcpCmd failed (%d)", result);
+        return RM_STATUS_ERROR;
+    }
+
+    if (response.status == GOOD) {
+        *capacity = {IN_64_BITS, data.blockLength, data.lastBlock};
+        if (tracing(TRACE_DETAIL))
+            LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
+                        inHex(&capacity->blockLength, sizeof capacity->blockLength).c_str(),
+                        inHex(&capacity->lastBlock64, sizeof capacity->lastBlock64).c_str());
+        return RM_STATUS_OK;
+    }
+    if (response.status == CHECK_CONDITION) {
+        const uint32_t size = std::min({senseLength, response.senseLength, uint32_t{sizeof response.sense}});
+        memcpy(sense, response.sense, size);
+        if (tracing(TRACE_DETAIL))
+            logSense(response, size);
+        return RM_STATUS_ERROR_CHECK_CONDITION;
+    }
+    trace(TRACE_DETAIL, "GetExtScsiReadCapacity:  error status %d", response.status);
+    return RM_STATUS_ERROR;
+}
+
+// ---- Through a virtual port
+
+static bool isDone(int result)
+{
+    return result == KDL_OK || result == KDL_SCSI_UNDERRUN;
+}
+
+RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
+                           uint32_t length, void* sense, uint32_t senseLength)
+{
+    if (const RM_STATUS failed = checkCommand(port, response, length, INQUIRY_SIZE, sense, senseLength))
+        return failed;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const int result =
+        KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, 0, 0, response, &length, sense, &senseLength);
+    return isDone(result) ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
+                                LunCapacity* capacity, uint32_t length, void* sense, uint32_t senseLength)
+{
+    constexpr int ATTEMPTS = 2;  // a target that was reset says so once
+    constexpr uint16_t LUN_NUMBER = 0x3FFF;
+    constexpr uint32_t SHORT_CAPACITY_SIZE = 8;
+
+    if (const RM_STATUS failed = checkCommand(port, capacity, length, sizeof *capacity, sense, senseLength))
+        return failed;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        *capacity = {};
+        uint32_t received = length, senseReceived = senseLength;
+        const int result =
+            KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER, capacity,
+                                      &received, sense, &senseReceived);
+        if (result != KDL_OK)
+            return static_cast<RM_STATUS>(result);
+        if (senseReceived == 0)
+            return received >= SHORT_CAPACITY_SIZE ? RM_STATUS_OK : RM_STATUS_ERROR;
+    }
+    return RM_STATUS_ERROR_CHECK_CONDITION;
+}
+
+RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response, uint32_t length,
+                              void* sense, uint32_t senseLength)
+{
+    if (const RM_STATUS failed = checkCommand(port, response, length, LUN_LIST_LENGTH_SIZE, sense, senseLength))
+        return failed;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const int result = KDL_SendReportLUNsByWWN(board, &virtualPort, &target, response, &length, sense, &senseLength);
+    if (result == KDL_SCSI_TOO_SMALL)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    return isDone(result) ? RM_STATUS_OK : RM_STATUS_ERROR;
+}

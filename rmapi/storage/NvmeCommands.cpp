@@ -1,0 +1,137 @@
+// NVMe commands that would go through the adapter to a controller: not offered on this platform.
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "common/Log.h"
+#include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/storage/Nvme.h"
+
+RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId)
+{
+    constexpr uint32_t USUAL_COUNT = 16;
+    RM_STATUS status = RM_STATUS_OK;
+    const auto list = readEntryList(&RM_NvmeSubsystemList::count, USUAL_COUNT, status, [&](RM_NvmeSubsystemList* room) {
+        room->version = 1;
+        const RM_STATUS failed = RIZ_GetNVMeSubsystemList(port, passed, target, room, 2, 1);
+        if (failed)
+            trace(TRACE_DETAIL, "[RIZ_GetCtrlID]: RIZ_GetNVMeSubsystemList (discovered) failed. Status=%d", failed);
+        return failed;
+    });
+    if (!list)
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    if (status != RM_STATUS_OK)
+        return status;
+
+    const std::span<const RM_NvmeSubsystemEntry> entries(list->entries, list->count);
+    const auto entry = std::find_if(entries.begin(), entries.end(), [&](const RM_NvmeSubsystemEntry& candidate) {
+        return strncmp(candidate.nqn, nqn, strlen(nqn)) == 0 && candidate.targetPort == target;
+    });
+    if (entry == entries.end()) {
+        const uint8_t* name = target.wwn;
+        trace(TRACE_DETAIL,
+              "[RIZ_GetCtrlID]: ERROR: Subsystem not found. subsystem NQN=%s, "
+              "WWPN=%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X",
+              nqn, name[0], name[1], name[2], name[3], name[4], name[5], name[6], name[7]);
+        return RM_STATUS_ERROR_NVME_NO_SUBSYSTEM;
+    }
+    *controllerId = entry->controllerId;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNVMeSubsystemList(HBA_NAME, uint64_t, HBA_NAME, RM_NvmeSubsystemList*, uint8_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNvmeControllerList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint32_t, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNvmeNamespaceList(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNvmeNamespaceAttributes(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint32_t, uint64_t,
+                                         uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNvmeFeatures(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNvmeControllerAttributes(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_CreateNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_DeleteNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_AttachNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint64_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_DetachNamespace(HBA_NAME, uint64_t, uint64_t, uint64_t, uint64_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNvmeLogPage(HBA_NAME, uint64_t, uint64_t, uint64_t, uint8_t, uint16_t, uint64_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RIZ_GetNvmeSubsystemNsMapping(HBA_NAME, uint64_t, uint64_t, uint64_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS SendNvmeAdminCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS SendNvmeIdentifyCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS SendNvmeGetFeatureCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t, uint16_t,
+                                    uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS SendNvmeNSAttachmentCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint32_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS SendNvmeGetLogPageCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint8_t, uint16_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS SendNvmeNSManagementCommand(HBA_NAME, uint64_t, uint64_t, uint64_t, uint16_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
