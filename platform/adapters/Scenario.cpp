@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <limits>
 #include <map>
@@ -59,6 +60,12 @@ std::string trim(const std::string& text)
 {
     const size_t begin = text.find_first_not_of(" \t\r");
     return begin == std::string::npos ? "" : text.substr(begin, text.find_last_not_of(" \t\r") - begin + 1);
+}
+
+// As any process finds it, wherever it runs.
+std::string fileBeside(const std::string& file, const std::string& name)
+{
+    return std::filesystem::absolute(file).parent_path() / name;
 }
 
 // ---- values of the port's fixed part
@@ -301,6 +308,8 @@ void Reader::host(const Section& section)
             m_hostNumber = static_cast<uint32_t>(number);
         else if (entry.key == "hba-order" || entry.key == "number")
             unfit(entry);
+        else if (entry.key == "service-tree")
+            m_scenario.settings[0] += entry.key + "=" + fileBeside(entry.place.file, entry.value) + "\n";
         else
             m_scenario.settings[0] += entry.key + "=" + entry.value + "\n";
     }

@@ -1,0 +1,267 @@
+// Speeds, channels, profiles and personalities, and what a reboot makes of them.
+#include <algorithm>
+
+#include "platform/service/Changes.h"
+
+namespace service {
+
+static constexpr char ACTIVE[] = "ProfileManagement/ActiveProfile";
+static constexpr char CONFIGURED[] = "ProfileManagement/ConfiguredProfile";
+static constexpr char NO_PROTOCOL[] = "None";
+
+// As the list writes it; empty when it is not there.
+static std::string offered(const std::string& list, char separator, std::string_view word)
+{
+    for (const std::string& item : splitList(list, separator))
+        if (sameWord(item, word))
+            return item;
+    return "";
+}
+
+// ---- Speed
+
+Code setPortSpeed(Node& port, const std::string& speed, const std::string& mode, std::optional<uint32_t> cableLength)
+{
+    constexpr uint32_t LONGEST_CABLE = 10;  // metres
+    const bool isDefault = mode == "Default", isForced = mode == "Force";
+    if (port.text("ConfiguredSpeed") == "N/A")
+        return FIXED_SPEED;
+    if ((!isDefault && !isForced && mode != "Auto-Negotiate") || cableLength > LONGEST_CABLE)
+        return INVALID_VALUE;
+    if (!isDefault && speed.empty())
+        return SPEED_REQUIRED;
+    const std::string taken =
+        isDefault ? port.text(".DefaultSpeed")
+                  : offered(port.text(isForced ? "ForceSpeedsSupported" : "ANSpeedsSupported"), ',', speed);
+    if (taken.empty())
+        return SPEED_NOT_OFFERED;
+    if (isForced && !cableLength && port.text("InterfaceType") == "SFP_PLUS_10GB_TYPE")
+        return CABLE_LENGTH_REQUIRED;
+    port.set("Mode", mode);
+    port.set("ConfiguredSpeed", taken);
+    port.setNumber("DACCableLength", cableLength.value_or(0));
+    return DONE;
+}
+
+// ---- Channels
+
+static std::string offeredMode(const Node& controller, const std::string& mode)
+{
+    return offered(controller.text("ChannelManagement/SupportedMCTypes"), ',', mode);
+}
+
+Code configureChannelMode(Node& controller, const std::string& mode)
+{
+    const bool isOff = mode == "N/A";
+    if (!isOff && offeredMode(controller, mode).empty())
+        return CHANNEL_MODE_NOT_OFFERED;
+    controller.set("ChannelManagement/ConfiguredManagementType", isOff ? mode : offeredMode(controller, mode));
+    if (const Node* profile = controller.find(CONFIGURED)) {
+        for (Node* port : profile->all("Port"))
+            setChannelMode(*port, isOff ? "None" : mode);
+        saveProfile(controller);
+    }
+    return DONE;
+}
+
+Code configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths)
+{
+    const std::vector<Node*>& channels = port.at("ChannelManagement").all("Channel");
+    const auto isWrong = [](Bandwidth each) { return each.minimum > each.maximum || each.maximum > 100; };
+    if (bandwidths.size() > channels.size() || std::ranges::any_of(bandwidths, isWrong))
+        return INVALID_VALUE;
+    uint64_t promised = 0;
+    for (size_t i = 0; i < channels.size(); ++i)
+        promised += i < bandwidths.size() ? bandwidths[i].minimum : channels[i]->number("MinBandwidth");
+    if (promised > 100)
+        return OUT_OF_RANGE;
+    for (size_t i = 0; i < bandwidths.size(); ++i) {
+        channels[i]->setNumber("MinBandwidth", bandwidths[i].minimum);
+        channels[i]->setNumber("MaxBandwidth", bandwidths[i].maximum);
+    }
+    return DONE;
+}
+
+Code configureBandwidth(Node& channel, Bandwidth bandwidth)
+{
+    std::vector<Bandwidth> all;
+    for (const Node* each : channel.parent()->all("Channel")) {
+        const Bandwidth present{uint32_t(each->number("MinBandwidth")), uint32_t(each->number("MaxBandwidth"))};
+        all.push_back(each == &channel ? bandwidth : present);
+    }
+    return configureBandwidths(channel.above("PortDiscoveryAndConfiguration"), all);
+}
+
+// ---- Profiles
+
+Code setChannelMode(Node& profilePort, const std::string& mode)
+{
+    const std::string taken = sameWord(mode, "None") ? "None" : offeredMode(profilePort.above("Bandcore"), mode);
+    if (taken.empty())
+        return CHANNEL_MODE_NOT_OFFERED;
+    profilePort.set("MCType", taken);
+    return DONE;
+}
+
+static std::string offeredProtocol(const Node& function, const std::string& protocol)
+{
+    const bool isRoce = sameWord(protocol, "RoCE") || sameWord(protocol, "NIC+RoCE");
+    const std::string taken = offered(function.text("AvailableProtocols"), ',', isRoce ? "RoCE" : protocol);
+    return isRoce && !taken.empty() ? "NIC+RoCE" : taken;
+}
+
+Code setProtocol(Node& function, const std::string& protocol)
+{
+    const std::string taken = offeredProtocol(function, protocol);
+    if (taken.empty())
+        return INVALID_VALUE;
+    function.set("Protocol", taken);
+    function.set("State", taken == NO_PROTOCOL ? "Disabled" : "Enabled");
+    return DONE;
+}
+
+// A port gets its share of each protocol, on the first of its free functions that offer it.
+static void dealOut(const Node& profile, const Node& port)
+{
+    const std::vector<Node*>& functions = port.all("Function");
+    for (Node* function : functions) {
+        function->set("Protocol", NO_PROTOCOL);
+        function->set("State", "Disabled");
+    }
+    for (const Node* protocol : profile.all("Protocol")) {
+        uint64_t left = protocol->number("FunctionCount") / port.parent()->all("Port").size();
+        for (Node* function : functions)
+            if (left && !function->flag("State") && setProtocol(*function, protocol->text("ProtocolName")) == DONE)
+                --left;
+    }
+}
+
+Code setProfileId(Node& controller, uint32_t id)
+{
+    const Node* profile = controller.at("ProfileManagement").findWith("Profile", "ProfileId", std::to_string(id));
+    if (!profile)
+        return INVALID_VALUE;
+    controller.at(CONFIGURED).setNumber("ProfileId", id);
+    for (const Node* port : controller.at(CONFIGURED).all("Port"))
+        dealOut(*profile, *port);
+    saveProfile(controller);
+    return DONE;
+}
+
+Code setPortProtocols(Node& controller, std::span<const std::string> ports)
+{
+    const std::vector<Node*>& present = controller.at(CONFIGURED).all("Port");
+    std::vector<std::pair<Node*, std::string>> changes;
+    for (size_t port = 0; port < ports.size(); ++port) {
+        const std::vector<std::string> protocols = splitList(ports[port], ',');
+        for (size_t i = 0; i < protocols.size(); ++i) {
+            if (protocols[i].empty())
+                continue;
+            if (port >= present.size() || i >= present[port]->all("Function").size())
+                return OUT_OF_RANGE;
+            changes.emplace_back(present[port]->all("Function")[i], protocols[i]);
+            if (offeredProtocol(*changes.back().first, protocols[i]).empty())
+                return INVALID_VALUE;
+        }
+    }
+    for (const auto& [function, protocol] : changes)
+        setProtocol(*function, protocol);
+    saveProfile(controller);
+    return DONE;
+}
+
+Code setMaxFunctionNumber(Node& controller, std::optional<uint32_t> number)
+{
+    constexpr uint32_t WITHOUT_ARI = 7;
+    Node& profile = controller.at(CONFIGURED);
+    const uint32_t highest = number.value_or(WITHOUT_ARI);
+    if (!profile.flag("SettableMaxFunctionNumber") ||
+        (highest != WITHOUT_ARI && highest != profile.number("IPLMaxFunctionNumber")))
+        return INVALID_VALUE;
+    for (const Node* port : profile.all("Port"))
+        for (const Node* function : port->all("Function"))
+            if (function->flag("State") && function->number("FunctionNumber") > highest)
+                return OUT_OF_RANGE;
+    profile.setNumber("MaxFunctionNumber", highest);
+    saveProfile(controller);
+    return DONE;
+}
+
+static bool isSameProfile(const Node& one, const Node& other)
+{
+    const auto sameChildren = [&](const char* type) {
+        return std::ranges::equal(one.all(type), other.all(type),
+                                  [](const Node* a, const Node* b) { return isSameProfile(*a, *b); });
+    };
+    return one.properties() == other.properties() && sameChildren("Port") && sameChildren("Function");
+}
+
+void saveProfile(Node& controller)
+{
+    const bool isActive = isSameProfile(controller.at(ACTIVE), controller.at(CONFIGURED));
+    controller.set("ProfileManagement/RebootRequired", isActive ? "No" : "Yes");
+}
+
+void restoreFactoryProfile(Node& controller)
+{
+    controller.at(CONFIGURED).takeOver(controller.at("ProfileManagement/.FactoryProfile"));
+    saveProfile(controller);
+}
+
+// ---- Link configurations and personalities
+
+Code setLinkConfig(Node& controller, std::optional<uint32_t> id)
+{
+    Node& configs = controller.at("LinkReconfiguration");
+    const std::string wanted = id ? std::to_string(*id) : configs.text(".FactoryLinkConfigID");
+    if (id == 0u || !configs.findWith("LinkConfig", "linkConfigID", wanted))
+        return INVALID_VALUE;
+    configs.set("ConfiguredLinkConfigID", wanted);
+    return DONE;
+}
+
+Code setPersonality(Node& controller, const std::string& name)
+{
+    const std::string taken = offered(controller.text("Personality/AvailablePersonalities"), '/', name);
+    if (taken.empty())
+        return UNKNOWN_PERSONALITY;
+    controller.set("Personality/ConfiguredPersonality", taken);
+    return DONE;
+}
+
+// ---- The host
+
+void start(Node& root)
+{
+    for (const Node* controller : root.all("Bandcore")) {
+        for (Node* port : controller->all("PortDiscoveryAndConfiguration"))
+            negotiate(*port);
+        for (const Node* function : controller->all("iSCSIPhysicalHBA"))
+            for (const Node* initiator : function->all("LogicalHBA"))
+                for (Node* target : initiator->all("Target"))
+                    if (target->flag(".LoginAtStart"))
+                        login(*target);
+    }
+}
+
+void reboot(Node& root)
+{
+    static constexpr struct {
+        const char *active, *configured;
+    } SETTINGS[] = {
+        {"ChannelManagement/CurrentManagementType", "ChannelManagement/ConfiguredManagementType"},
+        {"LinkReconfiguration/ActiveLinkConfigID", "LinkReconfiguration/ConfiguredLinkConfigID"},
+        {"Personality/CurrentPersonality", "Personality/ConfiguredPersonality"},
+    };
+    for (Node* controller : root.all("Bandcore")) {
+        for (const auto& setting : SETTINGS)
+            if (controller->has(setting.configured))
+                controller->set(setting.active, controller->text(setting.configured));
+        if (const Node* profile = controller->find(CONFIGURED)) {
+            controller->at(ACTIVE).takeOver(*profile);
+            saveProfile(*controller);
+        }
+    }
+}
+
+}  // namespace service

@@ -1,0 +1,111 @@
+// Addresses and tables of iSCSI functions.
+#include <arpa/inet.h>
+
+#include "platform/service/Changes.h"
+
+namespace service {
+
+static constexpr char NO_ADDRESS[] = "0.0.0.0";
+
+std::string shortestAddress(const std::string& address)
+{
+    const int family = address.find(':') == std::string::npos ? AF_INET : AF_INET6;
+    in6_addr bytes;
+    char text[INET6_ADDRSTRLEN];
+    return inet_pton(family, address.c_str(), &bytes) == 1 ? inet_ntop(family, &bytes, text, sizeof text) : "";
+}
+
+static std::optional<uint32_t> ipv4Of(const std::string& address)
+{
+    in_addr bytes;
+    return inet_pton(AF_INET, address.c_str(), &bytes) == 1 ? std::optional(ntohl(bytes.s_addr)) : std::nullopt;
+}
+
+Code configureAddress(Node& tcpIp, const std::string& address, const std::string& mask)
+{
+    const uint32_t hostBits = ~ipv4Of(mask).value_or(1);
+    if (!ipv4Of(address) || (hostBits & (hostBits + 1)) != 0)
+        return INVALID_VALUE;
+    tcpIp.set("InitiatorIPAddress", address);
+    tcpIp.set("InitiatorSubnetMask", mask);
+    return DONE;
+}
+
+Code setGateway(Node& tcpIp, const std::string& gateway)
+{
+    const auto own = [&](const char* property) { return ipv4Of(tcpIp.text(property)).value_or(0); };
+    if (!ipv4Of(gateway))
+        return INVALID_VALUE;
+    if (gateway != NO_ADDRESS && ((*ipv4Of(gateway) ^ own("InitiatorIPAddress")) & own("InitiatorSubnetMask")))
+        return GATEWAY_OUTSIDE_SUBNET;
+    tcpIp.set("DefaultGateway", gateway);
+    return DONE;
+}
+
+Code setDhcp(Node& tcpIp, bool enabled)
+{
+    tcpIp.set("DHCPEnabled", enabled ? "True" : "False");
+    if (!enabled)
+        return DONE;
+    const Node* lease = tcpIp.find(".Dhcp");
+    for (const char* property : {"InitiatorIPAddress", "InitiatorSubnetMask", "DefaultGateway"})
+        tcpIp.set(property, lease ? lease->text(property) : NO_ADDRESS);
+    return lease ? DONE : NO_DHCP_ADDRESS;
+}
+
+Code configureVlan(Node& tcpIp, uint32_t id, uint32_t priority)
+{
+    constexpr uint32_t MAX_ID = 4094, MAX_PRIORITY = 7;
+    if (id > MAX_ID || priority > MAX_PRIORITY)
+        return OUT_OF_RANGE;
+    tcpIp.set("VLANEnabled", "True");
+    tcpIp.setNumber("VLANId", id);
+    tcpIp.setNumber("Priority", priority);
+    return DONE;
+}
+
+void disableVlan(Node& tcpIp)
+{
+    tcpIp.set("VLANEnabled", "False");
+}
+
+bool answersPing(const Node& tcpIp, const std::string& address)
+{
+    const std::string wanted = shortestAddress(address);
+    for (const Node* storage : tcpIp.tree().root().all(".Storage"))
+        if (storage->findWith("TargetPortal", "TargetIPAddress", wanted))
+            return true;
+    return tcpIp.at("ARPTable").findWith("ARPTableEntry", "IPAddress", wanted) ||
+           (wanted != NO_ADDRESS && wanted == tcpIp.text("DefaultGateway")) ||
+           (wanted != "::" && wanted == tcpIp.text("IPv6Configuration/DefaultIPv6Gateway"));
+}
+
+Code addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac)
+{
+    constexpr size_t MAC_BYTES = 6;
+    Node& table = tcpIp.at("ARPTable");
+    if (!ipv4Of(address) || splitList(mac, '-').size() != MAC_BYTES)
+        return INVALID_VALUE;
+    if (table.findWith("ARPTableEntry", "IPAddress", address))
+        return ENTRY_EXISTS;
+    Node& entry = table.add("ARPTableEntry");
+    entry.set("IPAddress", address);
+    entry.set("MACAddress", mac);
+    return DONE;
+}
+
+Code addRoute(Node& tcpIp, const std::string& destination, const std::string& mask, const std::string& gateway)
+{
+    Node& table = tcpIp.at("RouteTable");
+    if (shortestAddress(destination).empty() || shortestAddress(mask).empty() || shortestAddress(gateway).empty())
+        return INVALID_VALUE;
+    if (table.findWith("RouteTableEntry", "Destination", shortestAddress(destination)))
+        return ENTRY_EXISTS;
+    Node& entry = table.add("RouteTableEntry");
+    entry.set("Destination", shortestAddress(destination));
+    entry.set("SubnetMask", shortestAddress(mask));
+    entry.set("Gateway", shortestAddress(gateway));
+    return DONE;
+}
+
+}  // namespace service
