@@ -1,8 +1,15 @@
-/* Settings and state of converged adapters. */
+/* Settings and state of converged adapters. Their larger subjects have the headers of their own that are named here.
+ * Of the DCB calls, the reads of PFC, bandwidths and group settings carry no selector to another host (RmDcb.h). */
 #ifndef RM_CNA_H
 #define RM_CNA_H
 
-#include "RmTypes.h"
+#include "RmAdapterInfo.h"
+#include "RmChannels.h"
+#include "RmDcb.h"
+#include "RmFcoe.h"
+#include "RmProfiles.h"
+
+/* ---- NIC functions and their ports ---- */
 
 /* Bandwidth ceiling of a NIC function, in units of 100 Mbit/s. */
 typedef struct RM_NicQoS {
@@ -29,180 +36,66 @@ typedef struct RM_VF_PROPERTIES {
 static_assert(sizeof(RM_NicQoS) == 6 && offsetof(RM_VF_LIST, entries) == 4, "a caller's format");
 static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
 
-/* Statistics of a COMSTAR target port. */
+typedef int32_t RM_PHY_SPEED_MODE;
+enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
+
+/* A NIC function of a controller that has died. */
+typedef struct RM_DEAD_NIC_PORT {
+    uint8_t mac[6];
+    char serialNumber[64];
+    char modelNumber[32];
+} RM_DEAD_NIC_PORT;
+
+static_assert(sizeof(RM_DEAD_NIC_PORT) == 102, "a caller's format");
+
+enum RM_EraseKind { ERASE_ADAPTER_CONFIG = 101, ERASE_PORT_CONFIG = 102, ERASE_FUNCTION_CONFIG = 103 };
+
+/* ---- Event log of an adapter ---- */
+
+typedef struct RM_CNA_EVENT_ENTRY {
+    uint32_t SequenceNumber;
+    uint32_t TimeStamp;
+    char Severity[256];
+    char Description[256];
+    uint32_t ErrorCode;
+} RM_CNA_EVENT_ENTRY;
+
+typedef struct _RM_CNA_EVENT_LOG {
+    uint32_t count; /* in: room; out: entries, or with status 7 what is needed */
+    RM_CNA_EVENT_ENTRY entries[];
+} _RM_CNA_EVENT_LOG;
+
+static_assert(sizeof(RM_CNA_EVENT_ENTRY) == 524, "travels between hosts");
+
+/* ---- COMSTAR target ports ---- */
+
 typedef struct RM_ComstarPortStats {
-    uint8_t first;
-    uint8_t reserved[7];
-    uint64_t groupOne[16];
-    uint64_t groupTwo[16];
-    uint64_t totals[7];
-    uint32_t counters[16];
+    uint8_t header[8];
+    uint64_t writeIOs[16]; /* by bucket; as the next */
+    uint64_t readIOs[16];
+    uint64_t otherIOs;
+    uint64_t value;
+    uint64_t bytesRead;
+    uint64_t bytesWritten;
+    uint64_t value2[3];
+    uint32_t value3[2];
+    uint32_t DroppedIOCount;
+    uint32_t QueuOverFlowCount;
+    uint32_t OutstandingIOCount;
+    uint32_t value4[3];
+    uint32_t AbortedIOCount;
+    uint32_t BufferFullCount;
+    uint32_t ScsiStatusErrors;
+    uint32_t ScsiQueueFullErrors;
+    uint32_t ScsiResidualOver;
+    uint32_t ScsiResidualUnder;
+    uint32_t ScsiSenseErrors;
+    uint32_t value5;
 } RM_ComstarPortStats;
+typedef RM_ComstarPortStats _RM_COMSTAR_PORT_STATISTICS;
 
-static_assert(sizeof(RM_ComstarPortStats) == 384, "travels between hosts");
-
-/* ---- Data centre bridging. "Spare" words are 0 and stay as they are. ---- */
-
-/* Which of a port's values a reading call returns. */
-enum RM_CeeSelector {
-    CEE_OPERATIONAL = 0,  /* in force after negotiation with the link partner */
-    CEE_ADMINISTERED = 1, /* configured on the port */
-    CEE_THIRD = 2,        /* congestion notification alone has such values */
-};
-
-enum RM_CeeFeatureId { CEE_PFC = 0, CEE_PRIORITY_GROUPS = 1, CEE_APPLICATIONS = 2, CEE_QCN = 3 };
-
-typedef struct RM_CEE_FEATURE {
-    uint32_t nFeatureId; /* RM_CeeFeatureId */
-    uint32_t bEnabled;
-    uint32_t bWilling; /* to take over the link partner's configuration */
-    uint32_t bAdvertise;
-    uint32_t bError; /* of the negotiation; this and the next for operational values only */
-    uint32_t bSync;
-} RM_CEE_FEATURE;
-
-/* What the port transmits by LLDP. */
-typedef struct RM_CEE_LLDP {
-    uint32_t TxState;
-    uint32_t RxState;
-    uint32_t PortDescriptionTLV;
-    uint32_t SystemDescriptionTLV;
-    uint32_t SystemNameTLV;
-    uint32_t SystemCapabilitiesTLV;
-    uint32_t spare[4];
-} RM_CEE_LLDP;
-
-typedef struct RM_CEE_DCBX {
-    uint32_t DCBXState; /* CEE_NO_DCB: the port has none */
-    uint32_t OperatingVersion;
-    uint32_t MaxVersion;
-    uint32_t DCBXMode;
-    uint32_t spare[2];
-} RM_CEE_DCBX;
-
-#define CEE_NO_DCB 0xFFFFFFFFu
-
-/* Flow control by priority. In bitmaps of priorities bit n stands for priority n. */
-typedef struct RM_CEE_PFC {
-    uint32_t PriorityBitMap;
-    RM_CEE_FEATURE feature;
-    uint32_t spare[8];
-} RM_CEE_PFC;
-
-#define CEE_PRIORITY_GROUP_COUNT 8
-
-typedef struct RM_CEE_PG_SETTINGS {
-    RM_CEE_FEATURE feature;
-    uint32_t spare[4];
-    uint32_t Bandwidth[CEE_PRIORITY_GROUP_COUNT]; /* percent */
-    uint32_t PriorityMembership[CEE_PRIORITY_GROUP_COUNT];
-    uint32_t NumPGSupported;
-    uint32_t PG15PriorityMembership; /* of the group without a limit */
-    uint32_t spare2[3];
-} RM_CEE_PG_SETTINGS;
-
-typedef struct RM_CEE_APP_ENTRY {
-    uint32_t ProtocolSelector; /* 0 Ethertype, 1 TCP or UDP port */
-    uint32_t ProtocolID;       /* 0 ends the list */
-    uint32_t OUI;
-    uint32_t PriorityBitMap;
-} RM_CEE_APP_ENTRY;
-
-typedef struct RM_CEE_APP_TLV {
-    RM_CEE_FEATURE feature;
-    uint32_t spare[4];
-    RM_CEE_APP_ENTRY entries[15];
-    uint32_t spare2[4];
-} RM_CEE_APP_TLV;
-
-typedef struct RM_CEE_PARAMS {
-    RM_CEE_LLDP lldp;
-    RM_CEE_DCBX dcbx;
-    RM_CEE_PFC pfcAdministered;
-    RM_CEE_PFC pfcThird;
-    RM_CEE_PFC pfcOperational;
-    RM_CEE_PG_SETTINGS pgOperational;
-    RM_CEE_PG_SETTINGS pgThird;
-    RM_CEE_PG_SETTINGS pgAdministered;
-    RM_CEE_APP_TLV tlvOperational;
-    RM_CEE_APP_TLV tlvThird;
-    RM_CEE_APP_TLV tlvAdministered;
-    uint32_t defaults; /* 1: asks for the port's default settings */
-    uint32_t spare[3];
-} RM_CEE_PARAMS;
-
-static_assert(sizeof(RM_CEE_LLDP) == 40 && sizeof(RM_CEE_DCBX) == 24 && sizeof(RM_CEE_PFC) == 60,
+static_assert(sizeof(RM_ComstarPortStats) == 384 && offsetof(RM_ComstarPortStats, AbortedIOCount) == 352,
               "travels between hosts");
-static_assert(sizeof(RM_CEE_PG_SETTINGS) == 124 && sizeof(RM_CEE_APP_TLV) == 296, "travels between hosts");
-static_assert(sizeof(RM_CEE_PARAMS) == 1520 && offsetof(RM_CEE_PARAMS, defaults) == 1504, "travels between hosts");
-
-/* Congestion notification. */
-typedef struct RM_QCN_SETTING {
-    uint32_t spare;
-    RM_CEE_FEATURE feature;
-    uint32_t spare2[4];
-    uint32_t CNPVBitMap;  /* priorities with congestion notification */
-    uint32_t ReadyBitMap; /* priorities that are ready for it */
-    uint32_t spare3[4];
-} RM_QCN_SETTING;
-
-typedef struct RM_QCN_PARAMS {
-    uint32_t version; /* 1 */
-    RM_QCN_SETTING administered;
-    RM_QCN_SETTING third;
-    RM_QCN_SETTING operational;
-    uint32_t defaults; /* 1: asks for the port's default settings */
-    uint32_t spare[4];
-} RM_QCN_PARAMS;
-
-static_assert(sizeof(RM_QCN_SETTING) == 68 && sizeof(RM_QCN_PARAMS) == 228, "travels between hosts");
-
-/* ---- Forwarders between Ethernet and Fibre Channel (FCF) ---- */
-
-enum RM_FcfConnectFlag { FCF_CONNECT_FABRIC_NAME = 0x08, FCF_CONNECT_SWITCH_NAME = 0x10 };
-
-/* Where a port logs in; a name of eight 0xFF bytes means any. */
-typedef struct RM_FCF_CONNECT_ENTRY {
-    uint32_t flags; /* RM_FcfConnectFlag: the names that are given */
-    uint16_t vlan_id;
-    uint8_t spare[2];
-    HBA_NAME fabric_name;
-    HBA_NAME switch_name;
-    uint8_t spare2[4];
-} RM_FCF_CONNECT_ENTRY;
-
-typedef struct RM_FCF_CONNECT_LIST {
-    uint8_t version; /* 1 */
-    uint8_t numberOfEntries;
-    uint8_t maxNumOfEntries;
-    uint8_t spare;
-    RM_FCF_CONNECT_ENTRY entries[];
-} RM_FCF_CONNECT_LIST;
-
-/* A forwarder that the port has discovered. */
-typedef struct RM_FCF_ENTRY {
-    HBA_NAME fabric_name;
-    HBA_NAME switch_name;
-    uint8_t Mac[6];
-    uint16_t State;
-    uint8_t data[512]; /* as the driver reports it */
-    uint8_t FCMap[3];
-    uint8_t spare;
-    uint32_t LKA_Period; /* between signs of life */
-    uint8_t spare2[2];
-    uint16_t Priority;
-    uint8_t spare3[4];
-} RM_FCF_ENTRY;
-
-typedef struct RM_FCF_LIST {
-    uint32_t count; /* in: room; out: entries */
-    uint32_t ActiveFCFs;
-    RM_FCF_ENTRY entries[];
-} RM_FCF_LIST;
-
-static_assert(sizeof(RM_FCF_CONNECT_ENTRY) == 28 && offsetof(RM_FCF_CONNECT_LIST, entries) == 4,
-              "travels between hosts");
-static_assert(sizeof(RM_FCF_ENTRY) == 552 && offsetof(RM_FCF_ENTRY, Priority) == 546, "travels between hosts");
 
 /* ---- The converged FCoE chip that sits on one family of Fibre Channel adapters ---- */
 
@@ -282,64 +175,46 @@ static_assert(sizeof(RM_CEE_ADDL_PARAMS) == 12 && sizeof(RM_ETS_PG) == 20 && siz
 static_assert(sizeof(RM_CHIP_FIP_PARAMS) == 32 && offsetof(RM_CHIP_FIP_PARAMS, on) == 8, "a caller's format");
 static_assert(sizeof(RM_CHIP_FCF_ENTRY) == 40 && offsetof(RM_CHIP_FCF_LIST, entries) == 8, "a caller's format");
 
-/* ---- Profiles of ports and functions ---- */
+/* ---- Calls. The records are the caller's. ---- */
 
-enum RM_CnaFunctionFlag {
-    FUNCTION_NIC_AVAILABLE = 0x01,
-    FUNCTION_ROCE_AVAILABLE = 0x02,
-    FUNCTION_ISCSI_AVAILABLE = 0x04,
-    FUNCTION_FCOE_AVAILABLE = 0x08,
-    FUNCTION_MAY_BE_OFF = 0x10,
-    SRIOV_Enabled = 0x20,
-};
+/* 186: no log. */
+RM_API RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* log);
+RM_API RM_STATUS RM_CNA_ClearEventLog(HBA_NAME host, HBA_NAME port);
 
-typedef struct RM_FUNCTION_CONFIG {
-    int32_t protocol; /* 0 none, 1 NIC, 2 iSCSI, 3 FCoE, 4 NIC with RoCE; -1 to leave the function alone */
-    uint8_t flags;    /* RM_CnaFunctionFlag */
-    uint8_t reserved[3];
-    uint32_t functionNumber;
-    uint8_t mac[6];
-    uint8_t reserved2[2];
-} RM_FUNCTION_CONFIG;
+/* A cable length below 0 is none. 4: no such mode; 430 to 434: the port does not take the values; 247: done, but in
+ * force only after a reboot. */
+RM_API RM_STATUS RM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
+                                            int32_t cableLength);
+/* The attribute PortState, for a converged function also PhysicalPortState, in a block of so many bytes; 191 when they
+ * do not fit. 2 for ports of other hosts. */
+RM_API RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size);
+/* kind: RM_EraseKind. 247: done, but in force only after a reboot; 122 for ports of other hosts. */
+RM_API RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused);
 
-#define ADAPTER_CONFIG_MAX_PORTS 16
-#define ADAPTER_CONFIG_MAX_FUNCTIONS 16
+/* 4: no list or no room; 7: the count says what is needed; 251: no NIC function. */
+RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list);
+/* address: an entry of the list. 260: there is no such function; 261: the record is of another version. */
+RM_API RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address,
+                                                 RM_VF_PROPERTIES* properties);
 
-typedef struct RM_PORT_CONFIG {
-    int32_t mcType; /* multichannel mode; -1 to leave it alone */
-    uint32_t functionCount;
-    struct {
-        RM_FUNCTION_CONFIG Function[ADAPTER_CONFIG_MAX_FUNCTIONS];
-    } funcConfig;
-    uint8_t portNumber;
-    uint8_t reserved[3];
-} RM_PORT_CONFIG;
+/* Those of this host, whatever host is named; 2 for a CIM host. count: the room, then the entries. 29: they do not fit;
+ * 32: the last function had no address and is left out. */
+RM_API RM_STATUS RM_ListAllDeadNicPorts(HBA_NAME host, RM_DEAD_NIC_PORT* ports, uint32_t* count);
+RM_API RM_STATUS RM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count);
 
-typedef struct RM_PROFILE_CONFIG {
-    int32_t profileId; /* -1 to leave it alone */
-    uint32_t flags;
-    struct {
-        uint32_t count;
-        RM_PORT_CONFIG Port[ADAPTER_CONFIG_MAX_PORTS];
-    } PortList;
-} RM_PROFILE_CONFIG;
+/* 4: no record; 9 for the ports of this host, none of which is a target. */
+RM_API RM_STATUS RM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics);
 
-typedef struct RM_ADAPTER_CONFIG_INFO {
-    uint32_t version; /* 5 */
-    uint32_t portNodes;
-    uint32_t portCount; /* the same number; remote requests go by this one */
-    uint32_t MaxFCoEPFCount;
-    uint32_t MaxiSCSIPFCount;
-    uint32_t capabilities;
-    uint32_t reserved[64];
-    uint32_t rebootRequired;
-    RM_PROFILE_CONFIG Active;
-    RM_PROFILE_CONFIG Configured; /* in force after the next reboot */
-} RM_ADAPTER_CONFIG_INFO;
+/* ---- The same for ports of this host ---- */
 
-static_assert(sizeof(RM_FUNCTION_CONFIG) == 20 && sizeof(RM_PORT_CONFIG) == 332, "travels between hosts");
-static_assert(sizeof(RM_ADAPTER_CONFIG_INFO) == 10932 && offsetof(RM_ADAPTER_CONFIG_INFO, Active) == 284 &&
-                  offsetof(RM_ADAPTER_CONFIG_INFO, Configured) == 5608,
-              "travels between hosts");
+RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
+RM_API RM_STATUS LRM_CNA_ClearEventLog(HBA_NAME port);
+RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
+                                             int32_t cableLength);
+RM_API RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size);
+RM_API RM_STATUS LRM_EraseAdapterConfig(HBA_NAME port, int32_t kind, uint32_t unused);
+RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
+RM_API RM_STATUS LRM_GetVirtualFunctionProperties(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties);
+RM_API RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats* statistics);
 
 #endif

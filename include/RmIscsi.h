@@ -1,4 +1,4 @@
-/* iSCSI ports of converged adapters: initiator, targets, sessions and their network settings.
+/* iSCSI ports of converged adapters: initiator, targets and sessions.
  *
  * Numbers are in host order; texts end in a NUL within their field. Lists begin with a count that is the caller's room
  * on the way in and the number of entries on the way out (with status 7: the number needed). Members named "value" are
@@ -6,7 +6,7 @@
 #ifndef RM_ISCSI_H
 #define RM_ISCSI_H
 
-#include "RmHost.h"
+#include "RmIscsiNetwork.h"
 
 /* ---- Login and authentication ---- */
 
@@ -270,65 +270,115 @@ static_assert(offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureType) == 88 &&
                   offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName) == 1081,
               "travels between hosts");
 
-/* ---- Network settings of a port ---- */
+/* ---- Calls. The records are the caller's, and those that go in stay as they are; 186 when one is missing that is not
+ * called optional. Ports of this host answer 2, and hosts that are not reached out of band 106. 176: a CHAP secret
+ * could not be enciphered. Targets go by their iSCSI name. ---- */
 
-typedef struct _RM_NIC_CONFIG {
-    uint8_t value[8];
-    RM_IP_INFO IPAddress;
-    RM_IP_INFO SubnetMask;
-    RM_IP_INFO Gateway;
-    uint16_t value2;
-    uint16_t VLANID;
-    uint8_t reserved;
-    uint8_t VLANEnabled;
-    uint8_t value3[3];
-    uint8_t VLANPriority;
-    uint8_t DHCPEnabled;
-    uint8_t value4;
-    uint8_t reserved2;
-    uint8_t Ipv6Available; /* 0: what follows is not valid */
-    uint8_t Ipv6AutoAssign;
-    uint8_t padding;
-    RM_IP_INFO Ipv6LinkLocalAddress;
-    RM_IP_INFO Ipv6RoutableAddress1;
-    RM_IP_INFO Ipv6RoutableAddress2;
-    RM_IP_INFO Ipv6Gateway;
-} _RM_NIC_CONFIG;
-
-static_assert(sizeof(_RM_NIC_CONFIG) == 164 && offsetof(_RM_NIC_CONFIG, Ipv6Available) == 81 &&
-                  offsetof(_RM_NIC_CONFIG, Ipv6LinkLocalAddress) == 84,
-              "travels between hosts");
-
-/* Limits of one of two kinds. */
-typedef struct _RM_QOS_INFO {
-    uint16_t valid; /* 1: the values of the kind are there */
-    uint16_t kind;  /* 1 or 2 */
-    uint16_t value; /* of kind 1; as the next */
-    uint16_t value2;
-    uint16_t MaxBytesPerSecond; /* of kind 2; as the next */
-    uint16_t MaxIOsPerSecond;
-} _RM_QOS_INFO;
-
-typedef struct _RM_ROUTE_TABLE_ENTRY {
-    uint32_t isIpv6; /* 0: the addresses are IPv4, in their first 4 bytes */
-    uint8_t IPAddress[16];
-    uint8_t SubNetMask[16];
-    uint8_t Gateway[16];
-} _RM_ROUTE_TABLE_ENTRY;
-
-static_assert(sizeof(_RM_QOS_INFO) == 12 && sizeof(_RM_ROUTE_TABLE_ENTRY) == 52, "travels between hosts");
-
-/* ---- Calls. Ports of this host answer 2, and hosts that are not reached out of band 106. ---- */
-
-/* refresh 1: the function looks for its targets first. */
-RM_API RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
 RM_API RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port,
                                                  _RM_ISCSI_INITIATOR_PROPERTIES* properties,
                                                  _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
+RM_API RM_STATUS RM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
+                                                 const _RM_ISCSI_INITIATOR_PROPERTIES* properties);
+RM_API RM_STATUS RM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics);
 
-/* The same for ports of this host. */
-RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
+/* 21: room for more than 128. */
+RM_API RM_STATUS RM_iSCSI_GetSendTargetPortals(HBA_NAME host, HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
+/* login and auth are optional; flag is the agent's to understand. */
+RM_API RM_STATUS RM_iSCSI_AddSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
+                                              const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS RM_iSCSI_RemoveSendTargetPortal(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal);
+RM_API RM_STATUS RM_iSCSI_GetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
+                                                        _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
+RM_API RM_STATUS RM_iSCSI_SetSendTargetPortalProperties(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* portal,
+                                                        const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
+
+/* refresh 1: the function looks for its targets first. */
+RM_API RM_STATUS RM_iSCSI_GetTargets(HBA_NAME host, HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
+/* login and auth are optional. */
+RM_API RM_STATUS RM_iSCSI_AddTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
+                                    const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
+                                    const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS RM_iSCSI_AddBootTarget(HBA_NAME host, HBA_NAME port, uint8_t autoLogin, const char* target,
+                                        const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
+                                        const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS RM_iSCSI_RemoveTarget(HBA_NAME host, HBA_NAME port, const char* target);
+RM_API RM_STATUS RM_iSCSI_GetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
+                                              _RM_ISCSI_TARGET_INFO* info);
+RM_API RM_STATUS RM_iSCSI_SetTargetProperties(HBA_NAME host, HBA_NAME port, const char* target,
+                                              const _RM_ISCSI_TARGET_INFO* info);
+RM_API RM_STATUS RM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
+                                                       _RM_ISCSI_AUTH_INFO* auth, _RM_ISCSI_LOGIN_INFO* login);
+/* One of auth and login may be left out. */
+RM_API RM_STATUS RM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME host, HBA_NAME port, const char* target,
+                                                       const _RM_ISCSI_AUTH_INFO* auth,
+                                                       const _RM_ISCSI_LOGIN_INFO* login);
+/* 21: room for more than 64. */
+RM_API RM_STATUS RM_iSCSI_GetTargetPortals(HBA_NAME host, HBA_NAME port, const char* target,
+                                           _RM_ISCSI_TARGET_PORTAL_LIST* list);
+/* 2 on every host; the records are not looked at. */
+RM_API RM_STATUS RM_iSCSI_SetTargetPortalProperties(HBA_NAME host, HBA_NAME port, const void* portal,
+                                                    const void* properties);
+
+/* portal, login and auth are optional. 206: the target refused the name or the secret. */
+RM_API RM_STATUS RM_iSCSI_TargetLogin(HBA_NAME host, HBA_NAME port, const char* target, uint8_t autoLogin,
+                                      const RM_IP_INFO* portal, const _RM_ISCSI_LOGIN_INFO* login,
+                                      const _RM_ISCSI_AUTH_INFO* auth);
+/* 126: the host has booted from this session. */
+RM_API RM_STATUS RM_iSCSI_TargetLogout(HBA_NAME host, HBA_NAME port, const char* target,
+                                       const _RM_ISCSI_SESSION_ID* session);
+/* 21: room for more than 64. */
+RM_API RM_STATUS RM_iSCSI_GetSessions(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list);
+RM_API RM_STATUS RM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* target,
+                                         const _RM_ISCSI_SESSION_ID* session, _RM_ISCSI_SESSION_INFO* info);
+/* Whether the adapter boots from the session. 2 in place of 106 for hosts that are not reached out of band; 106 for a
+ * port of this host that is no iSCSI function. */
+RM_API RM_STATUS RM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,
+                                         const _RM_ISCSI_SESSION_ID* session, uint32_t boots);
+
+/* 21: room for more than 512. */
+RM_API RM_STATUS RM_iSCSI_GetLuns(HBA_NAME host, HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list);
+RM_API RM_STATUS RM_iSCSI_GetLunProperties(HBA_NAME host, HBA_NAME port, const char* target, uint32_t lun,
+                                           _RM_ISCSI_LUN_PROPERTIES* properties);
+
+/* ---- The same for ports of this host ---- */
+
 RM_API RM_STATUS LRM_iSCSI_GetInitiatorProperties(HBA_NAME port, _RM_ISCSI_INITIATOR_PROPERTIES* properties,
                                                   _RM_ISCSI_DEFAULT_LOGIN_OPTIONS* options);
+RM_API RM_STATUS LRM_iSCSI_SetInitiatorProperties(HBA_NAME port, const _RM_ISCSI_INITIATOR_PROPERTIES* properties);
+RM_API RM_STATUS LRM_iSCSI_GetPortStatistics(HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics);
+RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortals(HBA_NAME port, _RM_ISCSI_SEND_TARGET_PORTAL_LIST* list);
+RM_API RM_STATUS LRM_iSCSI_AddSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal, uint8_t flag,
+                                               const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS LRM_iSCSI_RemoveSendTargetPortal(HBA_NAME port, const RM_IP_INFO* portal);
+RM_API RM_STATUS LRM_iSCSI_GetSendTargetPortalProperties(HBA_NAME port, const RM_IP_INFO* portal,
+                                                         _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
+RM_API RM_STATUS LRM_iSCSI_SetSendTargetPortalProperties(HBA_NAME port, const RM_IP_INFO* portal,
+                                                         const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS* properties);
+RM_API RM_STATUS LRM_iSCSI_GetTargets(HBA_NAME port, uint8_t refresh, _RM_ISCSI_TARGET_LIST* list);
+RM_API RM_STATUS LRM_iSCSI_AddTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
+                                     const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS LRM_iSCSI_AddBootTarget(HBA_NAME port, uint8_t autoLogin, const char* target, const RM_IP_INFO* portal,
+                                         const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS LRM_iSCSI_RemoveTarget(HBA_NAME port, const char* target);
+RM_API RM_STATUS LRM_iSCSI_GetTargetProperties(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_INFO* info);
+RM_API RM_STATUS LRM_iSCSI_SetTargetProperties(HBA_NAME port, const char* target, const _RM_ISCSI_TARGET_INFO* info);
+RM_API RM_STATUS LRM_iSCSI_GetTargetLoginAuthProperties(HBA_NAME port, const char* target, _RM_ISCSI_AUTH_INFO* auth,
+                                                        _RM_ISCSI_LOGIN_INFO* login);
+RM_API RM_STATUS LRM_iSCSI_SetTargetLoginAuthProperties(HBA_NAME port, const char* target,
+                                                        const _RM_ISCSI_AUTH_INFO* auth,
+                                                        const _RM_ISCSI_LOGIN_INFO* login);
+RM_API RM_STATUS LRM_iSCSI_GetTargetPortals(HBA_NAME port, const char* target, _RM_ISCSI_TARGET_PORTAL_LIST* list);
+RM_API RM_STATUS LRM_iSCSI_SetTargetPortalProperties(HBA_NAME port, const void* portal, const void* properties);
+RM_API RM_STATUS LRM_iSCSI_TargetLogin(HBA_NAME port, const char* target, uint8_t autoLogin, const RM_IP_INFO* portal,
+                                       const _RM_ISCSI_LOGIN_INFO* login, const _RM_ISCSI_AUTH_INFO* auth);
+RM_API RM_STATUS LRM_iSCSI_TargetLogout(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session);
+RM_API RM_STATUS LRM_iSCSI_GetSessions(HBA_NAME port, const char* target, _RM_ISCSI_SESSION_LIST* list);
+RM_API RM_STATUS LRM_iSCSI_GetSessionInfo(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session,
+                                          _RM_ISCSI_SESSION_INFO* info);
+RM_API RM_STATUS LRM_iSCSI_SetBootSession(HBA_NAME port, const char* target, const _RM_ISCSI_SESSION_ID* session,
+                                          uint32_t boots);
+RM_API RM_STATUS LRM_iSCSI_GetLuns(HBA_NAME port, const char* target, _RM_ISCSI_LUN_LIST* list);
+RM_API RM_STATUS LRM_iSCSI_GetLunProperties(HBA_NAME port, const char* target, uint32_t lun,
+                                            _RM_ISCSI_LUN_PROPERTIES* properties);
 
 #endif
