@@ -3,7 +3,7 @@
 #ifndef RM_CNA_H
 #define RM_CNA_H
 
-#include "RmAdapterInfo.h"
+#include "RmAttributes.h"
 #include "RmChannels.h"
 #include "RmDcb.h"
 #include "RmFcoe.h"
@@ -69,33 +69,32 @@ static_assert(sizeof(RM_CNA_EVENT_ENTRY) == 524, "travels between hosts");
 
 /* ---- COMSTAR target ports ---- */
 
+/* Places in "totals" and in "counters"; the others are only carried. */
+enum RM_ComstarTotal { COMSTAR_OTHER_IOS = 0, COMSTAR_BYTES_READ = 2, COMSTAR_BYTES_WRITTEN = 3 };
+enum RM_ComstarCounter {
+    DroppedIOCount = 2,
+    QueuOverFlowCount = 3,
+    OutstandingIOCount = 4,
+    AbortedIOCount = 8,
+    BufferFullCount = 9,
+    ScsiStatusErrors = 10,
+    ScsiQueueFullErrors = 11,
+    ScsiResidualOver = 12,
+    ScsiResidualUnder = 13,
+    ScsiSenseErrors = 14,
+};
+
 typedef struct RM_ComstarPortStats {
-    uint8_t header[8];
+    uint8_t first;
+    uint8_t reserved[7];
     uint64_t writeIOs[16]; /* by bucket; as the next */
     uint64_t readIOs[16];
-    uint64_t otherIOs;
-    uint64_t value;
-    uint64_t bytesRead;
-    uint64_t bytesWritten;
-    uint64_t value2[3];
-    uint32_t value3[2];
-    uint32_t DroppedIOCount;
-    uint32_t QueuOverFlowCount;
-    uint32_t OutstandingIOCount;
-    uint32_t value4[3];
-    uint32_t AbortedIOCount;
-    uint32_t BufferFullCount;
-    uint32_t ScsiStatusErrors;
-    uint32_t ScsiQueueFullErrors;
-    uint32_t ScsiResidualOver;
-    uint32_t ScsiResidualUnder;
-    uint32_t ScsiSenseErrors;
-    uint32_t value5;
+    uint64_t totals[7];
+    uint32_t counters[16];
 } RM_ComstarPortStats;
 typedef RM_ComstarPortStats _RM_COMSTAR_PORT_STATISTICS;
 
-static_assert(sizeof(RM_ComstarPortStats) == 384 && offsetof(RM_ComstarPortStats, AbortedIOCount) == 352,
-              "travels between hosts");
+static_assert(sizeof(RM_ComstarPortStats) == 384, "travels between hosts");
 
 /* ---- The converged FCoE chip that sits on one family of Fibre Channel adapters ---- */
 

@@ -14,8 +14,8 @@ RM_STATUS CRM_GetComstarPortStatistics(int, RM_ComstarPortStats*)
 void CRM_XfrKdlComstarPortStatistics(RM_ComstarPortStats* destination, const RM_ComstarPortStats* source)
 {
     destination->first = source->first;
-    std::ranges::copy(source->groupOne, destination->groupOne);
-    std::ranges::copy(source->groupTwo, destination->groupTwo);
+    std::ranges::copy(source->writeIOs, destination->writeIOs);
+    std::ranges::copy(source->readIOs, destination->readIOs);
     std::ranges::copy(source->totals, destination->totals);
     std::ranges::copy(source->counters, destination->counters);
 }
@@ -27,8 +27,9 @@ void CRM_XfrRMComstarPortStatistics(RM_ComstarPortStats* destination, const RM_C
         return;
     }
     destination->first = source->first;
-    std::ranges::transform(source->groupOne, destination->groupOne, byteSwap<uint64_t>);
-    std::ranges::transform(source->groupTwo, destination->groupTwo, byteSwap<uint64_t>);
+    std::ranges::copy(source->reserved, destination->reserved);
+    std::ranges::transform(source->writeIOs, destination->writeIOs, byteSwap<uint64_t>);
+    std::ranges::transform(source->readIOs, destination->readIOs, byteSwap<uint64_t>);
     std::ranges::transform(source->totals, destination->totals, byteSwap<uint64_t>);
     std::ranges::transform(source->counters, destination->counters, byteSwap<uint32_t>);
 }

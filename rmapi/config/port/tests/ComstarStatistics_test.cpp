@@ -22,16 +22,17 @@ TEST(ComstarStatistics, RecordsFromOtherHosts)
     RM_ComstarPortStats sent;
     memset(&sent, 0x5A, sizeof sent);
     sent.first = 7;
-    storeBe<uint64_t>(&sent.groupOne[0], 1);
-    storeBe<uint64_t>(&sent.groupTwo[15], 2);
+    storeBe<uint64_t>(&sent.writeIOs[0], 1);
+    storeBe<uint64_t>(&sent.readIOs[15], 2);
     storeBe<uint64_t>(&sent.totals[6], 3);
     storeBe<uint32_t>(&sent.counters[15], 4);
 
     RM_ComstarPortStats received{};
     CRM_XfrRMComstarPortStatistics(&received, &sent);
     EXPECT_EQ(received.first, 7);
-    EXPECT_EQ(received.groupOne[0], 1u);
-    EXPECT_EQ(received.groupTwo[15], 2u);
+    EXPECT_EQ(received.reserved[6], 0x5A);
+    EXPECT_EQ(received.writeIOs[0], 1u);
+    EXPECT_EQ(received.readIOs[15], 2u);
     EXPECT_EQ(received.totals[6], 3u);
     EXPECT_EQ(received.counters[15], 4u);
 
