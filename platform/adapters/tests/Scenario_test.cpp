@@ -92,6 +92,8 @@ hba-index = 1
 TEST(Scenario, EveryScenarioCanBeMade)
 {
     for (const auto& file : std::filesystem::directory_iterator(scenario(""))) {
+        if (file.path().extension() != ".scn")
+            continue;
         std::string error;
         EXPECT_TRUE(Store::create(file.path().string(), error)) << error;
     }
