@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "common/Bytes.h"
+#include "platform/adapters/CallJournal.h"
 #include "platform/adapters/Store.h"
 
 namespace sim {
@@ -18,6 +19,7 @@ constexpr size_t CALL_LENGTH = 48;
 constexpr uint32_t MAX_FAULTS = 64;
 constexpr uint32_t MAX_COUNTS = 16384;
 constexpr uint32_t BUCKETS = 4096;
+constexpr uint32_t MAX_JOURNAL = 1 << 18;
 
 struct Slot {
     int32_t number;  // 0: free
@@ -43,6 +45,8 @@ struct CountState {
     uint32_t used;
     uint32_t buckets[BUCKETS];  // index + 1
     Count counts[MAX_COUNTS];
+    uint64_t made;
+    uint16_t journal[MAX_JOURNAL];  // the first calls, as indexes of their counts
 };
 
 FaultState& faultState(const Store& store)
@@ -67,7 +71,8 @@ bool matches(int board, const char* call, int command, int otherBoard, const cha
            (command < 0 || command == otherCommand);
 }
 
-void count(CountState& state, int board, const char* call, int command)
+// Returns the index of the count.
+uint32_t count(CountState& state, int board, const char* call, int command)
 {
     const size_t hash =
         std::hash<std::string_view>()(call) + static_cast<size_t>(board) * 31 + static_cast<size_t>(command) * 1009;
@@ -76,7 +81,7 @@ void count(CountState& state, int board, const char* call, int command)
         Count& known = state.counts[i - 1];
         if (known.board == board && known.command == command && strcmp(known.call, call) == 0) {
             ++known.calls;
-            return;
+            return i - 1;
         }
     }
     if (state.used == MAX_COUNTS)
@@ -85,6 +90,15 @@ void count(CountState& state, int board, const char* call, int command)
     fresh = {.board = board, .command = command, .calls = 1, .next = bucket};
     copyText(fresh.call, call);
     bucket = ++state.used;
+    return state.used - 1;
+}
+
+void note(CountState& state, int board, const char* call, int command)
+{
+    const uint32_t index = count(state, board, call, command);
+    if (state.made < MAX_JOURNAL)
+        state.journal[state.made] = static_cast<uint16_t>(index);
+    ++state.made;
 }
 
 // The first fault that is this call's turn.
@@ -157,7 +171,7 @@ bool faultFor(int board, const char* call, int command, Fault& fault)
         return false;
     {
         std::lock_guard guard(*store);
-        count(countState(*store), board, call, command);
+        note(countState(*store), board, call, command);
         if (!takeFault(faultState(*store), board, call, command, fault))
             return false;
     }
@@ -181,6 +195,23 @@ uint32_t callCount(int board, const char* call, int command)
     return sum;
 }
 
+std::vector<Call> callsMade()
+{
+    Store* store = Store::get();
+    if (!store)
+        return {};
+    std::lock_guard guard(*store);
+    const CountState& state = countState(*store);
+    if (state.made > MAX_JOURNAL)
+        die("too many calls to tell their order");
+    std::vector<Call> calls;
+    for (uint64_t i = 0; i < state.made; ++i) {
+        const Count& known = state.counts[state.journal[i]];
+        calls.push_back({known.call, known.command, known.board});
+    }
+    return calls;
+}
+
 void resetCallCounts()
 {
     Store* store = Store::get();
@@ -189,6 +220,7 @@ void resetCallCounts()
     std::lock_guard guard(*store);
     CountState& state = countState(*store);
     state.used = 0;
+    state.made = 0;
     memset(state.buckets, 0, sizeof state.buckets);
 }
 

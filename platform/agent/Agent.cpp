@@ -101,6 +101,10 @@ static Bytes answerTo(Bytes message, const OpcodeOrders& told)
 static OpcodeOrders ordersFor(uint16_t opcode)
 {
     OpcodeOrders& told = orders().opcodes[opcode];
+    if (told.after > 0) {
+        --told.after;
+        return {};
+    }
     if (told.times && --*told.times < 0)
         told = {};
     return told;
@@ -111,6 +115,7 @@ static void remember(const Bytes& message)
     constexpr size_t MAX_REMEMBERED = 1000;
     std::deque<Bytes>& received = orders().received;
     received.push_back(message);
+    orders().receivedOpcodes.push_back(Request(message).opcode());
     if (received.size() > MAX_REMEMBERED)
         received.pop_front();
 }

@@ -59,6 +59,12 @@ static Refusal readRefusal(std::istream& in)
 
 // ---- Orders
 
+static void forgetRequests()
+{
+    orders().received.clear();
+    orders().receivedOpcodes.clear();
+}
+
 static bool orderForAll(const std::string& word, std::istream& in)
 {
     if (word == "surplus")
@@ -69,6 +75,8 @@ static bool orderForAll(const std::string& word, std::istream& in)
         orders().cut = read<size_t>(in);
     else if (word == "announce")
         orders().announced = read<uint32_t>(in);
+    else if (word == "forget")
+        forgetRequests();
     else if (word == "normal")
         orders() = {};
     else
@@ -89,6 +97,10 @@ static bool orderForOpcode(const std::string& word, std::istream& in)
         opcode.answer = readBytes(in);
     else if (word == "times")
         opcode.times = read<int>(in);
+    else if (word == "after")
+        opcode.after = read<int>(in);
+    else if (word == "heal")
+        opcode = {};
     else
         return false;
     return true;
@@ -118,5 +130,14 @@ static std::string received(const std::string&)
     return text;
 }
 static const Question receivedQuestion("received", received);
+
+static std::string opcodes(const std::string&)
+{
+    std::ostringstream text;
+    for (const uint16_t opcode : orders().receivedOpcodes)
+        text << std::hex << opcode << '\n';
+    return text.str();
+}
+static const Question opcodesQuestion("opcodes", opcodes);
 
 }  // namespace agent

@@ -5,13 +5,17 @@
 //     refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]     with a word at this byte of the reply
 //     answer OPCODE BYTES                                         with just these bytes
 //     times OPCODE NUMBER                                         forget the above after so many requests
+//     after OPCODE NUMBER                                         but first serve so many as usual
+//     heal OPCODE                                                 forget the above now
 //     surplus NUMBER                                              add it to all counts of entries
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
 //     cut NUMBER                                                  on the plain port: close after so many bytes
 //     announce NUMBER                                             on the plain port: a wrong length in the frame
+//     forget                                                      no request received yet
 //     normal                                                      none of these any more, and no request received yet
 //
 //     received                                                    the last 1000 requests, one a line
+//     opcodes                                                     those of all requests received, one a line
 //     file NAME                                                   a file of the repository
 //     hosts                                                       the hosts that have registered, one a line
 //     attributes PORT                                             the adapter's block as this host itself reads it
@@ -41,6 +45,7 @@ struct OpcodeOrders {
     std::optional<Refusal> refusal;
     std::optional<Bytes> answer;
     std::optional<int> times;
+    int after = 0;
 };
 
 struct Orders {
@@ -50,6 +55,7 @@ struct Orders {
     std::optional<size_t> cut;
     std::optional<uint32_t> announced;
     std::deque<Bytes> received;
+    std::vector<uint16_t> receivedOpcodes;
 };
 
 // To be used with the agent's lock held: in handlers and answers to questions it is.

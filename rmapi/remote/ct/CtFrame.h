@@ -1,7 +1,7 @@
 // CT requests: the payload of the out-of-band transport.
 //
 // A request is a header (see common/CtHeader.h) and its own payload. A reply has the same preamble, with an accept or a
-// reject in place of the command. Builders of requests use CtExchange, at the end.
+// reject in place of the command. Builders of requests use the rows of Request.h, or CtExchange, at the end.
 #pragma once
 
 #include "RmHost.h"
@@ -67,6 +67,7 @@ public:
     // Goes on writing at this byte of the payload. A field that ends outside the request makes issue() fail.
     ByteWriter& payload(uint32_t offset);
     void addOptions(uint8_t bits);  // of the preamble
+    uint32_t headerSize() const { return m_headerSize; }
     const uint8_t* request() const { return reinterpret_cast<const uint8_t*>(m_request); }
 
     // 0 when there is a reply, 193 without memory, 4 when a field did not fit, else as IssueMgmtCmd.
@@ -74,6 +75,7 @@ public:
 
     // ---- The reply, after a good issue().
 
+    CtPreamble preamble() const;
     bool accepted() const { return response() == CT_ACCEPT; }
     bool rejected() const { return response() == CT_REJECT; }
     uint8_t reason() const { return preamble().reason; }
@@ -96,7 +98,6 @@ public:
     RM_STATUS copyData(uint32_t position, void* buffer, uint32_t* size) const;
 
 private:
-    CtPreamble preamble() const;
     uint16_t response() const { return preamble().command; }
 
     CT_Req* m_request = nullptr;

@@ -1,0 +1,182 @@
+#include "rmapi/remote/ct/Pages.h"
+
+#include <cstdio>
+#include <string>
+
+#include "RmHost.h"
+#include "common/HostAddress.h"
+#include "common/Log.h"
+#include "rmapi/adapters/inventory/FeatureLog.h"
+#include "rmapi/remote/transport/AddressTable.h"
+
+constexpr uint32_t REQUEST_SIZE = 136;
+constexpr uint32_t REPLY_DATA = 120;  // the count, or entries
+
+namespace {
+
+class PageReader {
+public:
+    PageReader(const PagedList& paged, const PageQuestion& question, const char* builder)
+        : m_paged(paged), m_question(question), m_name(paged.traceName ? paged.traceName : builder)
+    {
+    }
+
+    RM_STATUS readCount(uint32_t& count) const;
+    RM_STATUS readEntries(const PageTarget& list);
+
+private:
+    void writePageRequest(CtExchange& exchange, uint32_t index) const;
+    RM_STATUS checkPage(uint32_t size, uint32_t entrySize, size_t missing) const;
+    template <typename... Numbers>
+    RM_STATUS badCount(const char* problem, Numbers... numbers) const;
+    template <typename... Numbers>
+    RM_STATUS badPage(const char* problem, Numbers... numbers) const;
+
+    const PagedList& m_paged;
+    const PageQuestion& m_question;
+    const char* const m_name;
+    int m_page = 0;  // the first is 1
+};
+
+}  // namespace
+
+// ---- What the log tells of replies that cannot be right
+
+// Empty for a host that has left the table of addresses.
+static std::string hostText(const HBA_NAME& host)
+{
+    char text[40];
+    RM_IP_INFO address;
+    return findIpAddress(host, &address) == RM_STATUS_OK ? CRM_IPtoStrA(&address, text) : "";
+}
+
+template <typename... Numbers>
+RM_STATUS PageReader::badCount(const char* problem, Numbers... numbers) const
+{
+    const std::string host = hostText(m_question.host);
+    if (!m_paged.logsBadReplies || host.empty())
+        return RM_STATUS_ERROR_BAD_DATA;
+    char text[128];
+    snprintf(text, sizeof text, problem, numbers...);
+    LogMessage2(LogFp, "%s: ", m_name);
+    LogMessage2(LogFp, "initreq - %s for host %s", text, host.c_str());
+    return RM_STATUS_ERROR_BAD_DATA;
+}
+
+template <typename... Numbers>
+RM_STATUS PageReader::badPage(const char* problem, Numbers... numbers) const
+{
+    if (!m_paged.logsBadReplies)
+        return RM_STATUS_ERROR_BAD_DATA;
+    char text[128];
+    snprintf(text, sizeof text, problem, numbers...);
+    const uint8_t* host = m_question.host.wwn;
+    LogMessage2(LogFp, "%s: ", m_name);
+    LogMessage2(LogFp, "Loop# %d: %s for host %d.%d.%d.%d, adapter %s", m_page, text, host[4], host[5], host[6],
+                host[7], Convert::toString(&m_question.port).c_str());
+    return RM_STATUS_ERROR_BAD_DATA;
+}
+
+// ---- The length of the list
+
+RM_STATUS PageReader::readCount(uint32_t& count) const
+{
+    const bool isV2 = m_question.kind.has_value();
+    CtExchange exchange(isV2 ? m_paged.countOpcodeV2 : m_paged.opcode, isV2 ? 140 : REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3,
+                        m_name);
+    exchange.payload(4).u32be(m_question.flags);
+    ByteWriter& payload = exchange.payload(isV2 ? 20 : 16);
+    payload.raw(m_question.port);
+    payload.raw(m_question.host);
+    if (const RM_STATUS failed = exchange.issue(m_question.host, m_question.port))
+        return failed;
+    if (const RM_STATUS refused = m_paged.countRule(exchange))
+        return refused;
+
+    const uint32_t size = exchange.announced(), length = size - REPLY_DATA;
+    if (size > CT_REPLY_SIZE)
+        return badCount("received data size %d > orig. receive size %d", size, CT_REPLY_SIZE);
+    if (exchange.readNumber(REPLY_DATA, &count) != RM_STATUS_OK)
+        return badCount("returned data length %d (0x%x) > request length %d", length, length, CT_REPLY_SIZE);
+    return RM_STATUS_OK;
+}
+
+// ---- Its pages
+
+void PageReader::writePageRequest(CtExchange& exchange, uint32_t index) const
+{
+    constexpr uint32_t PAGE = 1;
+    ByteWriter& payload = exchange.payload(4);
+    payload.u32be(m_question.flags | PAGE);
+    payload.u32be(index);
+    payload.u32be(m_question.kind.value_or(0));
+    if (!m_question.kind) {
+        payload.raw(m_question.port);
+        payload.raw(m_question.host);
+        return;
+    }
+    payload.u32be(0);
+    payload.raw(m_question.port);
+    payload.bytes(m_question.host.wwn, payload.left());  // the request ends within the address
+}
+
+RM_STATUS PageReader::checkPage(uint32_t size, uint32_t entrySize, size_t missing) const
+{
+    if (size > CT_REPLY_SIZE)
+        return badPage("returned data length (%d) > request length (%d)", size, CT_REPLY_SIZE);
+    if (size <= REPLY_DATA)
+        return badPage("returned data length < 0 (%d)", int(size - REPLY_DATA));
+    const uint32_t length = size - REPLY_DATA;
+    if (length > missing)
+        return badPage("returned data length (%d) > remaining size (%d)", length, int(missing));
+    if (length % entrySize == 0)
+        return RM_STATUS_OK;
+    if (m_paged.brokenEntryText)
+        rm_printf("%s", m_paged.brokenEntryText);
+    return badPage("returned data length (%d) ends within an entry", length);
+}
+
+RM_STATUS PageReader::readEntries(const PageTarget& list)
+{
+    constexpr uint32_t PAGE_FLAGS = 108, LAST_PAGE = 1;
+    for (uint32_t index = 0; index < list.count;) {
+        ++m_page;
+        uint8_t* const next = static_cast<uint8_t*>(list.entries) + size_t(index) * list.entrySize;
+        const size_t missing = size_t(list.count - index) * list.entrySize;
+        trace(TRACE_DETAIL, "%s: pAppBuffer=%08lx, nCurrentIndex=%08x, nRemainingSize=%08zx", m_name,
+              reinterpret_cast<unsigned long>(next), index, missing);
+        CtExchange exchange(m_paged.opcode, REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, m_name);
+        writePageRequest(exchange, index);
+        if (const RM_STATUS failed = exchange.issue(m_question.host, m_question.port))
+            return failed;
+        const uint32_t size = exchange.announced();
+        if (size <= CT_REPLY_SIZE && !exchange.accepted())
+            return RM_STATUS_ERROR;
+        if (const RM_STATUS failed = checkPage(size, list.entrySize, missing))
+            return failed;
+
+        const uint32_t length = size - REPLY_DATA;
+        list.convert(next, exchange.reply(REPLY_DATA).take(length), length);
+        index += length / list.entrySize;
+        if (m_paged.marksLastPage && (exchange.reply(PAGE_FLAGS).u32be() & LAST_PAGE) && index < list.count)
+            return badPage("got last entries flag, but more entries remaining (%d)", int(list.count - index));
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- The whole list
+
+RM_STATUS readPages(const PagedList& paged, const PageQuestion& question, const PageTarget& list, const char* builder)
+{
+    constexpr uint32_t HEAD = 2 * sizeof(uint32_t);
+    PageReader reader(paged, question, builder);
+    const uint32_t room = list.count;
+    if (const RM_STATUS failed = reader.readCount(list.count))
+        return failed;
+    if (room < list.count)
+        return paged.tooSmall;
+    trace(TRACE_DETAIL, "%s: nNumEntries=%08x, nTotalSize=%08x, nReqLength=%08x", builder, list.count,
+          list.count * list.entrySize, HEAD + room * list.entrySize);
+    list.reserved = 0;
+    return reader.readEntries(list);
+}

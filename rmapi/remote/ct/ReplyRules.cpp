@@ -1,0 +1,68 @@
+#include "rmapi/remote/ct/ReplyRules.h"
+
+#include <algorithm>
+
+namespace rule {
+
+static RM_STATUS orError(RM_STATUS told)
+{
+    return std::max<RM_STATUS>(told, RM_STATUS_ERROR);
+}
+
+RM_STATUS plain(const CtExchange& exchange)
+{
+    return exchange.refusal(RM_STATUS_ERROR);
+}
+
+RM_STATUS explanation(const CtExchange& exchange)
+{
+    return exchange.refusal(orError(exchange.explanation()));
+}
+
+RM_STATUS explanationOrUnknown(const CtExchange& exchange)
+{
+    return exchange.refusal(exchange.reason() == CT_REASON_UNKNOWN_COMMAND ? 0 : exchange.explanation());
+}
+
+RM_STATUS vendorByte(const CtExchange& exchange)
+{
+    return exchange.refusal(orError(exchange.vendorUnique()));
+}
+
+RM_STATUS vendorByteOrUnknown(const CtExchange& exchange)
+{
+    return exchange.refusal(exchange.vendorUnique());
+}
+
+RM_STATUS vendorReject(const CtExchange& exchange)
+{
+    return exchange.vendorRefusal();
+}
+
+RM_STATUS statusWord(const CtExchange& exchange)
+{
+    return exchange.reason() == CT_REASON_VENDOR ? exchange.extendedRefusal() : plain(exchange);
+}
+
+RM_STATUS statusWordOrUnknown(const CtExchange& exchange)
+{
+    return exchange.extendedRefusal();
+}
+
+RM_STATUS extendedForm(const CtExchange& exchange)
+{
+    const CtPreamble preamble = exchange.preamble();
+    if (preamble.revision != CT_REVISION_GS4 || !(preamble.options & CT_OPTION_SECURITY))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return exchange.extendedRefusal();
+}
+
+RM_STATUS mayAskReboot(const CtExchange& exchange)
+{
+    constexpr uint8_t REBOOT_NEEDED = 0x18;
+    if (exchange.accepted() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorUnique() == REBOOT_NEEDED)
+        return RM_STATUS_ERROR_REBOOT_REQUIRED;
+    return exchange.extendedRefusal();
+}
+
+}  // namespace rule
