@@ -10,7 +10,7 @@ constexpr size_t USER_FIELD_SIZE = 32;
 constexpr size_t PASSWORD_FIELD_SIZE = 64;
 
 // The length is a multiple of 8; output may be input. 0 or 176.
-RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint8_t* input, uint8_t* output);
+RM_API RM_STATUS RM_3DES_Crypt(int keyIndex, int direction, uint32_t length, const uint8_t* input, uint8_t* output);
 
 // Works on the 32-byte user field and the 64-byte password field in place. Enciphering takes texts and fills the rest
 // of the fields at random. 0, 165 or 176.

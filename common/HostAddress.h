@@ -15,5 +15,5 @@ RM_API int RIZ_IsLocalHostAddress(const char* text);   // it names this machine
 RM_API int RIZ_HostAddrStrToIPAddr(const char* text, uint8_t* address, int size, int* ipv6);
 
 // The other way round: the text of an address.
-char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text);  // at least 40 bytes
-wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
+RM_API char* CRM_IPtoStrA(const RM_IP_INFO* info, char* text);  // at least 40 bytes
+RM_API wchar_t* CRM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);

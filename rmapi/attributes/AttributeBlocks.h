@@ -63,13 +63,13 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
 int GetLinuxDistribution(char* text, uint32_t size);  // 0; 1 and an empty text when there is none
 // Operating system, distribution, machine and kernel, cut to the room. Always 0x40000.
-uint32_t CRM_GetOsVersionStr(char* text, uint32_t size);
+RM_API uint32_t CRM_GetOsVersionStr(char* text, uint32_t size);
 // The value of the first entry with the tag, or null; status (may be null) is 0 or 4.
-void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
+RM_API void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 
 // Sets the port's counters back; takes its semaphore. 3: the port is not here.
-RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
-RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);  // of its PHY; 2: it has none
+RM_API RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
+RM_API RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);  // of its PHY; 2: it has none
 
 // What the firmware tells beyond the HBA API.
 struct AddlHbaAttributes {

@@ -14,4 +14,4 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request);
 
 // As SLI_CFG_GetResetNeededStatus_V1, with the port's semaphore; its status when that cannot be had.
-RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);
+RM_API RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4]);

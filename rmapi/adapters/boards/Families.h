@@ -136,4 +136,4 @@ int isDirezovFCoEUsingBoardNum(int board);
 
 // Bytes of the configuration space; the buffer has room for count. Takes the port's semaphore, and gives its status
 // when it does not get it: 3 for a port that is not here. 1: they cannot be read.
-RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int unused, int offset, int count);
+RM_API RM_STATUS CRM_GetPCIConfigInfo(HBA_NAME port, void* buffer, int unused, int offset, int count);

@@ -4,7 +4,7 @@
 #include "RmTypes.h"
 
 RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
-RM_STATUS CRM_ConvertVPD(uint8_t* data, int length);  // raw VPD to entries of key, length and data, in place
+RM_API RM_STATUS CRM_ConvertVPD(uint8_t* data, int length);  // raw VPD to entries of key, length and data, in place
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize);
 
 // Fills a KdlVpdInfo whose version is set; the status of the driver library.

@@ -44,52 +44,54 @@ extern const char gSigRegion10[5];
 
 // The mailbox calls of the driver library, timed in the log when TRACE_BOOT is set. The first takes sizes in words, its
 // mailbox has 512 bytes; it always tries 3 times, 100 ms apart.
-int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
-int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords, int retries,
-                             int delay);
-int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length);
-RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length, uint32_t* out);
+RM_API int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int retries, int delay);
+RM_API int BFS_IssueMboxWithRetryEx(int board, void* mailbox, void* data, int mode, int inWords, int outWords,
+                                    int retries, int delay);
+RM_API int BFS_IssueDumpMBox(int board, int type, int region, int port, void* buffer, uint32_t* length);
+RM_API RM_STATUS BFS_IssueUpdateCfgMBox(int board, int request, int region, const void* data, uint32_t length,
+                                        uint32_t* out);
 
 // A region (type 2) or a page of the transceiver (type 3), at most size bytes; length tells how many came. An adapter
 // below SLI-4 gives up to 1024.
-RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
-RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length, void* buffer);
-RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer);
+RM_API RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer);
+RM_API RM_STATUS BFS_GenericDumpV3(int board, int type, int region, int port, uint32_t size, uint32_t* length,
+                                   void* buffer);
+RM_API RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* length, void* buffer);
 
 // Images have the sizes above. The caller clears them: a region that newer adapters do not keep reads as it was, with
 // 0.
-RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
-RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
-RM_STATUS BFS_ReadConfigRegion9(int board, void* image);
-RM_STATUS BFS_ReadConfigRegion10(int board, void* image);
-RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image);
-RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image);
-RM_STATUS BFS_WriteConfigRegion9(int board, const void* image);
-RM_STATUS BFS_WriteConfigRegion10(int board, const void* image);
+RM_API RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image);
+RM_API RM_STATUS BFS_ReadConfigRegion8_OB(int board, void* image);
+RM_API RM_STATUS BFS_ReadConfigRegion9(int board, void* image);
+RM_API RM_STATUS BFS_ReadConfigRegion10(int board, void* image);
+RM_API RM_STATUS BFS_WriteConfigRegion8_X86(int board, const void* image);
+RM_API RM_STATUS BFS_WriteConfigRegion8_OB(int board, const void* image);
+RM_API RM_STATUS BFS_WriteConfigRegion9(int board, const void* image);
+RM_API RM_STATUS BFS_WriteConfigRegion10(int board, const void* image);
 
 // By generation: below SLI-4, the same without making a place, and SLI-4.
-RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image);
-RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image);
-RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image);
+RM_API RM_STATUS BFS_WriteConfigRegion(int board, int region, uint32_t length, const void* image);
+RM_API RM_STATUS BFS_WriteConfigRegionV2(int board, int region, uint32_t length, const void* image);
+RM_API RM_STATUS BFS_WriteConfigRegionSLI4(int board, int region, uint32_t length, const void* image);
 // Makes a new, empty place for the region.
-RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length);
+RM_API RM_STATUS BFS_ReconstructRegion(int board, int region, uint32_t length);
 
 // ---- region 0
-RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
+RM_API RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image);
 // A port whose name is given by the fabric keeps its own names, whatever the image says.
-RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image);
-RM_STATUS BFS_ReadNvParms(int board, NvParams* image);
-RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);  // 21: newer adapters take no empty image
+RM_API RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image);
+RM_API RM_STATUS BFS_ReadNvParms(int board, NvParams* image);
+RM_API RM_STATUS BFS_WriteNvParms(int board, const NvParams* image);  // 21: newer adapters take no empty image
 // Names made from the port name in use.
-void BFS_InitConfigRegion0Data(int board, NvParams* image);
+RM_API void BFS_InitConfigRegion0Data(int board, NvParams* image);
 // What the region holds, with another hard AL_PA.
-RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
+RM_API RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image);
 // Writes the AL_PA; a region that was never written gets default names. When it cannot be read nothing is written.
 RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa);
 
 // ---- region 4: bytes 12 to 19 tell whether the adapter boots
-RM_STATUS BFS_ReadWakeupParams(int board, void* image);
-RM_STATUS BFS_UpdateWakeupParams(int board, int enable);
+RM_API RM_STATUS BFS_ReadWakeupParams(int board, void* image);
+RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);
 
-void BFS_PrintConfigRegion8_X86(const void* image);
-void BFS_PrintConfigRegion10(const void* image);
+RM_API void BFS_PrintConfigRegion8_X86(const void* image);
+RM_API void BFS_PrintConfigRegion10(const void* image);

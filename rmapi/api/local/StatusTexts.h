@@ -3,4 +3,4 @@
 
 #include "RmTypes.h"
 
-RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size);
+RM_API RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size);

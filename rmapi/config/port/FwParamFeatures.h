@@ -10,23 +10,23 @@
 constexpr uint32_t CONGESTION_STATISTICS_SIZE = 48;
 
 // Forward error correction.
-RM_STATUS CRM_GetFecEnable(HBA_NAME port, uint8_t* enabled);
-RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable);
+RM_API RM_STATUS CRM_GetFecEnable(HBA_NAME port, uint8_t* enabled);
+RM_API RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable);
 // Port name assigned by the fabric.
-RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on);
-RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on);
+RM_API RM_STATUS CRM_GetFwParamFaPwwn(HBA_NAME port, uint8_t* on);
+RM_API RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on);
 // Dynamic D_Port. 378: it is set like this already.
-RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on);
-RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on);
+RM_API RM_STATUS CRM_GetFwParamDynamicDPort(HBA_NAME port, uint8_t* on);
+RM_API RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on);
 
 // Congestion management: the records name the parameters ("CGN-MODE", ...), five to read and one to set. 4: another
 // number, name or value. 188: the port's configuration is too short to hold them.
-RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count);
-RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param);
+RM_API RM_STATUS CRM_GetCongestionParams(HBA_NAME port, RM_FwParam* params, int count);
+RM_API RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param);
 // Its statistics, CONGESTION_STATISTICS_SIZE bytes, with mode 0; another mode takes no buffer. 891: the driver keeps
 // none. Takes the port's semaphore.
-RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode);
+RM_API RM_STATUS CRM_GetCongestionStats(HBA_NAME port, void* buffer, uint32_t size, int mode);
 
 // Persistent topology: 0 and 1 with failover, 2 a loop, 3 point to point. 21: not on this adapter.
-RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code);
-RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code);
+RM_API RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code);
+RM_API RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code);

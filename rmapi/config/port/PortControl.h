@@ -17,5 +17,5 @@ RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
 RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
 
 // An RM_LinkSpeedCode. Takes the port's semaphore, and gives its status when it does not get it.
-RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);
+RM_API RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code);
 RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported);  // 1 or 0

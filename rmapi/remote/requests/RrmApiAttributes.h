@@ -3,16 +3,16 @@
 
 #include "RmAttributes.h"
 
-RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
-RM_STATUS RRM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
-RM_STATUS RRM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
-RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_STATUS RRM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_GetOriginalPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RRM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RRM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+RM_API RM_STATUS RRM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+RM_API RM_STATUS RRM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);

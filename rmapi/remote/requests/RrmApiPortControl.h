@@ -3,7 +3,7 @@
 
 #include "RmTypes.h"
 
-RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type);
-RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
-RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
-RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);
+RM_API RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type);
+RM_API RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
+RM_API RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
+RM_API RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);

@@ -3,6 +3,6 @@
 
 #include "RmStorage.h"
 
-RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
-RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
-RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+RM_API RM_STATUS RRM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
+RM_API RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
+RM_API RM_STATUS RRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);

@@ -3,4 +3,4 @@
 
 #include "RmTypes.h"
 
-RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
+RM_API RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
