@@ -166,7 +166,7 @@ const uint8_t* Request::takeList(const ListPlaces& places, size_t entrySize, uin
         else
             m_status = RM_STATUS_ERROR_BAD_DATA;
     }
-    uint32_t told;
+    uint32_t told = 0;
     if (readWord(places.count, &told) != RM_STATUS_OK)
         return nullptr;
     if (told > count) {

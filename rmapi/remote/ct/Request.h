@@ -172,7 +172,7 @@ public:
     template <typename Number>
     RM_STATUS readWord(uint32_t offset, Number* to)
     {
-        uint32_t value;
+        uint32_t value = 0;
         if (require(to).readWords(offset, &value, 1) == RM_STATUS_OK)
             *to = Number(value);
         return m_status;
