@@ -8,7 +8,7 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeBlocks.h"
-#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/MalPhy.h"
 
 void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status)
 {

@@ -1,7 +1,7 @@
 // What the model of converged adapters tells of a port. Without a model that is nothing.
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
-#include "rmapi/cna/Iscsi.h"
+#include "rmapi/cna/iscsi/Iscsi.h"
 
 static void appendFunction(AttributeWriter& block, const HBA_NAME& function, PortKind kind)
 {

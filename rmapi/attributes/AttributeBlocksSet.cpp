@@ -5,7 +5,7 @@
 #include "common/Bytes.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeBlocks.h"
-#include "rmapi/cna/Iscsi.h"
+#include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 #include "rmapi/config/port/NicSettings.h"
 

@@ -18,6 +18,7 @@
 #include "common/Files.h"
 #include "common/Log.h"
 #include "rmapi/cna/mal/Mal.h"
+#include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/events/PortEvents.h"
 

@@ -23,7 +23,7 @@ static uint32_t noAnswer(Arguments...)
 }
 
 static constexpr MalService ABSENT = {noAnswer, noAnswer, noAnswer, noAnswer, noAnswer,
-                                      noAnswer, noAnswer, noAnswer, noAnswer};
+                                      noAnswer, noAnswer, noAnswer, noAnswer, noAnswer};
 static std::atomic<const MalService*> currentService = &ABSENT;
 
 void setMalService(const MalService* service)
@@ -263,6 +263,12 @@ RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT])
     return status;
 }
 
+RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description)
+{
+    const uint32_t status = MAL_ProcessDIZAStatus(service().describeAction(parent, action, &description));
+    return resultOf(status, status == MAL_VERSION_MISMATCH ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_MAL);
+}
+
 // ---- Start, end and the common mutex
 
 namespace {
@@ -273,11 +279,10 @@ struct Version {
 
 static RM_STATUS readVersion(const char* property, Version& version)
 {
-    constexpr int32_t ROOT = 0;
     int32_t tag = 0;
-    if (const RM_STATUS failed = MAL_get_node_tag(ROOT, property, &tag, MAL_PROPERTY))
+    if (const RM_STATUS failed = MAL_get_node_tag(MAL_ROOT, property, &tag, MAL_PROPERTY))
         return failed;
-    return MAL_get_property_val(ROOT, tag, version.text, sizeof version.text);
+    return MAL_get_property_val(MAL_ROOT, tag, version.text, sizeof version.text);
 }
 
 RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256])

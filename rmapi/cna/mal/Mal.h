@@ -9,8 +9,12 @@
 
 enum MalLookup { MAL_PATH = 0, MAL_CHILD = 1, MAL_PROPERTY = 2, MAL_ACTION = 3 };
 
+constexpr int32_t MAL_ROOT = 0;
+constexpr uint32_t MAL_TEXT = 256;  // of a value or a parameter, with its end
+constexpr uint32_t MAL_MAX_PARAMETERS = 6;
+
 struct MAL_ActionParams {
-    char texts[6][256];  // first byte 0xFF: not given
+    char texts[MAL_MAX_PARAMETERS][MAL_TEXT];  // first byte 0xFF: not given
 };
 static_assert(sizeof(MAL_ActionParams) == 1536);
 
@@ -19,6 +23,15 @@ struct MAL_ActionResult {
     uint8_t data[16384];
 };
 static_assert(sizeof(MAL_ActionResult) == 16388);
+
+// What an action takes, in the order of its slots.
+struct MalActionDescription {
+    uint32_t count;
+    struct {
+        char name[MAL_TEXT];
+        bool required;
+    } parameters[MAL_MAX_PARAMETERS];
+};
 
 constexpr size_t MAL_STATUS_TEXT = 604;
 constexpr uint32_t MAL_MAX_INSTANCES = 1024;
@@ -36,6 +49,7 @@ RM_API RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionP
 RM_API RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,
                                            MAL_ActionResult* result, int32_t* code, char text[MAL_STATUS_TEXT]);
 RM_API RM_STATUS MAL_get_last_status(int32_t* code, char text[MAL_STATUS_TEXT]);
+RM_STATUS malDescribeAction(int32_t parent, int32_t action, MalActionDescription& description);  // 2: no service
 RM_API RM_STATUS MAL_ProcessDIZAStatus(RM_STATUS status);
 RM_API RM_STATUS MAL_DIZA_Init(char serviceVersion[256], char hierarchyVersion[256]);
 RM_API RM_STATUS MAL_DIZA_Exit();
@@ -53,5 +67,6 @@ struct MalService {
     uint32_t (*lastStatus)(int32_t* code, char* text);
     uint32_t (*init)();
     uint32_t (*exit)();
+    uint32_t (*describeAction)(int32_t parent, int32_t action, MalActionDescription* description);
 };
 void setMalService(const MalService* service);  // null: the service is absent, as on this platform

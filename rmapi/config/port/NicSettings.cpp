@@ -73,7 +73,7 @@ static RM_STATUS readNetboot(HBA_NAME port, const char* call, int32_t& tag, MAL_
         return RM_STATUS_ERROR;
     if (const RM_STATUS failed = readFunction(port, call, tag, properties))
         return failed;
-    return properties.NetworkBootState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_NIC_FUNCTION : RM_STATUS_OK;
+    return properties.boot.NetworkBootState == MAL_STATE_UNKNOWN ? RM_STATUS_ERROR_NIC_FUNCTION : RM_STATUS_OK;
 }
 
 static RM_STATUS writeNetboot(int32_t tag, const char* call, const char* method, int enable)
@@ -90,9 +90,9 @@ RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable)
     MAL_NicPhysicalProperties properties{};
     if (const RM_STATUS failed = readNetboot(port, __func__, tag, properties))
         return failed;
-    if (properties.NetworkBootState == enable)
+    if (properties.boot.NetworkBootState == enable)
         return RM_STATUS_OK;
-    return writeNetboot(tag, __func__, enable ? properties.NetworkBootMethod : nullptr, enable != 0);
+    return writeNetboot(tag, __func__, enable ? properties.boot.NetworkBootMethod : nullptr, enable != 0);
 }
 
 RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method)
@@ -101,7 +101,7 @@ RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method
     MAL_NicPhysicalProperties properties{};
     if (const RM_STATUS failed = readNetboot(port, __func__, tag, properties))
         return failed;
-    if (!enable && properties.NetworkBootState == MAL_DISABLED)
+    if (!enable && properties.boot.NetworkBootState == MAL_DISABLED)
         return RM_STATUS_OK;
     return writeNetboot(tag, __func__, method, enable);
 }
@@ -212,7 +212,7 @@ RM_STATUS CRM_GetNicSriovVfAddrList(HBA_NAME port, RM_VF_LIST* list)
         return failed;
 
     const uint32_t room = std::min(list->count, MAL_MAX_INSTANCES);
-    const EntryList<MAL_MacList> found = makeEntryList(&MAL_MacList::count, room);
+    const EntryList<MalSriovVfList> found = makeEntryList(&MalSriovVfList::count, room);
     if (!found)
         return RM_STATUS_ERROR_MEMORY;
     const RM_STATUS status = MAL_EnumNIC_SRIOV_VFs(static_cast<int32_t>(physical), found.get());
@@ -234,7 +234,7 @@ static int32_t linkCode(const char* status)
 RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {
     constexpr uint8_t VERSION = 1;
-    constexpr int MBIT_PER_GBIT = 1000;
+    constexpr uint32_t MBIT_PER_GBIT = 1000;
     if (!properties)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (!offers(port, FEATURE_CNA_NIC))
@@ -244,14 +244,14 @@ RM_STATUS CRM_GetNicSriovVfProps(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTI
     uint32_t asic = 0, physical = 0, logical = 0, index = 0;
     if (const RM_STATUS failed = RizGetCNATags(port, &asic, &physical, &logical, &index))
         return failed;
-    MAL_VirtualFunction function{};
+    MalVfProperties function{};
     if (const RM_STATUS failed = MAL_GetNIC_SRIOV_VFProps(static_cast<int32_t>(physical), address, &function))
         return failed;
 
     properties->vlanId = function.VLANID;
     properties->linkStatus = linkCode(function.LinkStatus);
     const bool gigabits = function.TxRate >= MBIT_PER_GBIT;
-    snprintf(properties->transmitRate, sizeof properties->transmitRate, gigabits ? "%d Gbit/sec" : "%d Mbit/sec",
+    snprintf(properties->transmitRate, sizeof properties->transmitRate, gigabits ? "%u Gbit/sec" : "%u Mbit/sec",
              gigabits ? function.TxRate / MBIT_PER_GBIT : function.TxRate);
     properties->flags =
         (function.firstIndicator ? 1u : 0) | (function.secondIndicator ? 2u : 0) | (function.thirdIndicator ? 4u : 0);

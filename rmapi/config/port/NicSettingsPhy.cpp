@@ -1,7 +1,7 @@
 // Ports with a 10GBASE-T interface. Their traces go to standard output.
 #include "common/Log.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/MalPhy.h"
 #include "rmapi/config/port/NicSettings.h"
 
 #define tracePhy(...)               \

@@ -4,7 +4,7 @@
 #include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
-#include "rmapi/cna/Iscsi.h"
+#include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/config/port/NicSettings.h"

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "rmapi/cna/mal/Mal.h"
-#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/MalPhy.h"
 
 static constexpr int32_t PORT = 6, PHY = 60, NVP = 61;
 static constexpr uint32_t FAILED = 1;

@@ -7,6 +7,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/diag/Dumps.h"

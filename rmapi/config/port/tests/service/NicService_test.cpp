@@ -9,6 +9,7 @@
 #include "RmAttributes.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/MalPhy.h"
 #include "rmapi/config/port/NicSettings.h"
 
 namespace {
@@ -21,9 +22,10 @@ struct Function {
     RM_STATUS lookup = 0, refresh = 0;
     uint32_t isNic = 1, isMorvane = 1;
     uint32_t pciFunction = 0;
-    MAL_NicPhysicalProperties properties = {"PXE", MAL_DISABLED, 500, MAL_ENABLED, MAL_DISABLED};
+    MAL_NicPhysicalProperties properties = {
+        .boot = {.NetworkBootMethod = "PXE"}, .MaxBitsPerSecond = 500, .SRIOVState = MAL_ENABLED};
     std::vector<MAL_MacAddress> virtualFunctions = {{{1, 1}}, {{2, 2}}, {{3, 3, 3, 3, 3, 3}}, {{4}}};
-    MAL_VirtualFunction virtualFunction = {77, 1, "UP", 0, 2500, 9};
+    MalVfProperties virtualFunction = {77, 1, "UP", 0, 2500, 9};
 
     std::string written;
     RM_STATUS write(const std::string& what)
@@ -89,7 +91,7 @@ RM_STATUS MAL_SetNetbootParams(int32_t tag, const char* method, int enable)
 {
     return tag == FUNCTION ? function.write(std::string(enable ? "on " : "off ") + (method ? method : "-")) : 114;
 }
-RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t, MAL_MacList* list)
+RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t, MalSriovVfList* list)
 {
     const auto count = static_cast<uint32_t>(function.virtualFunctions.size());
     if (std::exchange(list->count, count) < count)
@@ -97,7 +99,7 @@ RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t, MAL_MacList* list)
     std::copy_n(function.virtualFunctions.begin(), count, list->entries);
     return 0;
 }
-RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t, HBA_NAME, MAL_VirtualFunction* properties)
+RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t, HBA_NAME, MalVfProperties* properties)
 {
     *properties = function.virtualFunction;
     return 0;
@@ -117,7 +119,7 @@ TEST_F(NicService, NetworkBootIsWrittenWhenItChanges)
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 0u);
     EXPECT_EQ(written(), "on PXE");
 
-    function.properties.NetworkBootState = MAL_ENABLED;
+    function.properties.boot.NetworkBootState = MAL_ENABLED;
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 0u);
     EXPECT_EQ(written(), "");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 0), 0u);
@@ -125,7 +127,7 @@ TEST_F(NicService, NetworkBootIsWrittenWhenItChanges)
     EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iSCSI"), 0u);  // the method may be another
     EXPECT_EQ(written(), "on iSCSI");
 
-    function.properties.NetworkBootState = MAL_STATE_UNKNOWN;
+    function.properties.boot.NetworkBootState = MAL_STATE_UNKNOWN;
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 119u);
     EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iSCSI"), 119u);
     function.refresh = 190;

@@ -1,0 +1,78 @@
+// Actions of the service: a node, a name, up to six slots, and what the last status makes of a failure.
+//
+//     return MalAction(MalNode(initiator) / "Discovery", "AddSendTargetPortal")
+//         .run({malAddressText(address, flags), port}, {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
+#pragma once
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "rmapi/cna/mal/MalNodes.h"
+
+// A text (cut to fit), a number in decimal, or nothing. A slot that is absent is not one that is empty, as are those
+// behind the last one given.
+struct MalSlot {
+    static constexpr char ABSENT[] = "\xFF";
+
+    MalSlot(const char* text = nullptr) : text(text ? text : ABSENT) {}
+    MalSlot(std::string text) : text(std::move(text)) {}
+    MalSlot(int32_t number) : text(std::to_string(number)) {}
+    MalSlot(uint32_t number) = delete;  // say whether it goes with a sign
+
+    std::string text;
+};
+using MalSlots = std::vector<MalSlot>;
+
+inline MalSlot absentUnless(bool given, const MalSlot& slot)
+{
+    return given ? slot : MalSlot();
+}
+
+// The status of a failed call, by the last status of this thread.
+struct MalFailureRule {
+    struct Code {
+        int32_t code;
+        RM_STATUS status;
+    };
+    std::initializer_list<Code> codes = {};
+    std::optional<RM_STATUS> otherwise;  // also when there is no last status; none: the call's own
+    bool rawStatus = false;              // an action's own is the service's, not 114
+
+    RM_STATUS apply(RM_STATUS status) const;  // 0 stays 0
+};
+
+// The last status has the last word: with the code 0 a failed action has done its work.
+extern const MalFailureRule MAL_LAST_CODE_DECIDES;
+
+struct MalLastStatus {
+    RM_STATUS fetched;  // the service's own status of the question
+    int32_t code;
+    std::string text;
+
+    bool is(int32_t expected) const { return fetched == MAL_SUCCESS && code == expected; }
+};
+MalLastStatus malLastStatus();
+
+constexpr int32_t MAL_NO_CODE = -1;
+
+// Looked up when it is made, for where that comes before a check of arguments. Without it nothing runs.
+class MalAction {
+public:
+    MalAction(const MalNode& owner, const char* name) : m_owner(owner.tag()), m_action(owner.find(name, MAL_ACTION)) {}
+
+    RM_STATUS status() const { return m_action.status(); }
+
+    // value: what a successful action has to tell, such as the tag of a node that it made.
+    RM_STATUS run(const MalSlots& slots = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;
+    // The service's own status, and the last code or MAL_NO_CODE.
+    RM_STATUS runWithStatus(const MalSlots& slots, int32_t& code) const;
+    // For the actions whose data arrive as the text of the last status.
+    RM_STATUS runForText(const MalSlots& slots, std::string& text) const;
+    // With the number of the owner's child that has this tag. 21: there is none of this type.
+    RM_STATUS runOnChild(const char* type, int32_t tag, const MalFailureRule& rule = {}) const;
+
+private:
+    int32_t m_owner;
+    MalNode m_action;
+};

@@ -1,0 +1,40 @@
+// What NIC and iSCSI functions have in common. Each group is a node below the tag given.
+#pragma once
+
+#include "rmapi/cna/mal/MalRows.h"
+
+constexpr size_t MAL_PCI_CONFIG_BYTES = 256;
+
+struct MAL_PciGroup {
+    uint32_t VendorID;
+    uint32_t DeviceID;
+    uint32_t SubsysDeviceID;
+    uint32_t SubsysVendorID;
+    uint32_t DomainNumber;
+    uint32_t BusNumber;
+    uint32_t DeviceNumber;
+    uint32_t FunctionNumber;
+};
+
+struct MAL_DriverGroup {
+    char DriverName[32];
+    char DriverVersion[32];
+};
+
+struct MAL_VnicGroup {
+    int32_t vNICEnabled;  // MalState; when it is disabled, the rest is 0
+    char vNICName[32];
+    int32_t OuterVLANID;
+    int32_t MinBandwidth;
+    int32_t MaxBandwidth;
+};
+
+RM_API RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci);
+RM_API RM_STATUS MAL_GetGroup_Driver(int32_t function, MAL_DriverGroup* driver);
+RM_API RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic);
+RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT]);  // "n/a" with a failure
+// Bytes that the service does not tell stay as they are.
+RM_API RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES]);
+
+// "MACAddress" and "PermanentMACAddress" of a node; where only the first can be read, it is both.
+RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6]);

@@ -1,0 +1,198 @@
+#include "rmapi/cna/mal/MalNodes.h"
+
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+// ---- Ways
+
+MalNode MalNode::find(const char* name, MalLookup kind) const
+{
+    MalNode found(0);
+    found.m_status = m_status ? m_status : MAL_get_node_tag(m_tag, name, &found.m_tag, kind);
+    return found;
+}
+
+MalNode MalNode::instance(const char* type, uint32_t number) const
+{
+    return *this / (type + std::to_string(number)).c_str();
+}
+
+RM_STATUS MalNode::get(const char* name, std::string& text, uint32_t room) const
+{
+    text.clear();
+    const MalNode property = find(name, MAL_PROPERTY);
+    if (property.m_status)
+        return property.m_status;
+    char value[MAL_TEXT] = "";
+    room = std::min(room, MAL_TEXT);
+    if (const RM_STATUS failed = MAL_get_property_val(m_tag, property.m_tag, value, room))
+        return failed;
+    text.assign(value, strnlen(value, room - 1));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MalNode::set(const char* name, const std::string& text) const
+{
+    return set(find(name, MAL_PROPERTY), text);
+}
+
+RM_STATUS MalNode::set(const MalNode& property, const std::string& text) const
+{
+    if (property.m_status)
+        return property.m_status;
+    const std::string value = text.substr(0, MAL_TEXT - 1);
+    return MAL_set_property_val(m_tag, property.m_tag, value.c_str(), uint32_t(value.size()));
+}
+
+MalNode MalNode::refreshed() const
+{
+    MalNode node = *this;
+    if (!m_status)
+        node.m_status = MAL_refresh_group(m_tag);
+    return node;
+}
+
+RM_STATUS MalNode::numbersOf(const char* type, std::vector<uint32_t>& numbers) const
+{
+    numbers.clear();
+    uint32_t listed[MAL_MAX_INSTANCES];
+    uint32_t count = MAL_MAX_INSTANCES;
+    if (const RM_STATUS failed = m_status ? m_status : MAL_get_valid_instances(m_tag, type, listed, &count))
+        return failed;
+    numbers.assign(listed, listed + std::min(count, MAL_MAX_INSTANCES));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MalNode::tagsOf(const char* type, std::vector<int32_t>& tags, size_t most) const
+{
+    tags.clear();
+    std::vector<uint32_t> numbers;
+    if (const RM_STATUS failed = numbersOf(type, numbers))
+        return failed;
+    numbers.resize(std::min(numbers.size(), most));
+    for (const uint32_t number : numbers) {
+        const MalNode child = instance(type, number);
+        if (child.m_status)
+            return child.m_status;
+        tags.push_back(child.m_tag);
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- Lists
+
+namespace {
+struct Listing {
+    const char* type;  // null: the caller chose none
+    std::initializer_list<const char*> path = {};
+    bool refreshFirst = false;
+};
+}  // namespace
+
+static RM_STATUS enumerate(int32_t parent, const Listing& listing, uint32_t* count, uint32_t* tags)
+{
+    if (*count < MAL_MAX_INSTANCES)
+        return RM_STATUS_ERROR_SMALL_BUFFER;
+    if (!listing.type)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    MalNode node(parent);
+    for (const char* name : listing.path)
+        node = node / name;
+    if (listing.refreshFirst)
+        node = node.refreshed();
+    if (node.status())
+        return node.status();
+
+    const uint32_t room = *count;
+    if (const RM_STATUS failed = MAL_get_valid_instances(node.tag(), listing.type, tags, count))
+        return failed;
+    *count = std::min(*count, room);
+    for (uint32_t& slot : std::span(tags, *count)) {
+        const MalNode child = node.instance(listing.type, slot);
+        if (child.status())
+            return child.status();
+        slot = uint32_t(child.tag());
+    }
+    return RM_STATUS_OK;
+}
+
+static const char* chosen(int selector, std::initializer_list<const char*> types)
+{
+    return size_t(selector) < types.size() ? types.begin()[selector] : nullptr;
+}
+
+RM_STATUS MAL_EnumerateBandcores(uint32_t* count, uint32_t* tags)
+{
+    return enumerate(MAL_ROOT, {"Bandcore"}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateHbas(int32_t parent, int kind, uint32_t* count, uint32_t* tags)
+{
+    const char* type =
+        chosen(kind, {"PortDiscoveryAndConfiguration", "NICPhysicalHBA", "iSCSIPhysicalHBA", "LogicalHBA"});
+    return enumerate(parent, {type}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateTargets(int32_t initiator, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(initiator, {"Target"}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateTargetSubGroup(int32_t target, int part, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(target, {chosen(part, {"TargetPortal", "Session", "LUN"})}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateSendTargetPortals(int32_t initiator, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(initiator, {"SendTargetPortal", {"Discovery"}}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateExtFatModules(int32_t controller, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(controller, {"ExtFATModule", {"ExtFATData"}}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateChannels(int32_t port, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(port, {.type = "Channel", .path = {"ChannelManagement"}, .refreshFirst = true}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateProfiles(int32_t controller, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(controller, {"Profile", {"ProfileManagement"}}, count, tags);
+}
+
+RM_STATUS MAL_EnumerateProtocols(int32_t profile, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(profile, {"Protocol"}, count, tags);
+}
+
+RM_STATUS MAL_EnumeratePMPorts(int32_t controller, const char* profile, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(controller, {"Port", {"ProfileManagement", profile}}, count, tags);
+}
+
+RM_STATUS MAL_EnumeratePMPortFunctions(int32_t profilePort, uint32_t* count, uint32_t* tags)
+{
+    return enumerate(profilePort, {"Function"}, count, tags);
+}
+
+RM_STATUS MAL_TagToInstance(int32_t parent, const char* type, int32_t tag, int32_t* instance)
+{
+    const MalNode node(parent);
+    std::vector<uint32_t> numbers;
+    if (const RM_STATUS failed = node.numbersOf(type, numbers))
+        return failed;
+    for (const uint32_t number : numbers) {
+        const MalNode child = node.instance(type, number);
+        if (child.status())
+            return child.status();
+        if (child.tag() == tag) {
+            *instance = int32_t(number);
+            return RM_STATUS_OK;
+        }
+    }
+    return RM_STATUS_ERROR_PARAM_VALUE;
+}

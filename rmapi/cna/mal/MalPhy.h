@@ -1,0 +1,78 @@
+// The 10GBASE-T interface of a port, by the tag of the port's configuration node.
+#pragma once
+
+#include "RmTypes.h"
+
+struct Mal10GBaseTDiagStatus {  // from the lowest bit on
+    uint32_t LinkPartnerAutoNegAbility : 1;
+    uint32_t reserved4 : 1;
+    uint32_t LinkState : 1;
+    uint32_t AutoNegAbility : 1;
+    uint32_t RemoteFaultDetected : 1;
+    uint32_t AutoNegStatus : 1;
+    uint32_t XAUILinkState : 1;
+    uint32_t reserved3 : 2;
+    uint32_t MasterSlave3 : 1;
+    uint32_t MasterSlave2 : 1;
+    uint32_t MasterSlave1 : 1;
+    uint32_t reserved2 : 4;
+    uint32_t Advert100BaseT : 1;
+    uint32_t Advert1000BaseT : 1;
+    uint32_t Advert10GBaseT : 1;
+    uint32_t LinkSpeed3 : 1;
+    uint32_t LinkSpeed2 : 1;
+    uint32_t LinkSpeed1 : 1;
+    uint32_t reserved1 : 2;
+    uint32_t EstimatedLength : 8;
+};
+
+struct Mal10GBaseTAttributes {
+    Mal10GBaseTDiagStatus status;
+    uint32_t TimeSinceLinkHigh;
+    uint32_t TimeSinceLinkLow;
+    uint32_t AverageMSEPairA;
+    uint32_t AverageMSEPairB;
+    uint32_t AverageMSEPairC;
+    uint32_t AverageMSEPairD;
+    uint32_t LDPCFrameHigh;
+    uint32_t LDPCFrameLow;
+    uint32_t PHYCRC8High;
+    uint32_t PHYCRC8Low;
+    uint32_t Temperature;
+    uint32_t PairASNR;
+    uint32_t PairBSNR;
+    uint32_t PairCSNR;
+    uint32_t PairDSNR;
+    uint32_t NVPValue;  // nominal velocity of propagation in the cable
+    uint32_t PhyLinkDownReason;
+};
+static_assert(sizeof(Mal10GBaseTAttributes) == 18 * 4);
+
+struct Mal10GBaseTStatistics {
+    uint32_t MDIPLLEventCounter;
+    uint32_t MDI10GLinkupTimeCounter;  // left alone
+    uint32_t EMI10GEventCounter;
+    uint64_t PHYFrameCounter;
+    uint32_t MDICRC8Counter;  // left alone
+};
+
+struct Mal10GBaseTTdrResult {
+    uint32_t PairAResult;
+    uint32_t PairBResult;
+    uint32_t PairCResult;
+    uint32_t PairDResult;
+    uint32_t PairALengthEstimation;
+    uint32_t PairBLengthEstimation;
+    uint32_t PairCLengthEstimation;
+    uint32_t PairDLengthEstimation;
+    uint32_t NVPUsed;
+};
+
+RM_API RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* attributes);
+RM_API RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* statistics);
+RM_API RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port);  // 14: its firmware cannot
+RM_API RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t port, int nvp);
+RM_API RM_STATUS MAL_10GBaseT_SelfTest(int32_t port);
+RM_API RM_STATUS MAL_10GBaseT_GetSelfTestResult(int32_t port, uint32_t* result);
+RM_API RM_STATUS MAL_10GBaseT_RunTDR(int32_t port);  // the test of the cable
+RM_API RM_STATUS MAL_10GBaseT_GetTDRResult(int32_t port, Mal10GBaseTTdrResult* result);

@@ -1,0 +1,259 @@
+#include "rmapi/cna/mal/MalRows.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "common/Bytes.h"
+
+static constexpr size_t IPV4_BYTES = 4, MAC_BYTES = 6;
+
+// ---- From a text to a member
+
+static void storeNumber(const MalRow& row, uint64_t number)
+{
+    ByteWriter(row.field, row.width).bytes(&number, std::min(row.width, sizeof number));  // the low end comes first
+}
+
+static void storeText(const MalRow& row, std::string_view text)
+{
+    ByteWriter(row.field, row.width).text(text, std::min(row.width, text.size() + 1));
+}
+
+static MalState flagIn(const std::string& text)
+{
+    if (malIsWord(text, {"yes", "enabled", "true", "CEE"}))
+        return MAL_ENABLED;
+    return malIsWord(text, {"no", "disabled", "false", "CIN"}) ? MAL_DISABLED : MAL_STATE_UNKNOWN;
+}
+
+static void storeHex(const MalRow& row, const std::string& text)
+{
+    char* end = nullptr;
+    const uint64_t number = strtoull(text.c_str(), &end, 16);
+    if (end != text.c_str())
+        storeNumber(row, number);
+}
+
+static uint64_t integerIn(std::string_view name, const std::string& text)
+{
+    constexpr uint64_t NO_TIME_OUT = 0x0FFFFFFF;
+    if (text.starts_with("N/"))
+        return name == "ETO" || name == "DefaultETO" ? NO_TIME_OUT : 0;
+    return strtoull(text.c_str(), nullptr, 10);  // takes a sign, and all 64 bits of a counter
+}
+
+static void storeIpv4(const MalRow& row, const std::string& text)
+{
+    const std::vector<std::string> parts = malPieces(text, ".");
+    const bool whole = parts.size() >= IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
+    ByteWriter out(row.field, row.width);
+    for (size_t i = 0; i < IPV4_BYTES; ++i)
+        out.u8(whole ? uint8_t(strtoul(parts[i].c_str(), nullptr, 10)) : 0);
+}
+
+static void storeIpv6(const MalRow& row, const std::string& text)
+{
+    MAL_Ipv6Address address;
+    copyText(address.text, text);
+    MAL_IPv6_StrToBin(std::string(address.text).data(), address.bytes);
+    if (isIpv6AddressAllZeros(address.bytes))
+        copyText(address.text, MAL_NOT_AVAILABLE);
+    ByteWriter(row.field, row.width).raw(address);
+}
+
+static RM_STATUS storeMac(const MalRow& row, const std::string& text)
+{
+    const std::vector<std::string> parts = malPieces(text, "-:");
+    if (parts.size() < MAC_BYTES)
+        return RM_STATUS_ERROR;
+    ByteWriter out(row.field, row.width);
+    for (size_t i = 0; i < MAC_BYTES; ++i)
+        out.u8(uint8_t(malLeadingHex(parts[i].substr(0, 2))));
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS store(MalKind kind, const MalRow& row, const std::string& text)
+{
+    switch (kind) {
+        case MAL_FLAGS:
+            storeNumber(row, flagIn(text));
+            break;
+        case MAL_HEX:
+            storeHex(row, text);
+            break;
+        case MAL_INTEGERS:
+            storeNumber(row, integerIn(row.name, text));
+            break;
+        case MAL_IPV4S:
+            storeIpv4(row, text);
+            break;
+        case MAL_IPV6S:
+            storeIpv6(row, text);
+            break;
+        case MAL_MACS:
+            return storeMac(row, text);
+        case MAL_TEXTS:
+            storeText(row, text);
+            break;
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- Properties that cannot be read
+
+// Texts that not every adapter has.
+static constexpr struct {
+    std::string_view name;
+    const char* word;
+} STAND_INS[] = {{"LogicalLinkStatus", "n/a"},
+                 {"LUNSize", MAL_NOT_AVAILABLE},
+                 {"BlockSize", MAL_NOT_AVAILABLE},
+                 {"PortSpeed", MAL_NOT_AVAILABLE},
+                 {"PortMaxSpeed", MAL_NOT_AVAILABLE}};
+
+// True when the failure counts.
+static bool storeDefault(MalKind kind, const MalRow& row)
+{
+    switch (kind) {
+        case MAL_FLAGS:
+            return false;
+        case MAL_IPV6S:
+            copyText(static_cast<MAL_Ipv6Address*>(row.field)->text, MAL_NOT_AVAILABLE);
+            return true;
+        case MAL_TEXTS:
+            for (const auto& standIn : STAND_INS)
+                if (standIn.name == row.name) {
+                    storeText(row, standIn.word);
+                    return false;
+                }
+            storeText(row, "");
+            return true;
+        default:
+            memset(row.field, 0, row.width);
+            return kind != MAL_MACS || strcmp(row.name, "MACAddress") != 0;
+    }
+}
+
+// ---- Lists and groups
+
+RM_STATUS readRows(const MalNode& node, MalKind kind, std::span<const MalRow> rows)
+{
+    RM_STATUS last = RM_STATUS_OK;
+    std::string text;
+    for (const MalRow& row : rows) {
+        if (kind == MAL_FLAGS)
+            storeNumber(row, MAL_STATE_UNKNOWN);
+        const RM_STATUS status = node.get(row.name, text);
+        if (status == RM_STATUS_OK) {
+            if (const RM_STATUS malformed = store(kind, row, text))
+                return malformed;
+        } else if (status == RM_STATUS_ERROR_HBA_BUSY && kind != MAL_MACS) {
+            return status;
+        } else if (storeDefault(kind, row)) {
+            last = status;
+        }
+    }
+    return last;
+}
+
+static void fallBack(const MalList& list)
+{
+    for (const MalRow& row : list.rows) {
+        if (list.fallback == MAL_ALL_ONES)
+            memset(row.field, 0xFF, row.width);
+        else if (list.fallback == MAL_EMPTY_NOT_AVAILABLE && !*static_cast<char*>(row.field))
+            storeText(row, MAL_NOT_AVAILABLE);
+    }
+}
+
+RM_STATUS readLists(const MalNode& node, std::initializer_list<MalList> lists)
+{
+    RM_STATUS remembered = RM_STATUS_OK;
+    for (const MalList& list : lists) {
+        const RM_STATUS status = readRows(node, list.kind, list.rows);
+        if (status == RM_STATUS_OK)
+            continue;
+        if (list.failure == MAL_END || (list.failure == MAL_ONLY_BUSY && status == RM_STATUS_ERROR_HBA_BUSY))
+            return status;
+        fallBack(list);
+        if (list.failure == MAL_REMEMBER && !remembered)
+            remembered = status;
+    }
+    return remembered;
+}
+
+RM_STATUS readGroup(const MalNode& node, std::initializer_list<MalList> lists)
+{
+    return node.status() ? node.status() : readLists(node, lists);
+}
+
+static RM_STATUS readItems(int32_t node, MalKind kind, size_t width, uint32_t count, const MAL_PropertyItem* items)
+{
+    std::vector<MalRow> rows;
+    for (const MAL_PropertyItem& item : std::span(items, count))
+        rows.emplace_back(item.name, item.field, width);
+    return readRows(MalNode(node), kind, rows);
+}
+
+RM_STATUS MAL_GetBoolProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
+{
+    return readItems(node, MAL_FLAGS, sizeof(int32_t), count, items);
+}
+
+RM_STATUS MAL_GetHexProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
+{
+    return readItems(node, MAL_HEX, sizeof(uint32_t), count, items);
+}
+
+RM_STATUS MAL_GetHex64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
+{
+    return readItems(node, MAL_HEX, sizeof(uint64_t), count, items);
+}
+
+RM_STATUS MAL_GetIntProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
+{
+    return readItems(node, MAL_INTEGERS, sizeof(int32_t), count, items);
+}
+
+RM_STATUS MAL_GetInt64Properties(int32_t node, uint32_t count, const MAL_PropertyItem64* items)
+{
+    return readItems(node, MAL_INTEGERS, sizeof(int64_t), count, items);
+}
+
+RM_STATUS MAL_GetIpAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
+{
+    return readItems(node, MAL_IPV4S, IPV4_BYTES, count, items);
+}
+
+RM_STATUS MAL_GetIpV6AddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
+{
+    return readItems(node, MAL_IPV6S, sizeof(MAL_Ipv6Address), count, items);
+}
+
+RM_STATUS MAL_GetMacAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
+{
+    return readItems(node, MAL_MACS, MAC_BYTES, count, items);
+}
+
+RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
+{
+    return readItems(node, MAL_TEXTS, MAL_TEXT, count, items);
+}
+
+// ---- Writing
+
+RM_STATUS writeFlags(const MalNode& node, MalWords words, std::initializer_list<MalFlag> flags,
+                     std::optional<int32_t> unchanged)
+{
+    if (node.status())
+        return node.status();
+    for (const MalFlag& flag : flags) {
+        if (flag.value == unchanged)
+            continue;
+        if (flag.value != MAL_ENABLED && flag.value != MAL_DISABLED)
+            return RM_STATUS_ERROR_PARAM_VALUE;
+        if (const RM_STATUS failed = node.set(flag.name, words.of(flag.value)))
+            return failed;
+    }
+    return RM_STATUS_OK;
+}

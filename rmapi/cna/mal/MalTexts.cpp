@@ -1,0 +1,178 @@
+#include "rmapi/cna/mal/MalTexts.h"
+
+#include <strings.h>
+
+#include <algorithm>
+#include <charconv>
+#include <cstdio>
+
+#include "common/Bytes.h"
+#include "common/HexText.h"
+
+static constexpr size_t IPV4_BYTES = 4, IPV6_BYTES = 16, IPV6_GROUPS = 8, MAC_BYTES = 6;
+
+// ---- Words
+
+bool malIsWord(std::string_view text, std::initializer_list<std::string_view> words)
+{
+    return std::ranges::any_of(words, [text](std::string_view word) {
+        return word.size() == text.size() && strncasecmp(word.data(), text.data(), word.size()) == 0;
+    });
+}
+
+std::vector<std::string> malPieces(std::string_view text, std::string_view separators)
+{
+    std::vector<std::string> pieces;
+    for (size_t at = text.find_first_not_of(separators); at != text.npos;) {
+        const size_t end = text.find_first_of(separators, at);
+        pieces.emplace_back(text.substr(at, end - at));
+        at = text.find_first_not_of(separators, end);
+    }
+    return pieces;
+}
+
+uint32_t malLeadingHex(std::string_view text)
+{
+    uint32_t value = 0;
+    std::from_chars(text.data(), text.data() + text.size(), value, 16);
+    return value;
+}
+
+// ---- From texts
+
+RM_STATUS MAL_StrToByteArray(uint8_t* bytes, const char* text, uint32_t* length)
+{
+    if (!bytes || !text || !length || *length > MAL_MAX_BYTE_ARRAY)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const std::string_view digits = text;
+    const size_t room = *length, needed = (digits.size() + 1) / 2;
+    *length = uint32_t(needed);
+    if (needed > room)
+        return RM_STATUS_ERROR_MORE_DATA;
+    for (size_t i = 0; i < needed; ++i)
+        bytes[i] = uint8_t(malLeadingHex(digits.substr(2 * i, 2)));
+    return RM_STATUS_OK;
+}
+
+void MAL_IPv6_StrToBin(char* text, uint8_t bytes[16])
+{
+    constexpr size_t SHORTEST = 3, GROUP_DIGITS = 4;
+    memset(bytes, 0, IPV6_BYTES);
+    if (strlen(text) < SHORTEST)
+        return;
+    text[strspn(text, "0123456789abcdefABCDEF:")] = '\0';
+
+    const std::string_view address = text;
+    const size_t colons = std::ranges::count(address, ':');
+    const size_t gap = address.find("::");
+    if (gap == address.npos ? colons != IPV6_GROUPS - 1 : colons >= IPV6_GROUPS || address.rfind("::") != gap)
+        return;
+
+    std::vector<std::string> groups = malPieces(address, ":");
+    if (std::ranges::any_of(groups, [](const std::string& group) { return group.size() > GROUP_DIGITS; }))
+        return;
+    const size_t before = malPieces(address.substr(0, gap), ":").size();
+    groups.insert(groups.begin() + before, IPV6_GROUPS - groups.size(), "0");
+    for (size_t i = 0; i < IPV6_GROUPS; ++i)
+        storeBe(bytes + 2 * i, uint16_t(malLeadingHex(groups[i])));
+}
+
+bool IsIpv4(const char* text)
+{
+    constexpr int DOTS = 3, LONGEST_RUN = 3;
+    int dots = 0, run = 0;
+    for (; text && *text && run <= LONGEST_RUN && dots <= DOTS; ++text) {
+        if (*text == '.') {
+            ++dots;
+            run = 0;
+        } else if (*text >= '0' && *text <= '9') {
+            ++run;
+        } else {
+            return false;
+        }
+    }
+    return dots == DOTS;
+}
+
+// ---- Marks
+
+static bool allAre(uint8_t value, const uint8_t* bytes, size_t count)
+{
+    return std::all_of(bytes, bytes + count, [value](uint8_t byte) { return byte == value; });
+}
+
+static bool isNew(const uint8_t* bytes, size_t count)
+{
+    return !allAre(0, bytes, count) && !allAre(0xFF, bytes, count);
+}
+
+bool isNewIpAddress(const uint8_t bytes[4])
+{
+    return isNew(bytes, IPV4_BYTES);
+}
+
+bool isNewIpv6Address(const uint8_t bytes[16])
+{
+    return isNew(bytes, IPV6_BYTES);
+}
+
+bool isNewMacAddress(const uint8_t bytes[6])
+{
+    return isNew(bytes, MAC_BYTES);
+}
+
+bool isIpAddressAllZeros(const uint8_t bytes[4])
+{
+    return allAre(0, bytes, IPV4_BYTES);
+}
+
+bool isIpv6AddressAllZeros(const uint8_t bytes[16])
+{
+    return allAre(0, bytes, IPV6_BYTES);
+}
+
+bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
+{
+    return flags & MAL_IPV6 ? isNewIpv6Address(address.v6.bytes) : isNewIpAddress(address.v4);
+}
+
+// ---- To texts
+
+std::string malIpv4Text(const uint8_t bytes[4])
+{
+    char text[sizeof "255.255.255.255"];
+    snprintf(text, sizeof text, "%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
+    return text;
+}
+
+std::string malIpv6Text(const uint8_t bytes[16])
+{
+    std::string text;
+    for (size_t i = 0; i < IPV6_GROUPS; ++i)
+        text += (i ? ":" : "") + hexText(bytes + 2 * i, 2);
+    return text;
+}
+
+int Ipv6AddressToString(const uint8_t bytes[16], char text[40])
+{
+    const std::string groups = malIpv6Text(bytes);
+    memcpy(text, groups.c_str(), groups.size() + 1);
+    return int(groups.size());
+}
+
+std::string malAddressText(const MAL_IpAddress& address, uint8_t flags)
+{
+    return flags & MAL_IPV6 ? malIpv6Text(address.v6.bytes) : malIpv4Text(address.v4);
+}
+
+std::string malMacText(const uint8_t bytes[6])
+{
+    return hexText(bytes, MAC_BYTES, "-");
+}
+
+std::string malHexText(uint32_t number)
+{
+    char text[sizeof "0xffffffff"];
+    snprintf(text, sizeof text, "0x%x", number);
+    return text;
+}
