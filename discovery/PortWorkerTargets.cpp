@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "RmAttributes.h"
+#include "RmBindings.h"
 #include "RmStorage.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"

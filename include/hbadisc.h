@@ -9,6 +9,7 @@
 #define HBADISC_H
 
 #include "RmAdapterInfo.h"
+#include "RmBindings.h"
 #include "RmCim.h"
 #include "RmHost.h"
 #include "RmStorage.h"

@@ -4,7 +4,7 @@
 // the number needed in their count.
 #pragma once
 
-#include "RmStorage.h"
+#include "RmBindings.h"
 #include "rmapi/adapters/boards/HbaApi.h"
 
 // ---- How the driver binds targets (RM_BindingSupport): one method, with or without BIND_AUTOMAP

@@ -7,12 +7,10 @@
 #include <map>
 #include <string>
 
-#include "RmStorage.h"
+#include "RmLuns.h"
+#include "RmScsi.h"
 
 // ---- Optimised access storage: the LUNs that the driver serves first
-
-enum OasList { OAS_CURRENT = 0, OAS_CONFIGURED = 1 };
-enum OasOption { OAS_DRIVER_ONLY = 0, OAS_CONFIGURATION_ONLY = 1, OAS_BOTH = 2 };
 
 // All of them: 5 for a port that is not local, 251 when its driver does not offer it, 23 when it is switched off, 22
 // and 27 for an unknown initiator and target.

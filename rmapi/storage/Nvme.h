@@ -1,7 +1,7 @@
 // NVMe subsystems and namespaces that a local port reaches, as sysfs shows them.
 #pragma once
 
-#include "RmStorage.h"
+#include "RmNvme.h"
 
 // The subsystems that a port is connected to, one entry for each controller. A target of eight 0xFF bytes means every
 // target. 7 when the list is too short: its count then tells how many there are. 72 for a port that is not local, 351

@@ -9,6 +9,7 @@
 
 #include "RmAdapterInfo.h"
 #include "RmAttributes.h"
+#include "RmBindings.h"
 #include "RmCim.h"
 #include "RmHost.h"
 #include "RmLibrary.h"

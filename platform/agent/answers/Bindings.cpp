@@ -1,5 +1,5 @@
 // Persistent bindings.
-#include "RmStorage.h"
+#include "RmBindings.h"
 #include "platform/agent/Handlers.h"
 
 namespace agent {

@@ -1,5 +1,5 @@
 // Persistent bindings: where the calls run.
-#include "RmStorage.h"
+#include "RmBindings.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/remote/requests/RrmApiBindings.h"
 

@@ -1,7 +1,7 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
+#include "RmBindings.h"
 #include "RmCna.h"
-#include "RmStorage.h"
 #include "RmVirtualPorts.h"
 
 #define WEAK __attribute__((weak))

@@ -3,6 +3,7 @@
 #include "RmHost.h"
 #include "RmLibrary.h"
 #include "RmPortControl.h"
+#include "RmServices.h"
 #include "common/HostAddress.h"
 #include "common/SecureMgmt.h"
 #include "common/Semaphores.h"
@@ -17,6 +18,13 @@ RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local)
 RM_STATUS LRM_QueryHBA(HBA_NAME)
 {
     return RM_STATUS_OK;  // a port of this host always answers
+}
+
+RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uint32_t* group)
+{
+    if (!user || !password || !group)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return SM_AuthenticateUser(user, password, group);
 }
 
 RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on)

@@ -2,14 +2,8 @@
 #pragma once
 
 #include "RmHost.h"
+#include "RmServices.h"
 
-struct RM_TestRecord {
-    int32_t length;          // pattern bytes sent
-    uint32_t compareLength;  // of the reply
-    uint32_t patternKind;    // 0 index words, 1 index bytes, 2 a fixed word
-    uint32_t patternWord;
-    int32_t sequence;  // grows with every request
-};
 RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record);
 RM_API RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* remoteName, const char* localName,

@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "RmBindings.h"
 #include "RmParams.h"
 #include "RmStorage.h"
 #include "platform/testing/DriverParamsTest.h"

@@ -1,0 +1,27 @@
+// Events of the ports of this host. No other host has any, so the public calls stand here too.
+#include "RmPortEvents.h"
+#include "rmapi/events/PortEvents.h"
+
+RM_STATUS LRM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
+                                           void** handle)
+{
+    if (callback && (!type || !handle))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return RegisterForAdapterPortEvents(callback, port, type, handle);
+}
+
+RM_STATUS LRM_UnRegisterForAdapterPortEvents(void* handle)
+{
+    return UnRegisterForAdapterPortEvents(handle);
+}
+
+RM_STATUS RM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
+                                          void** handle)
+{
+    return LRM_RegisterForAdapterPortEvents(callback, port, type, handle);
+}
+
+RM_STATUS RM_UnRegisterForAdapterPortEvents(void* handle)
+{
+    return LRM_UnRegisterForAdapterPortEvents(handle);
+}
