@@ -1,6 +1,9 @@
 #include "platform/adapters/Bindings.h"
 
 #include <algorithm>
+#include <mutex>
+
+#include "platform/adapters/Control.h"
 
 namespace sim {
 namespace {
@@ -10,10 +13,22 @@ struct BindingState {
     Binding bindings[MAX_BINDINGS];
 };
 
-BindingState& stateOf(const Port& port)
+BindingState& stateOf(const Port& port, BindFrom from)
 {
-    return port.record<BindingState>("bindings");
+    return port.record<BindingState>(from == BindFrom::Now ? "bindings" : "stored bindings");
 }
+
+void loaded(Port& port, Change change)
+{
+    if (change != Change::Driver)
+        return;
+    {
+        std::lock_guard lock(port);
+        stateOf(port, BindFrom::Now) = stateOf(port, BindFrom::NextStart);
+    }
+    numberTargetsAnew(port);
+}
+const OnChange onChange(loaded);
 
 bool names(const Binding& binding, uint32_t fcId, const uint8_t wwnn[8], const uint8_t wwpn[8])
 {
@@ -34,16 +49,16 @@ bool same(const Binding& a, const Binding& b)
 
 }  // namespace
 
-std::span<const Binding> bindings(const Port& port)
+std::span<const Binding> bindings(const Port& port, BindFrom from)
 {
-    const BindingState& state = stateOf(port);
+    const BindingState& state = stateOf(port, from);
     return {state.bindings, state.count};
 }
 
 BindResult addBinding(Port& port, const Binding& binding, BindFrom from)
 {
-    BindingState& state = stateOf(port);
-    for (const Binding& known : bindings(port)) {
+    BindingState& state = stateOf(port, from);
+    for (const Binding& known : bindings(port, from)) {
         if (same(known, binding))
             return known.scsiId == binding.scsiId ? BindResult::Done : BindResult::MappedElsewhere;
         if (known.scsiId == binding.scsiId)
@@ -65,7 +80,7 @@ BindResult addBinding(Port& port, const Binding& binding, BindFrom from)
 
 bool removeBinding(Port& port, const Binding& binding)
 {
-    BindingState& state = stateOf(port);
+    BindingState& state = stateOf(port, BindFrom::NextStart);
     Binding* const end = state.bindings + state.count;
     Binding* const last =
         std::remove_if(state.bindings, end, [&](const Binding& known) { return same(known, binding); });
@@ -75,7 +90,7 @@ bool removeBinding(Port& port, const Binding& binding)
 
 void removeAllBindings(Port& port)
 {
-    stateOf(port).count = 0;
+    stateOf(port, BindFrom::NextStart).count = 0;
 }
 
 const Binding* bindingOf(const Port& port, const Target& target)

@@ -1,5 +1,6 @@
-// Persistent bindings of a port: which remote port has which target number on its SCSI bus. The driver library and the
-// HBA API read and write them.
+// Persistent bindings of a port: which remote port has which target number on its SCSI bus. The driver library reads
+// and adds those of the running driver, the HBA API the stored ones. When the driver is loaded it takes the stored ones
+// and numbers the targets by them.
 #pragma once
 
 #include <span>
@@ -31,12 +32,13 @@ enum class BindResult {
 enum class BindFrom { Now, NextStart };
 
 // The port must be locked while they are used.
-std::span<const Binding> bindings(const Port& port);
+std::span<const Binding> bindings(const Port& port, BindFrom from = BindFrom::Now);
 BindResult addBinding(Port& port, const Binding& binding, BindFrom from = BindFrom::Now);
+// Only stored ones can be removed.
 bool removeBinding(Port& port, const Binding& binding);
 void removeAllBindings(Port& port);
 
-// The binding that names the target; null when there is none.
+// The running binding that names the target; null when there is none.
 const Binding* bindingOf(const Port& port, const Target& target);
 
 }  // namespace sim

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <mutex>
 #include <stdexcept>
+#include <utility>
 
 #include "common/Bytes.h"
+#include "platform/adapters/Bindings.h"
 #include "platform/adapters/Control.h"
 #include "platform/adapters/FcPort.h"
 #include "platform/adapters/Scenario.h"
+#include "platform/adapters/VirtualPorts.h"
 
 namespace sim {
 namespace {
@@ -17,6 +20,7 @@ constexpr uint64_t FIRST_NAME = 0x502A5A5000000000;
 constexpr uint32_t FIRST_FC_ID = 0x400000;
 // The first numbers of remote ports belong to the fabric's own services.
 constexpr uint32_t FIRST_REMOTE_PORT = 2;
+constexpr char OF_VIRTUAL_PORTS[] = "virtual.";
 
 struct TargetState {
     uint32_t isRead;  // the scenario's targets were entered
@@ -62,8 +66,9 @@ private:
 };
 
 // Disks are numbered through on the whole host, whoever finds them first; "sda" is the one that it runs from.
-void nameDisk(const Port& port, TargetState& state, Lun& lun)
+void nameDisk(const Port& port, Lun& lun)
 {
+    TargetState& state = port.record<TargetState>("targets");
     const int ports = Store::get()->portCount();
     std::string letters;
     for (int n = static_cast<int>(state.nextDisk++) * ports + port.index() + 2; n > 0; n = (n - 1) / 26)
@@ -71,34 +76,40 @@ void nameDisk(const Port& port, TargetState& state, Lun& lun)
     copyText(lun.device, "sd" + letters);
 }
 
+// That of its binding, or the first that is neither in use nor kept for another.
+int32_t scsiIdFor(const Port& port, const Target& target, std::span<const Target> others)
+{
+    const auto isUsed = [&](int32_t id) { return std::ranges::count(others, id, &Target::scsiId) != 0; };
+    if (const Binding* binding = bindingOf(port, target); binding && !isUsed(static_cast<int32_t>(binding->scsiId)))
+        return static_cast<int32_t>(binding->scsiId);
+    int32_t id = 0;
+    while (isUsed(id) || std::ranges::count(bindings(port), static_cast<uint32_t>(id), &Binding::scsiId))
+        ++id;
+    return id;
+}
+
 bool enter(const Port& port, TargetState& state, Target target, const std::vector<Lun>& luns)
 {
     if (state.targetCount == MAX_TARGETS || state.lunCount + luns.size() > MAX_LUNS)
         return false;
-    const std::span known(state.targets, state.targetCount);
     target.number = FIRST_REMOTE_PORT + state.nextNumber++;
-    target.scsiId = -1;
-    if (std::any_of(luns.begin(), luns.end(), [](const Lun& lun) { return !lun.isNamespace; })) {
-        do
-            ++target.scsiId;
-        while (std::any_of(known.begin(), known.end(),
-                           [&](const Target& other) { return other.scsiId == target.scsiId; }));
-    }
+    const bool hasLuns = std::any_of(luns.begin(), luns.end(), [](const Lun& lun) { return !lun.isNamespace; });
+    target.scsiId = hasLuns ? scsiIdFor(port, target, {state.targets, state.targetCount}) : -1;
     target.firstLun = state.lunCount;
     target.lunCount = static_cast<uint32_t>(luns.size());
     for (const Lun& lun : luns) {
         Lun& entered = state.luns[state.lunCount++] = lun;
         if (!lun.isNamespace && lun.type == 0)
-            nameDisk(port, state, entered);
+            nameDisk(port, entered);
     }
     state.targets[state.targetCount++] = target;
     return true;
 }
 
-Lun readLun(const Port& port, const std::string& target, uint32_t place, bool isNamespace)
+Lun readLun(const Port& port, const std::string& all, const std::string& target, uint32_t place, bool isNamespace)
 {
     const std::string own = target + (isNamespace ? "namespace." : "lun.") + std::to_string(place) + ".";
-    const Settings settings(port, {own, target, "target."});
+    const Settings settings(port, {own, target, all});
     Lun lun{};
     lun.number = isNamespace ? place + 1 : place;
     lun.isNamespace = isNamespace;
@@ -110,17 +121,19 @@ Lun readLun(const Port& port, const std::string& target, uint32_t place, bool is
     return lun;
 }
 
-void readTargets(const Port& port, TargetState& state)
+void readTargets(const Port& port, TargetState& state, bool ofVirtualPorts)
 {
     state.isRead = 1;
-    const uint64_t count = Settings(port, {""}).number("targets", isFcPort(port) ? 2 : 0);
+    const std::string whose = ofVirtualPorts ? OF_VIRTUAL_PORTS : "", all = whose + "target.";
+    const uint64_t count = Settings(port, {whose}).number("targets", isFcPort(port) ? 2 : 0);
     for (uint64_t i = 0; i < count; ++i) {
-        const std::string place = "target." + std::to_string(i) + ".";
-        const Settings settings(port, {place, "target."});
-        Target target{};
-        settings.name("wwpn", target.wwpn, FIRST_NAME | i << 8 | 1);
-        settings.name("wwnn", target.wwnn, FIRST_NAME | i << 8);
-        target.fcId = static_cast<uint32_t>(settings.number("fc-id", FIRST_FC_ID + (i << 8)));
+        const std::string place = all + std::to_string(i) + ".";
+        const Settings settings(port, {place, all});
+        const uint64_t own = (ofVirtualPorts ? MAX_TARGETS + i : i) << 8;
+        Target target{.isOfVirtualPorts = ofVirtualPorts};
+        settings.name("wwpn", target.wwpn, FIRST_NAME | own | 1);
+        settings.name("wwnn", target.wwnn, FIRST_NAME | own);
+        target.fcId = static_cast<uint32_t>(settings.number("fc-id", FIRST_FC_ID + own));
         copyText(target.name, settings.text("name", ("Storage port " + std::to_string(i)).c_str()));
         copyText(target.nqn, settings.text("nqn", ""));
 
@@ -128,19 +141,19 @@ void readTargets(const Port& port, TargetState& state)
         const uint64_t lunCount = settings.number("luns", 2);
         const uint64_t namespaces = settings.number("namespaces", target.nqn[0] ? 1 : 0);
         for (uint32_t n = 0; n < lunCount; ++n)
-            luns.push_back(readLun(port, place, n, false));
+            luns.push_back(readLun(port, all, place, n, false));
         for (uint32_t n = 0; n < namespaces; ++n)
-            luns.push_back(readLun(port, place, n, true));
+            luns.push_back(readLun(port, all, place, n, true));
         if (!enter(port, state, target, luns))
             throw std::length_error("the scenario gives a port more targets or LUNs than it can have");
     }
 }
 
-TargetState& stateOf(Port& port)
+TargetState& stateOf(Port& port, bool ofVirtualPorts = false)
 {
-    auto& state = port.record<TargetState>("targets");
+    auto& state = port.record<TargetState>(ofVirtualPorts ? "targets of virtual ports" : "targets");
     if (!state.isRead)
-        readTargets(port, state);
+        readTargets(port, state, ofVirtualPorts);
     return state;
 }
 
@@ -165,12 +178,26 @@ std::span<Target> targets(Port& port)
 
 std::span<Lun> luns(Port& port, const Target& target)
 {
-    return {stateOf(port).luns + target.firstLun, target.lunCount};
+    return {stateOf(port, target.isOfVirtualPorts).luns + target.firstLun, target.lunCount};
 }
 
 Target* findTarget(Port& port, const uint8_t wwpn[8])
 {
     return find(targets(port), wwpn);
+}
+
+std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8])
+{
+    if (!isOnline(port) || !findVirtualPort(port, initiator) ||
+        !Settings(port, {OF_VIRTUAL_PORTS}).number("targets", 0))
+        return targets(port);
+    TargetState& state = stateOf(port, true);
+    return {state.targets, state.targetCount};
+}
+
+Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t wwpn[8])
+{
+    return find(targetsSeenBy(port, initiator), wwpn);
 }
 
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns)
@@ -205,6 +232,23 @@ bool removeTarget(Port& port, const uint8_t wwpn[8])
     }
     announce(port, Change::Targets, fcId);
     return true;
+}
+
+void numberTargetsAnew(Port& port)
+{
+    std::vector<uint32_t> moved;
+    {
+        std::lock_guard lock(port);
+        TargetState& state = stateOf(port);
+        for (uint32_t i = 0; i < state.targetCount; ++i) {
+            Target& target = state.targets[i];
+            const int32_t id = target.scsiId < 0 ? -1 : scsiIdFor(port, target, {state.targets, i});
+            if (std::exchange(target.scsiId, id) != id)
+                moved.push_back(target.fcId);
+        }
+    }
+    for (const uint32_t fcId : moved)
+        announce(port, Change::Targets, fcId);
 }
 
 }  // namespace sim

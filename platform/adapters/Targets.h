@@ -13,6 +13,9 @@
 // The keys: wwpn, wwnn, fc-id, name (what it registered with the name server), luns (their number), nqn (makes it an
 // NVMe subsystem, too), namespaces (their number); of a LUN or namespace: blocks, block-size, type (SCSI device type),
 // vendor, product.
+//
+// Virtual ports see what their port sees, unless "virtual.targets" gives them storage of their own; its keys begin with
+// "virtual." too.
 #pragma once
 
 #include <cstdint>
@@ -50,16 +53,22 @@ struct Target {
     int32_t scsiId;   // target number on the port's SCSI bus; -1 without LUNs
     uint32_t firstLun;
     uint32_t lunCount;
+    bool isOfVirtualPorts;
 };
 
 // What the port sees at this moment: nothing while its link is down. The port must be locked while they are used.
 std::span<Target> targets(Port& port);
 std::span<Lun> luns(Port& port, const Target& target);
 Target* findTarget(Port& port, const uint8_t wwpn[8]);
+// The same under one of its names.
+std::span<Target> targetsSeenBy(Port& port, const uint8_t initiator[8]);
+Target* findTargetSeenBy(Port& port, const uint8_t initiator[8], const uint8_t wwpn[8]);
 
 // Changes what the port sees; the HBA API and sysfs show it at once. False when the name is known already or there is
 // no more room; when there is no such target.
 bool addTarget(Port& port, const Target& target, const std::vector<Lun>& luns);
 bool removeTarget(Port& port, const uint8_t wwpn[8]);
+// As a driver does that has just been loaded: by its bindings, and the others in their order.
+void numberTargetsAnew(Port& port);
 
 }  // namespace sim

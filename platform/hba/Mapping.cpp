@@ -158,7 +158,7 @@ HBA_STATUS getPersistentBinding(HBA_HANDLE handle, HBA_WWN name, HBA_FCPBINDING2
     return onPort(handle, name, "HBA_GetPersistentBindingV2", [&](sim::Port& port) -> HBA_STATUS {
         const HBA_UINT32 room = list->NumberOfEntries;
         HBA_UINT32 count = 0;
-        for (const sim::Binding& binding : sim::bindings(port)) {
+        for (const sim::Binding& binding : sim::bindings(port, sim::BindFrom::NextStart)) {
             if (count < room)
                 fromBinding(binding, *(list->entry + count));
             ++count;

@@ -82,6 +82,17 @@ OasSetting* settingOf(Port& port, const HBA_NAME& target, uint64_t lun, uint32_t
     return &entry->settings[selector];
 }
 
+// "oas.entries" makes every list so much longer.
+void addInvented(const Port& port, std::vector<OASDriverEntry>& entries)
+{
+    const uint32_t count = static_cast<uint32_t>(port.settingNumber("oas.entries"));
+    for (uint32_t i = 0; i < count; ++i) {
+        entries.push_back(
+            {.lun = MAX_LUNS + i, .driverByte = uint8_t(i % 7), .state = 1, .priority = uint8_t(i % 127)});
+        storeLun(entries.back().fcpLun, static_cast<uint32_t>(MAX_LUNS + i));
+    }
+}
+
 }  // namespace
 
 int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint32_t selector,
@@ -101,6 +112,7 @@ int KDL_GetOASLunList(int board, const HBA_NAME* initiator, const HBA_NAME* targ
             entries.push_back({.lun = entry.lun, .state = setting.state, .priority = setting.priority});
             storeLun(entries.back().fcpLun, static_cast<uint32_t>(entry.lun));
         }
+        addInvented(port, entries);
         return fillList(*list, entries);
     });
 }

@@ -1,7 +1,7 @@
 // The driver's parameters. It takes their values from its configuration file when it is loaded: up to major version 7
 // "int frfc_NAME = VALUE;" in /etc/frfc.conf, with frfcN_NAME for one board, later "options frfc frfc_NAME=VALUE ..."
 // of modprobe. A driver can offer one of the common parameters for single ports too: "port-parameter =
-// lun-queue-depth".
+// lun-queue-depth". It gives frames a priority on SLI-4 ports with "frame-priority = 1".
 #include <algorithm>
 #include <cstdlib>
 #include <fstream>
@@ -27,7 +27,7 @@ constexpr uint16_t GLOBAL = KDL_PARAMETER_GLOBAL;
 // How a change comes into force, as the driver counts.
 enum Activation : uint16_t { REBOOT = 0, AT_ONCE = 1, RELOAD = 2, LINK_RESET = 3 };
 
-enum Generation : uint8_t { ANY, BELOW_SLI4, SLI4 };
+enum Generation : uint8_t { ANY, BELOW_SLI4, SLI4, WITH_FRAME_PRIORITY };
 
 struct Parameter {
     const char* name;
@@ -60,6 +60,7 @@ constexpr Parameter PARAMETERS[] = {
     {"dev-loss-initiator", 0, 1, 0, GLOBAL, RELOAD, ANY, "Losses of initiators count"},
     {"trace-size", 0, 64, 4, PORT | GLOBAL, RELOAD, ANY, "Pages of the driver's trace"},
     {"sli-mode", 0, 3, 0, EXCLUDED, REBOOT, BELOW_SLI4, "0 automatic"},
+    {"VOzudPriority", 0, 127, 0, SHOWN | PORT, AT_ONCE, WITH_FRAME_PRIORITY, "Priority of the frames of chosen LUNs"},
 };
 static_assert(std::size(PARAMETERS) <= KDL_MAX_PARAMETERS);
 
@@ -136,10 +137,12 @@ Values& valuesOf(const Port& port)
 // Where in the table the parameters of this port stand.
 std::vector<size_t> parametersOf(const Port& port)
 {
+    const Generation own = port->sliMode >= 4 ? SLI4 : BELOW_SLI4;
+    const bool hasPriority = own == SLI4 && port.settingNumber("frame-priority");
     std::vector<size_t> places;
     for (size_t i = 0; i < std::size(PARAMETERS); ++i) {
         const Generation generation = PARAMETERS[i].generation;
-        if (generation == ANY || (generation == SLI4) == (port->sliMode >= 4))
+        if (generation == ANY || generation == own || (generation == WITH_FRAME_PRIORITY && hasPriority))
             places.push_back(i);
     }
     return places;

@@ -19,17 +19,6 @@ PENDING(KDL_GetDriverDumpRegion, uint32_t, void*, uint32_t*)
 PENDING(KDL_FwLogConfig, KdlFwLogConfig*)
 PENDING(KDL_GetFwLog, KdlFwLogRead*)
 
-// Authentication
-PENDING(KDL_GetAuthConfigV2, HBA_NAME, KdlAuthConfig*, uint8_t)
-PENDING(KDL_SetAuthConfigV2, KdlAuthConfig*)
-PENDING(KDL_DeleteAuthConfigV2, KdlAuthConfig*, uint8_t)
-PENDING(KDL_PersistAuthConfig)
-PENDING(KDL_DeleteAuthConfigObject)
-PENDING(KDL_InitiateAuthentication, HBA_NAME, HBA_NAME)
-PENDING(KDL_GetAuthPasswordV2, struct _RM_DHCHAP_SECRETS_V2*, uint8_t)
-PENDING(KDL_SetAuthPasswordV2, const struct _RM_DHCHAP_SECRETS_V2*)
-PENDING(KDL_GetAuthStatus, struct _RM_DHCHAP_STATE*)
-
 // Converged adapters
 PENDING(KDL_FCoEGetParams, KdlFipParams*)
 PENDING(KDL_FCoESetParams, const KdlFipParams*)

@@ -38,13 +38,12 @@ struct Buffers {
     uint32_t* senseLength;
 };
 
-// A check condition is no failure of the call: it leaves sense data. The initiator, a virtual port, sees what its
-// physical port sees.
-int send(int board, const char* call, const HBA_NAME* name, uint32_t lun, const ScsiCommand& command,
-         const Buffers& buffers)
+// A check condition is no failure of the call: it leaves sense data.
+int send(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* name, uint32_t lun,
+         const ScsiCommand& command, const Buffers& buffers)
 {
     return onBoard(board, call, [&](Port& port) {
-        const Target* target = name ? findTarget(port, name->wwn) : nullptr;
+        const Target* target = initiator && name ? findTargetSeenBy(port, initiator->wwn, name->wwn) : nullptr;
         if (!target || target->scsiId < 0)
             return KDL_FAILED;
         const ScsiAnswer answer = sendScsi(port, *target, lun, command);
@@ -58,26 +57,27 @@ int send(int board, const char* call, const HBA_NAME* name, uint32_t lun, const 
 
 }  // namespace
 
-int KDL_SendScsiInquiryByWWN(int board, const HBA_NAME*, const HBA_NAME* target, uint64_t fcpLun, uint8_t evpd,
-                             uint8_t page, void* data, uint32_t* dataLength, void* sense, uint32_t* senseLength)
+int KDL_SendScsiInquiryByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t fcpLun,
+                             uint8_t evpd, uint8_t page, void* data, uint32_t* dataLength, void* sense,
+                             uint32_t* senseLength)
 {
-    return send(board, __func__, target, loadLun(&fcpLun), inquiryCommand(evpd, page, dataLength ? *dataLength : 0),
-                {data, dataLength, sense, senseLength});
+    return send(board, __func__, initiator, target, loadLun(&fcpLun),
+                inquiryCommand(evpd, page, dataLength ? *dataLength : 0), {data, dataLength, sense, senseLength});
 }
 
-int KDL_SendReadCapacityByWWN(int board, const HBA_NAME*, const HBA_NAME* target, uint64_t lun, void* data,
+int KDL_SendReadCapacityByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, uint64_t lun, void* data,
                               uint32_t* dataLength, void* sense, uint32_t* senseLength)
 {
-    return send(board, __func__, target, static_cast<uint32_t>(lun), readCapacityCommand(),
+    return send(board, __func__, initiator, target, static_cast<uint32_t>(lun), readCapacityCommand(),
                 {data, dataLength, sense, senseLength});
 }
 
-int KDL_SendReportLUNsByWWN(int board, const HBA_NAME*, const HBA_NAME* target, void* data, uint32_t* dataLength,
-                            void* sense, uint32_t* senseLength)
+int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME* target, void* data,
+                            uint32_t* dataLength, void* sense, uint32_t* senseLength)
 {
     const uint32_t room = dataLength ? *dataLength : 0;
     const int result =
-        send(board, __func__, target, 0, reportLunsCommand(room), {data, dataLength, sense, senseLength});
+        send(board, __func__, initiator, target, 0, reportLunsCommand(room), {data, dataLength, sense, senseLength});
     if (result != KDL_OK)
         return result;
     const bool whole = data && room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;

@@ -131,7 +131,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
         if (!findVirtualPort(port, wwpn->wwn))
             return UNKNOWN_PORT;
         std::vector<KdlNode> nodes;
-        for (const Target& target : targets(port)) {
+        for (const Target& target : targetsSeenBy(port, wwpn->wwn)) {
             for (const Lun& lun : luns(port, target)) {
                 if (lun.isNamespace)
                     continue;
