@@ -14,17 +14,16 @@ void eachPort(void (*change)(Port& port))
 
 void restart(Port& port, Change change)
 {
-    LinkState link;
     {
         std::lock_guard guard(port);
         port->adapter = AdapterState::Online;
         port->restartDoneNs = 0;
         port->overheated = 0;
-        link = linkAfterStart(port.state());
     }
     announce(port, change);
     announce(port, Change::Driver);
-    setLink(port, link);
+    std::lock_guard guard(port);
+    setLink(port, linkAfterStart(port.state()));
 }
 
 }  // namespace

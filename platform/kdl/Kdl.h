@@ -93,7 +93,9 @@ enum {
 typedef struct KdlDrvInfo {
     uint8_t version; /* set by the caller */
     uint8_t driverType;
-    uint8_t reserved0[6];
+    uint8_t reserved0[2];
+    uint8_t interfaceLevel; /* in records below version 4 */
+    uint8_t reserved3[3];
     char driverVersion[16];
     char driverName[60];
     HBA_NAME wwpn;
@@ -468,7 +470,9 @@ enum { KDL_LOOPBACK_OFF = 0, KDL_LOOPBACK_INTERNAL = 1, KDL_LOOPBACK_EXTERNAL = 
 RM_API int KDL_ConfigLoopback(int board, uint32_t mode, uint32_t timeout);
 RM_API int KDL_ConfigLoopbackV2(int board, uint32_t link, uint32_t mode, uint32_t timeout);
 RM_API int KDL_EndLoopback(int board);
-/* One cycle. 1 not ready, 2 link down, 9 busy; 3, 4, 5, 7 and 8 are errors of the cycle. */
+/* Results of calls that send frames. */
+enum { KDL_NOT_READY = 1, KDL_NO_LINK = 2, KDL_UNREACHABLE = 3, KDL_DRIVER_BUSY = 9 };
+/* One cycle. Not ready, no link or busy; 3 to 8 are errors of the cycle. */
 RM_API int KDL_RunLoopbackTest(int board, KdlLoopbackRequest* request);
 
 typedef struct KdlElsDestination {
@@ -478,16 +482,18 @@ typedef struct KdlElsDestination {
 } KdlElsDestination;
 static_assert(sizeof(KdlElsDestination) == 16, "size");
 
-/* 2 link down, 3 the destination cannot be reached. */
+/* KDL_NO_LINK, or KDL_UNREACHABLE for the destination. A reject is a reply, too. */
 RM_API int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* payload, uint32_t length,
                           void* reply, uint32_t* replyLength);
 /* CT requests into the fabric, and answers to those that came from it (tag from the request). */
 RM_API int SendCTPassThru(int board, const void* request, uint32_t length, void* reply, uint32_t* replyLength);
 RM_API int SendMgmtResponse(int board, const void* response, uint32_t length, uint32_t tag);
 
+enum { KDL_FW_LOG_QUERY = 0, KDL_FW_LOG_STOP = 1, KDL_FW_LOG_START = 2 };
+
 typedef struct KdlFwLogConfig {
     uint8_t reserved;
-    uint8_t action;      /* 0 query, 1 stop, 2 start */
+    uint8_t action;
     uint8_t capturing;   /* out */
     uint8_t level;       /* 0 to 4 */
     uint32_t bufferSize; /* out */

@@ -9,12 +9,6 @@
     }
 
 // Diagnostics
-PENDING(KDL_ConfigLoopback, uint32_t, uint32_t)
-PENDING(KDL_ConfigLoopbackV2, uint32_t, uint32_t, uint32_t)
-PENDING(KDL_EndLoopback)
-PENDING(KDL_RunLoopbackTest, KdlLoopbackRequest*)
-PENDING(KDL_SendELSCmd, const KdlElsDestination*, const void*, uint32_t, void*, uint32_t*)
-PENDING(SendMgmtResponse, const void*, uint32_t, uint32_t)
 PENDING(KDL_GetDriverDumpRegion, uint32_t, void*, uint32_t*)
 PENDING(KDL_FwLogConfig, KdlFwLogConfig*)
 PENDING(KDL_GetFwLog, KdlFwLogRead*)

@@ -91,7 +91,7 @@ static void readBootBios(int board, AddlHbaAttributes& record)
     record.bootBiosState = IsBootBiosEnabled(board, &images);
     if (record.bootBiosState == UNKNOWN)
         return;
-    RM_WAKEUP_PARAMS wakeup;
+    WakeupRecord wakeup;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadWakeupParms: ");
     if (ReadWakeupParms(board, &wakeup) != 0)
         return;

@@ -4,10 +4,4 @@
 #include <cstdint>
 
 #include "RmCna.h"
-
-struct RM_BEACON_STATE;
-struct rm_diag_results;
-struct _RM_TDR_RESULTS;
-struct rmvntagconfigInfo;
-
-enum RM_DIAG_TEST : int;
+#include "RmDiag.h"

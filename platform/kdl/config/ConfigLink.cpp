@@ -2,6 +2,7 @@
 #include <mutex>
 
 #include "platform/adapters/Adapter.h"
+#include "platform/adapters/LinkTests.h"
 #include "platform/kdl/config/ConfigAnswer.h"
 #include "platform/kdl/config/ConfigSettings.h"
 
@@ -57,18 +58,15 @@ uint8_t linkDiagnostics(Port& port, ConfigCommand& command)
     in.skip(1);
     if (!namesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
-    if (flags & CHANGE_STATE)
-        settingsOf(port).linkDiagnostics = flags & STATE;
+    if (flags & CHANGE_STATE) {
+        LinkTests& tests = linkTestsOf(port);
+        tests.diagnostics = flags & STATE;
+        tests.dport = {};
+        showLinkTests(port);
+    }
     return CONFIG_DONE;
 }
 const ConfigHandler onLinkDiagnostics(CONFIG_FCOE, 0x22, linkDiagnostics);
-
-// A test is over after some questions for its results ("dport-questions" in the scenario), however quickly they come.
-struct DPortTest {
-    uint8_t running;
-    uint8_t finished;
-    uint32_t questions;
-};
 
 uint8_t dportMode(Port& port, ConfigCommand& command)
 {
@@ -89,7 +87,9 @@ uint8_t dportMode(Port& port, ConfigCommand& command)
             settings.dynamicDPort = (flags & DYNAMIC) != 0;
             return CONFIG_DONE;
         case TEST:
-            port.record<DPortTest>("dport test") = {!(flags & STOP), 0, 0};
+            if (!(flags & STOP) && !linkTestsOf(port).diagnostics)
+                return CONFIG_FAILED;
+            linkTestsOf(port).dport = {!(flags & STOP), 0, 0};
             return CONFIG_DONE;
         case QUERY:
             return answer(command, {static_cast<uint8_t>(ANSWER_OFFERED | (settings.dynamicDPort ? ANSWER_DYNAMIC : 0)),
@@ -100,16 +100,17 @@ uint8_t dportMode(Port& port, ConfigCommand& command)
 }
 const ConfigHandler onDportMode(CONFIG_FCOE, 0x27, dportMode);
 
+// "dport-questions" in the scenario: so often a running test answers that it is not over.
 uint8_t dportResults(Port& port, ConfigCommand& command)
 {
     if (!abilitiesOf(port).fibreChannel)
         return unsupported(command);
     if (ByteReader in = requestOf(command, 4); !namesPort(port, in.u8()) || !in.ok())
         return CONFIG_BAD_FIELD;
-    if (port->link == LinkState::Unplugged || port->link == LinkState::Down)
+    if (const LinkState link = linkBehindTests(port); link == LinkState::Unplugged || link == LinkState::Down)
         return refuse(command, CONFIG_FAILED, ADDITIONAL_NO_SWITCH);
 
-    DPortTest& test = port.record<DPortTest>("dport test");
+    auto& test = linkTestsOf(port).dport;
     if (test.running && test.questions++ < port.settingNumber("dport-questions", 2))
         return CONFIG_BUSY;
     if (test.running)

@@ -26,8 +26,7 @@ struct PortSettings {
     uint8_t fabricBoot;   // boot target assigned by the fabric
     uint8_t topology;     // as byte 10 of mailbox 0x0B: 0x80 valid, 0x40 TF, bits 4-5 PT
     uint8_t dynamicDPort;
-    uint8_t linkDiagnostics;  // in the link diagnostic state
-    uint16_t forcedSpeed;     // 0 not offered, SPEED_AUTO, or a speed code
+    uint16_t forcedSpeed;  // 0 not offered, SPEED_AUTO, or a speed code
 };
 PortSettings& settingsOf(const Port& port);
 

@@ -163,11 +163,9 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
 
 namespace {
 
-constexpr uint32_t PLAIN_WORDS = 32;
 constexpr uint32_t RETRIES = 10;
 constexpr uint32_t READ_DELAY = 500;
 constexpr uint32_t WRITE_DELAY = 6000;
-constexpr uint8_t OWNER = 0x01;  // byte 0
 
 // The parameters of an adapter on their way from it and back.
 class NvMailbox {
@@ -214,7 +212,7 @@ public:
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 4: MBX_WRITE_VOLATILE...\n");
         if (!m_sli4)
-            m_mailbox.bytes[0] |= OWNER;
+            m_mailbox.bytes[0] |= MAILBOX_OWNED_BY_ADAPTER;
         return issue(MBX_WRITE_VOLATILE, WRITE_DELAY);
     }
 
@@ -230,8 +228,9 @@ RM_STATUS NvMailbox::issue(MailboxCommand command, uint32_t delay)
 {
     constexpr uint32_t SLI4_DELAY = 100;
     m_mailbox.command() = command;
-    const int result = m_sli4 ? KDL_IssueMboxWithRetryV2(m_board, &m_mailbox, SLI4_MAILBOX_WORDS, RETRIES, SLI4_DELAY)
-                              : KDL_IssueMboxWithRetry(m_board, &m_mailbox, PLAIN_WORDS, PLAIN_WORDS, RETRIES, delay);
+    const int result =
+        m_sli4 ? KDL_IssueMboxWithRetryV2(m_board, &m_mailbox, SLI4_MAILBOX_WORDS, RETRIES, SLI4_DELAY)
+               : KDL_IssueMboxWithRetry(m_board, &m_mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, delay);
     if (result == KDL_OK)
         return RM_STATUS_OK;
     recordFailure(m_mailbox);
@@ -278,10 +277,11 @@ RM_STATUS restartWithoutSelfTest(int board)
         if (attempt)
             riz_usleep(200'000);
         SliMailbox mailbox{};
-        mailbox.bytes[0] = OWNER;
+        mailbox.bytes[0] = MAILBOX_OWNED_BY_ADAPTER;
         mailbox.command() = MBX_RESTART;
         mailbox.setWord(1, SKIP_SELF_TEST);
-        const int result = KDL_IssueMboxWithRetry(board, &mailbox, PLAIN_WORDS, PLAIN_WORDS, RETRIES, WRITE_DELAY);
+        const int result =
+            KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, WRITE_DELAY);
         if (result == KDL_OK)
             return RM_STATUS_OK;
         if (result == KDL_OVERHEATED)

@@ -9,8 +9,6 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
-static constexpr uint32_t WORDS = 32;  // of a plain mailbox, there and back
-
 // ---- temperature
 
 static bool hasSensor(int board)
@@ -31,7 +29,7 @@ static int readSensor(int board, Sli4Mailbox& mailbox)
         return KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, SENSOR_RETRIES, DELAY);
     mailbox.bytes[4] |= FIVE_WORDS;
     mailbox.setWord(4, 5);
-    return KDL_IssueMboxWithRetry(board, &mailbox, WORDS, WORDS, SENSOR_RETRIES, DELAY);
+    return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, SENSOR_RETRIES, DELAY);
 }
 
 RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
@@ -80,7 +78,7 @@ RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
         mailbox.command() = MBX_READ_FRU;
         mailbox.setWord(1, PIECE);
         mailbox.setWord(2, offset);
-        const int result = KDL_IssueMboxWithRetry(board, &mailbox, WORDS, WORDS, 1, 100);
+        const int result = KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, 1, 100);
         if (result != KDL_OK) {
             trace(TRACE_ADAPTER,
                   "[GetFRUVPD] kdlStatus = 0x%x, mbxStatus = 0x%x,                     mbxCommand = 0x%x\n", result,

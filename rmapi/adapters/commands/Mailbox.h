@@ -30,6 +30,9 @@ static_assert(sizeof(Sli4Mailbox) == 384);
 
 // Length of a Sli4Mailbox as the driver library wants it, in words.
 constexpr int SLI4_MAILBOX_WORDS = 64;
+// What the driver library sends and brings back of an older adapter's mailbox, for most commands.
+constexpr uint32_t SHORT_MAILBOX_WORDS = 32;
+constexpr uint8_t MAILBOX_OWNED_BY_ADAPTER = 0x01;  // byte 0
 
 enum MailboxCommand : uint8_t {
     MBX_LOAD_FLASH = 0x01,
@@ -51,8 +54,10 @@ enum MailboxCommand : uint8_t {
     MBX_RESTART = 0x1A,
     MBX_UPDATE_CONFIG = 0x1B,
     MBX_DELETE_LOAD_ENTRY = 0x1D,
+    MBX_BEACON = 0x2A,
     MBX_WRITE_VOLATILE = 0x32,
     MBX_READ_FRU = 0x35,
+    MBX_BUS_LOOPBACK = 0x84,
     MBX_READ_TOPOLOGY = 0x95,
     MBX_LOCAL_ADDRESS = 0x98,
     MBX_SLI_CONFIG = 0x9B,

@@ -13,7 +13,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 
 // Null for programs that an adapter never starts with.
-static ProgramId* slotOf(RM_WAKEUP_PARAMS& record, uint8_t type)
+static ProgramId* slotOf(WakeupRecord& record, uint8_t type)
 {
     switch (type) {
         case PROGRAM_FIRMWARE:
@@ -38,11 +38,11 @@ static bool hasExpansionRom(int board)
 
 // ---- the record in the adapter
 
-uint32_t ReadWakeupParms(int board, RM_WAKEUP_PARAMS* record)
+uint32_t ReadWakeupParms(int board, WakeupRecord* record)
 {
     constexpr uint32_t WORDS = sizeof *record / 4;
     uint32_t returned = 0;
-    RM_WAKEUP_PARAMS read{};
+    WakeupRecord read{};
     if (const uint32_t failed = DumpConfigurationData(board, &read, REGION_WAKEUP, WORDS, 0, &returned))
         return failed;
     // Written back with a gap, the record would leave the adapter without its firmware.
@@ -52,7 +52,7 @@ uint32_t ReadWakeupParms(int board, RM_WAKEUP_PARAMS* record)
     return 0;
 }
 
-static uint32_t writeRecord(int board, const RM_WAKEUP_PARAMS& record, const char* function)
+static uint32_t writeRecord(int board, const WakeupRecord& record, const char* function)
 {
     const int result = UpdateConfig(board, &record, REGION_WAKEUP, sizeof record, sizeof record);
     if (!tracing(TRACE_ADAPTER))
@@ -74,14 +74,14 @@ static uint32_t writeRecord(int board, const RM_WAKEUP_PARAMS& record, const cha
     return static_cast<uint32_t>(result);
 }
 
-uint32_t UpdateAbsWakeupParms(int board, const RM_WAKEUP_PARAMS* record)
+uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record)
 {
     return writeRecord(board, *record, __func__);
 }
 
 uint32_t IsWakeupImage(int board, const ProgramId* id)
 {
-    RM_WAKEUP_PARAMS record;
+    WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failed;  // 1 would say yes
     const ProgramId* slot = slotOf(record, id->type());
@@ -91,7 +91,7 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
 // ---- changing it
 
 // Puts the program into its slots. A boot BIOS is also copied into the expansion ROM of the adapters that have one.
-static uint32_t enter(int board, const ProgramId& id, RM_WAKEUP_PARAMS& record, bool noUpdate)
+static uint32_t enter(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
 {
     ProgramId* slot = slotOf(record, id.type());
     if (!slot)
@@ -106,7 +106,7 @@ static uint32_t enter(int board, const ProgramId& id, RM_WAKEUP_PARAMS& record, 
 
 uint32_t UpdateWakeupParms(int board, const ProgramId* id)
 {
-    RM_WAKEUP_PARAMS record;
+    WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
     if (const uint32_t refused = enter(board, *id, record, false))
@@ -114,7 +114,7 @@ uint32_t UpdateWakeupParms(int board, const ProgramId* id)
     return writeRecord(board, record, __func__);
 }
 
-uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, RM_WAKEUP_PARAMS* record)
+uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record)
 {
     if (id->type() == PROGRAM_TEST)
         return 0;
@@ -126,7 +126,7 @@ uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, RM_WAKEUP_PARAMS*
 
 uint32_t DisableBootBios(int board)
 {
-    RM_WAKEUP_PARAMS record;
+    WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
         return failed;
     record.bootBios = {};
@@ -145,9 +145,9 @@ static uint64_t firstProgram(int board, const Aif_header& header)
     return (family == 0xF980 || family == 0xF098 ? LARGE : SMALL) + sizeof header;
 }
 
-uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_PARAMS* record)
+uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record)
 {
-    RM_WAKEUP_PARAMS found;
+    WakeupRecord found;
     if (const uint32_t failed = ReadWakeupParms(board, &found))
         return failed;
     uint8_t bytes[sizeof *header];
@@ -173,7 +173,7 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_P
 
 // ---- expansion ROM
 
-uint32_t processLoadExpRom(int board, RM_WAKEUP_PARAMS* record, int noUpdate)
+uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 {
     constexpr size_t PROGRESS = 5, STEP = 6;
     constexpr int OUT_SIZE = 32;
@@ -242,7 +242,7 @@ int IsBootBiosEnabled2Mb(int board, BootBiosImages* state)
 {
     constexpr int UNKNOWN = 2;
     *state = {};
-    RM_WAKEUP_PARAMS record;
+    WakeupRecord record;
     if (ReadWakeupParms(board, &record) != 0 || record.expansionRom.words[0] == 0)
         return UNKNOWN;
     const bool enabled = record.bootBios.words[0] != 0;

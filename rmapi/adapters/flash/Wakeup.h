@@ -4,7 +4,7 @@
 #include "rmapi/adapters/flash/Images.h"
 
 // Configuration region 4.
-struct RM_WAKEUP_PARAMS {
+struct WakeupRecord {
     ProgramId initial;
     uint32_t reserved;
     ProgramId bootBios;  // first word 0: disabled
@@ -14,7 +14,7 @@ struct RM_WAKEUP_PARAMS {
     ProgramId sli4;
     ProgramId expansionRom;
 };
-static_assert(sizeof(RM_WAKEUP_PARAMS) == 60);
+static_assert(sizeof(WakeupRecord) == 60);
 
 struct BootBiosImage {
     ProgramId id;
@@ -32,19 +32,19 @@ constexpr uint32_t WAKEUP_NO_SLOT = 0xFFF10000;
 constexpr uint32_t EXPANSION_ROM_STUCK = 0xFFEC0000;
 
 // Results are 0, an error of the mailbox (Mailbox.h) or what a comment names. The caller holds the port's semaphore.
-uint32_t ReadWakeupParms(int board, RM_WAKEUP_PARAMS* record);
+uint32_t ReadWakeupParms(int board, WakeupRecord* record);
 uint32_t IsWakeupImage(int board, const ProgramId* id);  // 1 yes, 0 no, or an error: only 1 counts
 // Makes a program the one of its type that the adapter starts with; WAKEUP_NO_SLOT for types that it never starts with.
 uint32_t UpdateWakeupParms(int board, const ProgramId* id);
 // The same in the caller's record only, which UpdateAbsWakeupParms writes; test programs change nothing.
-uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, RM_WAKEUP_PARAMS* record);
-uint32_t UpdateAbsWakeupParms(int board, const RM_WAKEUP_PARAMS* record);
+uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record);
+uint32_t UpdateAbsWakeupParms(int board, const WakeupRecord* record);
 // The adapter's record with the programs that an image brings, whose header is the next in the file: 1 with the record,
 // 0 when it brings none, or an error.
-uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, RM_WAKEUP_PARAMS* record);
+uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record);
 // Copies the record's boot BIOS into the expansion ROM, then writes the record unless noUpdate is set.
 // EXPANSION_ROM_STUCK when the adapter does not get on with it.
-uint32_t processLoadExpRom(int board, RM_WAKEUP_PARAMS* record, int noUpdate);
+uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate);
 
 uint32_t DisableBootBios(int board);
 int IsBootBiosEnabled(int board, BootBiosImages* state);  // 1, 0, 2 none or unknown

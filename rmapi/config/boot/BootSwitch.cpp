@@ -30,7 +30,7 @@ static RM_STATUS switchBootSetting(int board, bool enable)
 static RM_STATUS enableBootImage(int board)
 {
     enum { INACTIVE = 0, ACTIVE = 1 };
-    RM_WAKEUP_PARAMS wakeup;
+    WakeupRecord wakeup;
     if (ReadWakeupParms(board, &wakeup) != 0)
         return RM_STATUS_ERROR_READ_WAKEUP;
     BootBiosImages images{};

@@ -321,7 +321,7 @@ TEST_F(SliConfig, DPortTest)
     EXPECT_EQ(dynamic, 0);
 
     EXPECT_EQ(SC_Perform_FcoeSetLinkDiagState(board, 5), 0u);
-    EXPECT_EQ(writtenTo(port).linkDiagnostics, 1);
+    EXPECT_EQ(port->link, sim::LinkState::Down);
     EXPECT_EQ(SC_Perform_FcoeSetDPortMode(board, 2, 0, nullptr, nullptr), 0u);
     _RM_DIAG_RESULTS_DPORT results;
     memset(&results, 0x5A, sizeof results);
@@ -329,7 +329,7 @@ TEST_F(SliConfig, DPortTest)
     EXPECT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), 60u);
     EXPECT_EQ(results.OverallTestResult, 0x5A);
     ASSERT_EQ(SC_Perform_FcoeGetDPortResults(board, &results), 0u);
-    EXPECT_EQ(results.results[47], 0x5A);
+    EXPECT_EQ(results.results.TrunkLink, 0x5A5A5A5Au);
     EXPECT_EQ(results.OverallTestResult, 1);
     EXPECT_EQ(results.NumPhases, 4);
     EXPECT_EQ(results.RoundTripLatency, 1200u);
@@ -348,7 +348,7 @@ TEST_F(SliConfig, DPortTest)
     EXPECT_EQ(results.phases[32].Phase, 0x5A);
 
     EXPECT_EQ(SC_Perform_FcoeSetLinkDiagState(board, 4), 0u);
-    EXPECT_EQ(writtenTo(port).linkDiagnostics, 0);
+    EXPECT_EQ(port->link, sim::LinkState::Up);
 }
 
 TEST_F(SliConfig, TrunksAndErrorRegisters)

@@ -23,17 +23,17 @@ constexpr ProgramId NONE{};
 class Wakeup : public StartedAdapterTest {
 protected:
     // What the adapter keeps.
-    static RM_WAKEUP_PARAMS stored(const sim::Port& port)
+    static WakeupRecord stored(const sim::Port& port)
     {
         std::vector<uint8_t> region;
-        RM_WAKEUP_PARAMS record{};
+        WakeupRecord record{};
         EXPECT_TRUE(port.readBlob("region/4", region));
         memcpy(&record, region.data(), std::min(region.size(), sizeof record));
         return record;
     }
-    static RM_WAKEUP_PARAMS read(const sim::Port& port)
+    static WakeupRecord read(const sim::Port& port)
     {
-        RM_WAKEUP_PARAMS record{};
+        WakeupRecord record{};
         EXPECT_EQ(ReadWakeupParms(port->board, &record), 0u);
         return record;
     }
@@ -55,21 +55,21 @@ TEST_F(Wakeup, ProgramsGoIntoTheSlotOfTheirType)
 {
     const struct {
         uint8_t type;
-        ProgramId RM_WAKEUP_PARAMS::*slot;
-    } rows[] = {{2, &RM_WAKEUP_PARAMS::initial},
-                {3, &RM_WAKEUP_PARAMS::bootBios},
-                {6, &RM_WAKEUP_PARAMS::sli1},
-                {7, &RM_WAKEUP_PARAMS::sli2},
-                {11, &RM_WAKEUP_PARAMS::sli3}};
-    RM_WAKEUP_PARAMS expected = read(plain);
-    RM_WAKEUP_PARAMS temporary = expected;
+        ProgramId WakeupRecord::*slot;
+    } rows[] = {{2, &WakeupRecord::initial},
+                {3, &WakeupRecord::bootBios},
+                {6, &WakeupRecord::sli1},
+                {7, &WakeupRecord::sli2},
+                {11, &WakeupRecord::sli3}};
+    WakeupRecord expected = read(plain);
+    WakeupRecord temporary = expected;
     for (const auto& row : rows) {
         const ProgramId id{{row.type << 24 | 0x411234u, 77}};
         EXPECT_EQ(IsWakeupImage(plain->board, &id), 0u);
         EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), 0u);
         EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0u);
         expected.*row.slot = id;
-        const RM_WAKEUP_PARAMS now = stored(plain);
+        const WakeupRecord now = stored(plain);
         EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0) << int{row.type};
         EXPECT_EQ(IsWakeupImage(plain->board, &id), 1u);
     }
@@ -81,14 +81,14 @@ TEST_F(Wakeup, ProgramsGoIntoTheSlotOfTheirType)
         EXPECT_EQ(UpdateTempWakeupParms(plain->board, &id, &temporary), type == 0 ? 0 : WAKEUP_NO_SLOT);
         EXPECT_EQ(IsWakeupImage(plain->board, &id), 0u);
     }
-    const RM_WAKEUP_PARAMS now = stored(plain);
+    const WakeupRecord now = stored(plain);
     EXPECT_EQ(memcmp(&now, &expected, sizeof now), 0);
 }
 
 TEST_F(Wakeup, RecordThatCameInPartIsNotWrittenBack)
 {
     const ProgramId id{{0x02411234, 77}};
-    RM_WAKEUP_PARAMS record;
+    WakeupRecord record;
     plain.changeSetting("claimed-length", "40");
     EXPECT_EQ(ReadWakeupParms(plain->board, &record), 0xFFFF0000);
     EXPECT_EQ(UpdateWakeupParms(plain->board, &id), 0xFFFF0000);
@@ -109,7 +109,7 @@ TEST_F(Wakeup, BootBiosIsCopiedIntoTheExpansionRom)
     EXPECT_EQ(sim::callCount(withExpansion->board, "IssueMbox", MBX_EXPANSION_ROM), 5u);
 
     // For the caller's record only: the copy is made, the record in the adapter stays.
-    RM_WAKEUP_PARAMS temporary = read(withExpansion);
+    WakeupRecord temporary = read(withExpansion);
     const ProgramId next{{0x03795500, 10}};
     ASSERT_EQ(UpdateTempWakeupParms(withExpansion->board, &next, &temporary), 0u);
     EXPECT_EQ(temporary.expansionRom, next);
@@ -119,7 +119,7 @@ TEST_F(Wakeup, BootBiosIsCopiedIntoTheExpansionRom)
 
 TEST_F(Wakeup, CopyIntoTheExpansionRomMayFail)
 {
-    RM_WAKEUP_PARAMS record = read(withExpansion);
+    WakeupRecord record = read(withExpansion);
     const int board = withExpansion->board;
     sim::inject({.board = board, .command = MBX_EXPANSION_ROM, .skip = 3, .result = 1, .status = 0xFC});
     EXPECT_EQ(processLoadExpRom(board, &record, 0), 252u);
@@ -228,8 +228,8 @@ TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
         adapter->deviceId = row.kind;
         adapter->chipId = row.kind == 0xF980 ? 0x38 : 0x28;
         startLocalAdapters();
-        const RM_WAKEUP_PARAMS before = read(adapter);
-        RM_WAKEUP_PARAMS record{};
+        const WakeupRecord before = read(adapter);
+        WakeupRecord record{};
         Aif_header header;
         const ImageFile image(row.imageBase, row.size, row.place, {FIRMWARE, TEST_PROGRAM, SLI2});
         EXPECT_EQ(BuildWakeupParms(adapter->board, image.file.get(), &header, &record), row.result);
@@ -238,7 +238,7 @@ TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
         EXPECT_EQ(record.sli2.words[0], row.result ? SLI2 : 0);
         EXPECT_EQ(record.sli3, row.result ? before.sli3 : NONE);
     }
-    RM_WAKEUP_PARAMS record{};
+    WakeupRecord record{};
     Aif_header header;
     const ImageFile none(0x20000, 0, 128, {TEST_PROGRAM});
     EXPECT_EQ(BuildWakeupParms(plain->board, none.file.get(), &header, &record), 0u);

@@ -123,8 +123,8 @@ TEST(ByteOrderCna, EventLog)
     auto log = emptySample<RM_EVENTLOG_CONFIG_ALL>();
     log.MaxLogEntries = 1;
     log.LogEntrySize = 2;
-    log.MaxLoggingFunctions = 3;
-    log.MaxLoggingPorts = 4;
+    log.modeCount = 3;
+    log.moduleCount = 4;
     log.destinations = 5;
     strncpy(log.LoggingType, "type", sizeof log.LoggingType);
     std::vector<WirePiece> pieces = {{0, "00000001 00000002 00000003 00000004 00000005"}, {20, "type", 32}};

@@ -1,0 +1,120 @@
+// One guard for each state that takes a port out of service; nobody enters such a state without it. The guard stands
+// before the state is entered, because a command that failed may have taken effect all the same:
+//
+//     LoopbackMode loopback(board);
+//     if (loopback.enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
+//         ...
+//     return loopback.end();  // or left to the destructor, when nobody asks
+//
+// end() brings the port back, by a reset when nothing else helps, and gives 0 when that worked; 0 also the second time.
+// Where the state is meant to stay, or has ended in another way, the guard is dismissed. Whoever has a guard holds the
+// port's semaphore.
+#pragma once
+
+#include <optional>
+#include <utility>
+
+#include "RmTypes.h"
+#include "platform/kdl/Kdl.h"
+
+class PortGuard {
+public:
+    PortGuard(const PortGuard&) = delete;
+    PortGuard& operator=(const PortGuard&) = delete;
+
+    void dismiss() { m_isArmed = false; }
+
+protected:
+    explicit PortGuard(int board) : m_board(board) {}
+    ~PortGuard() = default;
+
+    bool disarm() { return std::exchange(m_isArmed, false); }  // true when there is something to end
+    RM_STATUS reset() const;                                   // 0 or 12
+
+    const int m_board;
+
+private:
+    bool m_isArmed = true;
+};
+
+// An adapter that is off line or warm-started, for a dump or its self test.
+class DumpEnvironment : public PortGuard {
+public:
+    explicit DumpEnvironment(int board) : PortGuard(board) {}
+    ~DumpEnvironment() { end(); }
+
+    int enter(uint32_t mode);                      // KDL_ENV_*; the mode that was reached
+    RM_STATUS end();                               // 12
+    int onlineResult() const { return m_online; }  // the mode that end() reached before it thought of a reset
+
+private:
+    int m_online = KDL_ENV_ONLINE;
+};
+
+// Loopback of a port, or of one link of its trunk.
+class LoopbackMode : public PortGuard {
+public:
+    // What the driver library answered to the steps of the end; 0 for one that was not needed.
+    struct Ending {
+        int link, mode, reset;
+    };
+
+    explicit LoopbackMode(int board, std::optional<uint32_t> link = {}) : PortGuard(board), m_link(link) {}
+    ~LoopbackMode() { end(); }
+
+    bool isTrunked() const { return m_link.has_value(); }
+    int enter(uint32_t mode);  // KDL_LOOPBACK_*; the driver library's result. It may be tried again
+    RM_STATUS end();           // 12
+    const Ending& ending() const { return m_ending; }
+
+private:
+    const std::optional<uint32_t> m_link;
+    Ending m_ending{};
+};
+
+// The state in which a link takes a D_Port test. A later guard, which enters nothing, can end it.
+class LinkDiagnosticState : public PortGuard {
+public:
+    static constexpr uint8_t LEAVE = 4, ENTER = 5;
+
+    explicit LinkDiagnosticState(int board) : PortGuard(board) {}
+    ~LinkDiagnosticState() { end(); }
+
+    // After a failure the guard has ended, without a reset: a port that knows no such state stays in service.
+    RM_STATUS enter();
+    RM_STATUS end(bool resetAnyway = false);          // 12
+    RM_STATUS leaveResult() const { return m_left; }  // of the command with which end() began
+
+private:
+    RM_STATUS m_left = RM_STATUS_OK;
+};
+
+// Maintenance mode of a converged FCoE chip.
+class ChipMaintenance : public PortGuard {
+public:
+    enum Way { BY_COMMAND, BY_RESET };  // back to normal mode; the reset is that of the chip
+
+    explicit ChipMaintenance(int board, Way way = BY_COMMAND) : PortGuard(board), m_way(way) {}
+    ~ChipMaintenance() { end(); }
+
+    // The statuses of the chip's commands.
+    RM_STATUS enter();
+    RM_STATUS end();
+
+private:
+    const Way m_way;
+};
+
+// A capture of the firmware log that runs, and is stopped while the log is read.
+class StoppedFirmwareLog : public PortGuard {
+public:
+    StoppedFirmwareLog(int board, uint8_t level) : PortGuard(board), m_level(level) {}
+    ~StoppedFirmwareLog() { end(); }
+
+    // The driver library's results. The capture goes on at the level that the stop reports, else at the one above.
+    int enter(KdlFwLogConfig& config);
+    int end();
+
+private:
+    uint8_t m_level;
+};
