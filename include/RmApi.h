@@ -12,6 +12,7 @@
 #include "RmAdapterInfo.h"
 #include "RmAttributes.h"
 #include "RmBindings.h"
+#include "RmBoot.h"
 #include "RmCim.h"
 #include "RmCna.h"
 #include "RmDhchap.h"

@@ -1,4 +1,4 @@
-/* Parameters of drivers and firmware, and what a port reports of its trunk. */
+/* Parameters of drivers and firmware, and what a port reports of its trunk and its transceivers. */
 #ifndef RM_PARAMS_H
 #define RM_PARAMS_H
 
@@ -56,10 +56,14 @@ enum RM_SetParamFlag {
 #define MAX_DRIVER_PARAMS 160
 
 /* The trunk of an adapter's ports. */
+enum RM_TrunkMode { TRUNK_NONE = 0, TRUNK_TWO_LINKS = 1, TRUNK_FOUR_LINKS = 2 };
+#define TRUNK_INFO_WITH_LINK_MAP 2 /* as a version */
+#define TRUNK_MAX_LINKS 4
+
 typedef struct RM_TrunkEntry {
-    uint8_t links;
+    uint8_t links; /* bits 0-3: the links of the trunk; bits 4-7: those of them that are up */
     uint8_t reserved;
-    uint16_t speed;
+    uint16_t speed; /* see mapTrunkSpeed */
 } RM_TrunkEntry;
 
 typedef struct RM_TRUNK_INFO {
@@ -76,6 +80,57 @@ typedef struct RM_TRUNK_INFO {
 } RM_TRUNK_INFO;
 
 static_assert(sizeof(RM_TRUNK_INFO) == 76, "travels between hosts");
+
+/* What the pages of a transceiver mean. A field is written only when the flag for it is set. */
+typedef struct RM_SFF_SUMMARY {
+    uint8_t SerialIdValid;    /* Identifier to Wavelength */
+    uint8_t DiagnosticsValid; /* Temperature to RxPower */
+    uint8_t VendorValid;      /* VendorOui to DateCode */
+    uint8_t Qsfp;
+    uint8_t Identifier;
+    uint8_t ExtIdentifier;
+    uint8_t Connector;
+    uint8_t FcSpeeds;    /* not of a QSFP */
+    uint16_t Wavelength; /* nm */
+    uint8_t reserved[2];
+    float Temperature;   /* degrees Celsius */
+    float Vcc;           /* V */
+    float TxBiasCurrent; /* mA */
+    float TxPower;       /* mW; not of a QSFP */
+    float RxPower;       /* mW */
+    uint8_t VendorOui[3];
+    uint8_t reserved2;
+    char VendorName[18];
+    char VendorPN[18];
+    char VendorRev[6];
+    char VendorSN[18];
+    char DateCode[9];
+    uint8_t reserved3[259];
+} RM_SFF_SUMMARY;
+
+#define SFF_PAGE_SIZE 256
+#define SFF_DATA_VERSION 2
+
+/* The pages as SFF-8472 and SFF-8636 lay them out, with wavelength, thresholds and readings in host order. */
+typedef struct RM_SFF_DATA {
+    uint32_t version;
+    uint32_t reserved;
+    uint8_t pageA0[SFF_PAGE_SIZE];
+    uint8_t reserved2[32];
+    uint8_t pageA2[SFF_PAGE_SIZE];
+    uint8_t reserved3[32];
+    RM_SFF_SUMMARY summary;
+} RM_SFF_DATA;
+
+static_assert(sizeof(RM_SFF_DATA) == 948 && offsetof(RM_SFF_DATA, summary) == 584 &&
+                  offsetof(RM_SFF_SUMMARY, DateCode) == 96,
+              "travels between hosts");
+
+/* The transceivers of a trunk. */
+typedef struct RM_TRUNKED_SFF_DATA {
+    uint32_t laneCount;
+    RM_SFF_DATA lanes[TRUNK_MAX_LINKS]; /* the caller needs room for the lanes of the trunk only */
+} RM_TRUNKED_SFF_DATA;
 
 /* Priority levels that the fabric offers. */
 typedef struct _RM_PRIORITY_LEVEL_LIST {
@@ -110,5 +165,34 @@ RM_API RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size
 RM_API RM_STATUS LRM_GetDriverParams(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 RM_API RM_STATUS LRM_GetDriverParamsGlobal(HBA_NAME port, RM_DriverParam* params, uint32_t* count);
 RM_API RM_STATUS LRM_SetDriverParam(HBA_NAME port, const char* request, int flags);
+
+/* ---- Trunks and transceivers ---- */
+
+/* Of the port's adapter. 251: it is of a family without trunks, 14: its firmware knows none. An RM_TrunkMode comes into
+ * force with the next reset; 870: it is set already, 64: the port is busy. */
+RM_API RM_STATUS RM_SetTrunkMode(HBA_NAME host, HBA_NAME port, int mode);
+RM_API RM_STATUS RM_GetTrunkInfo(HBA_NAME host, HBA_NAME port, RM_TRUNK_INFO* info);
+RM_API uint32_t mapTrunkSpeed(uint32_t code); /* Gbit/s; 0 for an unknown code */
+
+/* Clear the record first; size is its room. 0 also when one page is missing: see the flags of the summary. 251: the
+ * port tells nothing of its transceiver, 118: it is trunked, 29 (1 for another host): too little room, 1: there is
+ * none. */
+RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
+/* One record for each lane of the port's trunk, which RM_GetTrunkInfo has described. The caller sets laneCount, and
+ * size to the room in bytes; another host tells the count itself. The record of a lane that cannot be read is zeros;
+ * the call fails only when all are. 4: no lane. */
+RM_API RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk,
+                                      RM_TRUNKED_SFF_DATA* data, uint32_t* size);
+
+/* The id of the adapter's flash chip. 2 for another host, 64: the port is busy. */
+RM_API RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id);
+
+/* The same for the ports of this host. */
+RM_API RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode);
+RM_API RM_STATUS LRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info);
+RM_API RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
+RM_API RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data,
+                                       uint32_t* size);
+RM_API RM_STATUS LRM_GetFlashPart(HBA_NAME port, int32_t* id);
 
 #endif
