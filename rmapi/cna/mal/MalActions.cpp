@@ -34,6 +34,13 @@ static MAL_ActionParams blockOf(const MalSlots& slots)
     return params;
 }
 
+MalAction MalAction::provided(bool condition, RM_STATUS otherwise) const
+{
+    MalAction action = *this;
+    action.m_action = m_action.provided(condition, otherwise);
+    return action;
+}
+
 RM_STATUS MalAction::run(const MalSlots& slots, const MalFailureRule& rule, int32_t* value) const
 {
     if (status())

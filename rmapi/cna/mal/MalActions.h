@@ -56,12 +56,15 @@ MalLastStatus malLastStatus();
 
 constexpr int32_t MAL_NO_CODE = -1;
 
-// Looked up when it is made, for where that comes before a check of arguments. Without it nothing runs.
+// Looked up when it is made. One that was not found does not run, and answers with that failure.
 class MalAction {
 public:
     MalAction(const MalNode& owner, const char* name) : m_owner(owner.tag()), m_action(owner.find(name, MAL_ACTION)) {}
+    MalAction(int32_t owner, int32_t action) : m_owner(owner), m_action(action) {}
 
     RM_STATUS status() const { return m_action.status(); }
+    // A check of the caller's values: a failed lookup comes first.
+    MalAction provided(bool condition, RM_STATUS otherwise = RM_STATUS_ERROR_INVALID_ARG) const;
 
     // value: what a successful action has to tell, such as the tag of a node that it made.
     RM_STATUS run(const MalSlots& slots = {}, const MalFailureRule& rule = {}, int32_t* value = nullptr) const;

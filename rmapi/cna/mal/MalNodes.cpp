@@ -53,6 +53,14 @@ MalNode MalNode::refreshed() const
     return node;
 }
 
+MalNode MalNode::provided(bool condition, RM_STATUS otherwise) const
+{
+    MalNode node = *this;
+    if (!m_status && !condition)
+        node.m_status = otherwise;
+    return node;
+}
+
 RM_STATUS MalNode::numbersOf(const char* type, std::vector<uint32_t>& numbers) const
 {
     numbers.clear();

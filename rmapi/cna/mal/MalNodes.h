@@ -27,6 +27,7 @@ public:
     RM_STATUS set(const char* property, const std::string& text) const;
     RM_STATUS set(const MalNode& property, const std::string& text) const;  // where the two failures differ
     MalNode refreshed() const;
+    MalNode provided(bool condition, RM_STATUS otherwise) const;  // a step that asks the service nothing
 
     // The children of a type: their numbers, or the tags of the first so many.
     RM_STATUS numbersOf(const char* type, std::vector<uint32_t>& numbers) const;

@@ -1,6 +1,7 @@
 // The service knows only texts: addresses and bytes to and from them.
 #pragma once
 
+#include <cstdlib>
 #include <cstring>
 #include <string>
 #include <string_view>
@@ -56,3 +57,12 @@ bool malIsWord(std::string_view text, std::initializer_list<std::string_view> wo
 // What stands between the separators, without empty pieces.
 std::vector<std::string> malPieces(std::string_view text, std::string_view separators);
 uint32_t malLeadingHex(std::string_view text);  // the value of the digits that it begins with
+
+// Hexadecimal numbers with blanks between them. Those that the text lacks stay as they are.
+template <typename Number>
+void malStoreDump(std::string_view text, Number* numbers, size_t room)
+{
+    const std::vector<std::string> pieces = malPieces(text, " ");
+    for (size_t i = 0; i < pieces.size() && i < room; ++i)
+        numbers[i] = Number(strtoul(pieces[i].c_str(), nullptr, 16));
+}
