@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "platform/adapters/Control.h"
+#include "platform/adapters/Restart.h"
 
 namespace sim {
 namespace {
@@ -12,17 +13,30 @@ bool sameAdapter(const PortState& a, const PortState& b)
     return a.pciDomain == b.pciDomain && a.pciBus == b.pciBus && a.pciDevice == b.pciDevice;
 }
 
+void loadFromFlash(Port& port)
+{
+    NextStart& start = nextStartOf(port);
+    if (!start.waits)
+        return;
+    if (!start.comesUp)
+        return setEnvironment(port, AdapterState::Dead);
+    memcpy(port->firmwareVersion, start.firmwareVersion, sizeof port->firmwareVersion);
+    memcpy(port->optionRomVersion, start.optionRomVersion, sizeof port->optionRomVersion);
+    start.waits = false;
+}
+
 // A restart brings into force what was written before.
 void restarted(Port& port, Change change)
 {
     if (change != Change::Reset && change != Change::Driver)
         return;
     std::lock_guard lock(port);
+    loadFromFlash(port);
     const Port& adapter = adapterOf(port);
     std::lock_guard adapterLock(adapter);
     SharedState& state = sharedStateOf(adapter);
     state.activeTrunkMode = state.trunkMode;
-    if (state.flashFirmware[0])
+    if (state.flashFirmware[0] && (!state.needsReboot || change == Change::Driver))
         memcpy(port->firmwareVersion, state.flashFirmware, sizeof port->firmwareVersion);
 }
 const OnChange onChange(restarted);
@@ -43,6 +57,11 @@ std::vector<Port*> portsOfAdapter(const Port& port)
             ports.push_back(&store.port(i));
     }
     return ports;
+}
+
+NextStart& nextStartOf(const Port& port)
+{
+    return port.record<NextStart>("next start");
 }
 
 SharedState& sharedStateOf(const Port& port)

@@ -12,11 +12,21 @@ std::vector<Port*> portsOfAdapter(const Port& port);
 
 struct SharedState {
     char flashFirmware[64];  // version that runs after the next restart; empty: the same
+    bool needsReboot;        // a restart is not enough for it
     uint8_t trunkMode;       // configured: 0 no trunks, 1 of two links, 2 one of four
     uint8_t activeTrunkMode;
     int32_t beacon;        // index + 1 of the port whose beacon shines
     uint64_t beaconEndNs;  // CLOCK_MONOTONIC; 0: until it is switched off
 };
 SharedState& sharedStateOf(const Port& port);
+
+// What becomes of a port below SLI-4 at its next start. The driver library works it out whenever the flash changes.
+struct NextStart {
+    bool waits;  // until the port has started
+    bool comesUp;
+    char firmwareVersion[64];
+    char optionRomVersion[64];
+};
+NextStart& nextStartOf(const Port& port);
 
 }  // namespace sim

@@ -1,6 +1,7 @@
 // The calls that take an adapter offline, restart it and bring it back, and its control registers.
 #include <algorithm>
 
+#include "platform/adapters/Adapter.h"
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Restart.h"
 #include "platform/kdl/Calls.h"
@@ -36,6 +37,13 @@ uint32_t hostStatus(const Port& port)
     return state == AdapterState::Restarting || state == AdapterState::Dead
                ? 0
                : KDL_HOST_STATUS_MAILBOX_READY | KDL_HOST_STATUS_FIRMWARE_READY;
+}
+
+void resetPort(Port& port)
+{
+    const std::lock_guard lock(port);
+    port->adapter = AdapterState::Online;
+    restart(port, false);
 }
 
 // As KDL_SetDumpEnv counts.
@@ -105,11 +113,19 @@ int KDL_ResetAdapter(int board, uint32_t kind)
                            (kind == KDL_RESET_PCI && port->features & KDL_FEATURE_PCI_BUS_RESET);
         if (!known)
             return KDL_NOT_SUPPORTED;
-        port->adapter = AdapterState::Online;
-        restart(port, false);
+        resetPort(port);
         return KDL_OK;
     });
-    if (result == KDL_OK)
-        waitForRestart(*boardPort(board), UINT32_MAX);
-    return result;
+    if (result != KDL_OK)
+        return result;
+
+    Port& port = *boardPort(board);
+    for (Port* other : portsOfAdapter(port)) {
+        if (other != &port && kind != KDL_RESET_PORT)
+            resetPort(*other);
+    }
+    for (const Port* each : portsOfAdapter(port))
+        waitForRestart(*each, UINT32_MAX);
+    const std::lock_guard lock(port);
+    return environmentOf(port) == AdapterState::Dead ? KDL_FAILED : KDL_OK;
 }

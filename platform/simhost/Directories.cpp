@@ -74,6 +74,29 @@ static void mountChangeable(const char* path, int original)
         fail(std::string("mounting an overlay on ") + path);
 }
 
+// The machine's devices, in a directory of the host's own: so the host can have its own system log, /dev/log.
+static void mountDevices()
+{
+    const int place = openPlace("/dev");
+    mountMemory("/dev", 0755);
+    for (const fs::directory_entry& entry : fs::directory_iterator(descriptorPath(place))) {
+        const fs::path target = "/dev" / entry.path().filename();
+        if (target == "/dev/log")
+            continue;
+        if (entry.is_symlink()) {
+            fs::copy_symlink(entry, target);
+            continue;
+        }
+        if (entry.is_directory())
+            makeDirectory(target);
+        else
+            writeFile(target, "", 0600);
+        if (mount(entry.path().c_str(), target.c_str(), nullptr, MS_BIND | MS_REC, nullptr))
+            fail("binding " + target.string());
+    }
+    close(place);
+}
+
 static bool isBelow(const fs::path& path, const fs::path& directory)
 {
     return std::mismatch(directory.begin(), directory.end(), path.begin(), path.end()).first == directory.end();
@@ -102,6 +125,7 @@ void makeDirectories(const fs::path& project)
         originals.push_back(openPlace(fs::exists(kept) ? kept : fs::path(path)));
     }
 
+    mountDevices();
     for (const auto& own : OWN)
         mountMemory(own.path, own.mode);
     for (size_t i = 0; i < originals.size(); ++i)

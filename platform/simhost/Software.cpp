@@ -7,6 +7,7 @@
 
 #include "common/Secrets.h"
 #include "common/Settings.h"
+#include "platform/images/Layout.h"
 #include "platform/simhost/Host.h"
 #include "platform/simhost/Setup.h"
 
@@ -78,6 +79,17 @@ void writeFile(const fs::path& path, std::string_view content, mode_t mode)
     close(fd);
 }
 
+static void addDownloadKeys()
+{
+    std::ofstream keys(SECRET_SETTINGS_FILE, std::ios::app);
+    for (size_t i = 1; i < DOWNLOAD_KEYS.size(); ++i) {
+        keys << "DownloadKek" << i << ":" << DOWNLOAD_KEYS[i].key << "\n";
+        keys << "DownloadKek" << i << "Params:" << DOWNLOAD_KEYS[i].parameters << "\n";
+    }
+    if (!keys.flush())
+        fail("adding keys");
+}
+
 static void addGroups()
 {
     std::ofstream groups("/etc/group", std::ios::app);
@@ -109,6 +121,7 @@ void installSoftware(const fs::path& libraries)
         fs::create_directories(path);
     for (const auto& file : FILES)
         writeFile(file.path, file.content, file.mode);
+    addDownloadKeys();
     writeFile("/etc/hba.conf", "simulated " + (libraries / "libsimhba.so").string() + "\n", 0644);
 
     writeFile(STARTED_SCRIPTS, "", 0666);

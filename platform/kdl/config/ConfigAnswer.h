@@ -27,8 +27,10 @@ enum ConfigStatus : uint8_t {
 
 enum ConfigAdditional : uint8_t {
     ADDITIONAL_UNSUPPORTED = 30,
+    ADDITIONAL_BAD_SIGNATURE = 86,
     ADDITIONAL_ALREADY_SET = 103,
     ADDITIONAL_NO_OBJECT = 160,
+    ADDITIONAL_OTHER_DEVICE = 162,
     ADDITIONAL_NO_SWITCH = 167,
 };
 

@@ -70,7 +70,7 @@ uint8_t resetNeeded(Port& port, ConfigCommand& command)
 {
     constexpr uint8_t VERSION_1 = 0x80;
     Bytes content(4);
-    if (flashFirmwareOf(port) != port->firmwareVersion) {
+    if (flashFirmwareOf(port) != port->firmwareVersion || activationOf(port).change == 0) {
         content[0] = activationOf(port).change;
         content[1] = activationOf(port).csf;
     }

@@ -130,6 +130,10 @@ uint8_t write(Port& port, ConfigCommand& command)
     std::vector<uint8_t> content(8);
     storeLe(&content[0], static_cast<uint32_t>(length));
     if ((request.first & (LAST | NO_COMMIT)) == LAST && length == offered) {
+        const ImageVerdict verdict = request.name == FIRMWARE_OBJECT ? judgeFirmware(port) : ImageVerdict::Good;
+        if (verdict != ImageVerdict::Good)
+            return refuse(command, CONFIG_FAILED,
+                          verdict == ImageVerdict::Damaged ? ADDITIONAL_BAD_SIGNATURE : ADDITIONAL_OTHER_DEVICE);
         finishObject(port, request.name);
         content[4] = static_cast<uint8_t>(port.settingNumber("object-activation"));
         if (request.name == FIRMWARE_OBJECT) {

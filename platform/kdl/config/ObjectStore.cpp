@@ -7,6 +7,7 @@
 
 #include "common/Bytes.h"
 #include "platform/adapters/Adapter.h"
+#include "platform/images/Layout.h"
 #include "platform/kdl/config/ConfigVpd.h"
 
 namespace sim {
@@ -19,40 +20,12 @@ constexpr char CONTENT[] = "object";
 constexpr char UNFINISHED[] = "unfinished";
 constexpr char REMOVED[] = "removed";
 
-// Every object begins with a header of this size (numbers most significant byte first) and ends with a checksum.
-constexpr size_t HEADER_SIZE = 140;
-constexpr size_t MAGIC_OFFSET = 4;
-constexpr size_t FAMILY_OFFSET = 8;
-constexpr size_t TRAILER_SIZE = 4;
-constexpr size_t VERSION_SIZE = 32;
-
-struct ImageMark {
-    uint16_t deviceId;
-    uint32_t magic;
-    uint16_t family;
-};
-constexpr ImageMark IMAGE_MARKS[] = {
-    {0xE200, 0xFEAA0001, 0xF7A2}, {0xE208, 0xFEAA0001, 0xF7A2}, {0xE260, 0xFEAA0001, 0xF7A2},
-    {0xE268, 0xFEAA0001, 0xF7A2}, {0xE300, 0xFEAA0003, 0xF70C}, {0xF400, 0xFEAA0005, 0xF7A4},
-    {0xF500, 0xFEAA0020, 0xF7A5},
-};
-
 // ---- objects that are there from the start
 
 Bytes framed(const Port& port, const Bytes& body)
 {
-    Bytes object(HEADER_SIZE + body.size() + TRAILER_SIZE, 0);
-    storeBe(&object[0], static_cast<uint32_t>(object.size()));
-    for (const ImageMark& mark : IMAGE_MARKS) {
-        if (mark.deviceId == port->deviceId) {
-            storeBe(&object[MAGIC_OFFSET], mark.magic);
-            storeBe(&object[FAMILY_OFFSET], static_cast<uint32_t>(mark.family) << 16);
-        }
-    }
-    memcpy(&object[IMAGE_VERSION_OFFSET], port->firmwareVersion, VERSION_SIZE - 1);
-    std::copy(body.begin(), body.end(), object.begin() + HEADER_SIZE);
-    storeBe(&object[object.size() - TRAILER_SIZE], std::accumulate(body.begin(), body.end(), 0u));
-    return object;
+    const std::string object = framedObject(port->deviceId, port->firmwareVersion, std::string(body.begin(), body.end()));
+    return {object.begin(), object.end()};
 }
 
 Bytes program(const Port& port, const char* name)
@@ -153,17 +126,11 @@ bool untouched(const Port& port, const std::string& name, Bytes& content)
     return true;
 }
 
-// The version that a new image of the firmware names; one that names none is told by its bytes.
-std::string versionOf(const Port& home, const std::string& name)
+std::string versionOf(const Port& home)
 {
-    Bytes image;
-    home.readBlob(CONTENT + name, image);
-    ByteReader in(image.data(), image.size());
-    in.seek(IMAGE_VERSION_OFFSET);
-    const std::string version = in.text(VERSION_SIZE);
-    if (!version.empty() && std::all_of(version.begin(), version.end(), [](unsigned char c) { return isprint(c); }))
-        return version;
-    return "image " + std::to_string(std::accumulate(image.begin(), image.end(), 1u));
+    char version[OBJECT_VERSION_SIZE] = "";
+    home.readBlobAt(std::string(CONTENT) + FIRMWARE_OBJECT, OBJECT_VERSION_AT, version, sizeof version - 1);
+    return version;
 }
 
 }  // namespace
@@ -230,10 +197,31 @@ void finishObject(const Port& port, const std::string& given)
     std::lock_guard lock(home);
     home.renameBlob(UNFINISHED + name, CONTENT + name);
     home.removeBlob(REMOVED + name);
-    if (name == FIRMWARE_OBJECT) {
-        SharedState& adapter = sharedStateOf(port);
-        snprintf(adapter.flashFirmware, sizeof adapter.flashFirmware, "%s", versionOf(home, name).c_str());
+    if (name != FIRMWARE_OBJECT)
+        return;
+    enum { AT_ONCE = 0, AFTER_REBOOT = 1 };
+    SharedState& adapter = sharedStateOf(port);
+    copyText(adapter.flashFirmware, versionOf(home));
+    adapter.needsReboot = activationOf(port).change == AFTER_REBOOT;
+    if (activationOf(port).change == AT_ONCE) {
+        for (Port* each : portsOfAdapter(port))
+            copyText((*each)->firmwareVersion, adapter.flashFirmware);
     }
+}
+
+ImageVerdict judgeFirmware(const Port& port)
+{
+    Bytes bytes;
+    adapterOf(port).readBlob(std::string(UNFINISHED) + FIRMWARE_OBJECT, bytes);
+    if (bytes.size() < OBJECT_HEADER_SIZE + OBJECT_TRAILER_SIZE)
+        return ImageVerdict::Damaged;
+    if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != objectMarkOf(port->deviceId).magic)
+        return ImageVerdict::OtherDevice;
+    const size_t trailer = bytes.size() - OBJECT_TRAILER_SIZE;
+    const std::string_view body(reinterpret_cast<const char*>(&bytes[OBJECT_HEADER_SIZE]), trailer - OBJECT_HEADER_SIZE);
+    const bool whole =
+        loadBe<uint32_t>(&bytes[0]) == bytes.size() && loadBe<uint32_t>(&bytes[trailer]) == objectSumOf(body);
+    return whole ? ImageVerdict::Good : ImageVerdict::Damaged;
 }
 
 std::vector<ObjectEntry> listObjects(const Port& port, const std::string& given)

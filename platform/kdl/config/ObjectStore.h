@@ -37,9 +37,10 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& direct
 // The adapter's firmware writes its dump, as KDL_SetDumpEnv asks for.
 void takeFirmwareDump(const Port& port);
 
-// An image that is written to FIRMWARE_OBJECT tells its version in the 32 bytes from here. The adapter reports it as
-// the one in flash, and runs it after its next restart.
-inline constexpr size_t IMAGE_VERSION_OFFSET = 16;
+// Of the pieces that were written to FIRMWARE_OBJECT, before they take the place of the firmware.
+enum class ImageVerdict { Good, OtherDevice, Damaged };
+ImageVerdict judgeFirmware(const Port& port);
+// The version that the image in FIRMWARE_OBJECT tells. It runs once it has been activated.
 std::string flashFirmwareOf(const Port& port);
 
 // What it takes until firmware runs that was written, as the scenario says: "activation = N", 0 nothing, 1 a reboot, 2

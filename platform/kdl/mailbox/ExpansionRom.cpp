@@ -1,5 +1,6 @@
 // Mailbox command 0x9C copies the boot BIOS into the expansion ROM: started with one step, then continued until it is
 // done. Each step hands back a word that the next one must carry.
+#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
 #include "platform/kdl/mailbox/Programs.h"
@@ -20,6 +21,7 @@ struct CopyRecord {
     uint32_t context;  // 0: no copy is running
     uint8_t progress;
     uint32_t stepsLeft;
+    ProgramId program;
 };
 
 uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
@@ -28,9 +30,10 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
     const uint8_t step = mailbox.u8(STEP);
     if (step == START) {
         const ProgramId program{mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)};
-        if (program.type() != ProgramType::BootBios)
+        if (!holdsBootCode(port, program))
             return MAILBOX_FAILED;
-        copy = {program.first ^ static_cast<uint32_t>(port.index() + 1), ERASE_STARTED, 2};
+        FlashChange(port).flash.expansionRom = {};
+        copy = {program.first ^ static_cast<uint32_t>(port.index() + 1), ERASE_STARTED, 2, program};
     } else if (!copy.context || mailbox.u32(CONTEXT) != copy.context ||
                step != (copy.progress == ERASE_STARTED ? CONTINUE_ERASE : CONTINUE_COPY)) {
         return MAILBOX_FAILED;
@@ -42,8 +45,10 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
     }
     mailbox.put32(CONTEXT, ++copy.context);
     mailbox.u8(PROGRESS) = copy.progress;
-    if (copy.progress == COPY_DONE)
+    if (copy.progress == COPY_DONE) {
+        FlashChange(port).flash.expansionRom = copy.program;
         copy = {};
+    }
     return MAILBOX_OK;
 }
 const MailboxHandler handler(COPY_EXPANSION_ROM, copyExpansionRom);

@@ -7,7 +7,7 @@
 
 #include "common/Bytes.h"
 #include "platform/kdl/Calls.h"
-#include "platform/kdl/mailbox/Programs.h"
+#include "platform/kdl/mailbox/Flash.h"
 
 namespace sim {
 namespace {
@@ -107,10 +107,9 @@ Words layOut(const Port& port)
 
     const Programs& programs = programsOf(port);
     const std::vector<Program> all(programs.list, programs.list + programs.count);
-    std::vector<Program> running;
-    std::copy_if(all.begin(), all.end(), std::back_inserter(running), [](const Program& program) {
-        return program.id.type() != ProgramType::BootBios && program.id.type() != ProgramType::Test;
-    });
+    const Loaded loaded = loadedOf(port);
+    const std::vector<Program> running(loaded.programs, loaded.programs + loaded.count);
+    words[KERNEL_ID_AT] = loaded.kernel;
     putChain(words, {FLASH_LIST, FLASH_NODES, layoutOf(port).firstProgram, 16, putFlashProgram}, all);
     putChain(words, {RAM_LIST, RAM_NODES, RAM_PROGRAMS, 28, putRamProgram}, running);
 

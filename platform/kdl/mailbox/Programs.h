@@ -6,23 +6,15 @@
 #include <string>
 
 #include "platform/adapters/Store.h"
+#include "platform/images/Layout.h"
 
 namespace sim {
-
-enum class ProgramType : uint8_t { Test = 0, Firmware = 2, BootBios = 3, Sli1 = 6, Sli2 = 7, Sli3 = 11 };
-
-// type << 24 | family and kind << 16 | version; and a second word.
-struct ProgramId {
-    uint32_t first;
-    uint32_t second;
-    bool operator==(const ProgramId&) const = default;
-    ProgramType type() const { return static_cast<ProgramType>(first >> 24); }
-};
 
 struct Program {
     ProgramId id;
     uint32_t size;  // in bytes, header included
     char text[24];
+    bool spoiled;  // it was not written as it should
 };
 
 inline constexpr uint32_t MAX_PROGRAMS = 32;
@@ -33,8 +25,16 @@ struct Programs {
 };
 Programs& programsOf(const Port& port);
 
-// The first program of a type; zero when there is none.
-ProgramId programOf(const Port& port, ProgramType type);
+// Where the bytes of a program lie that was written.
+inline std::string blobOf(ProgramId id)
+{
+    return "flash/program/" + std::to_string(id.first) + "." + std::to_string(id.second);
+}
+const Program* findProgram(const Port& port, ProgramId id);
+// It replaces one of the same id. False when the list is full.
+bool storeProgram(const Port& port, std::string_view bytes, bool spoiled);
+bool removeProgram(const Port& port, ProgramId id);
+bool hasRoomFor(const Port& port, size_t size);  // "flash-capacity = BYTES"
 
 // Configuration region 4, 15 words.
 struct WakeUpRecord {
@@ -47,15 +47,13 @@ struct WakeUpRecord {
 static_assert(sizeof(WakeUpRecord) == 60);
 WakeUpRecord factoryWakeUp(const Port& port);
 
-// A version text such as "2.82a4".
-struct Version {
-    unsigned major, minor, third;
-    char kind;  // n, a, b or x
-    unsigned release;
+// What an adapter has loaded at a start.
+struct Loaded {
+    uint32_t kernel;  // its id
+    uint32_t count;
+    Program programs[5];
+    ProgramId bootCode;
 };
-Version readVersion(const std::string& text);
-
-// As the lower 16 bits of a program id.
-uint16_t encodeVersion(const std::string& text);
+Loaded factoryLoaded(const Port& port);
 
 }  // namespace sim

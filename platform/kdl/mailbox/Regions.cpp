@@ -1,11 +1,12 @@
 #include "platform/kdl/mailbox/Regions.h"
 
 #include <algorithm>
+#include <optional>
 #include <sstream>
 
 #include "platform/kdl/config/ConfigVpd.h"
+#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/mailbox/NameOrder.h"
-#include "platform/kdl/mailbox/Programs.h"
 
 namespace sim {
 namespace {
@@ -110,6 +111,9 @@ RegionResult writeRegion(const Port& port, uint32_t region, const void* content,
     if (!hasPlace(port, region))
         return RegionResult::Missing;
     if (region != REGION_NAMES) {
+        std::optional<FlashChange> change;
+        if (region == REGION_WAKE_UP && port->sliMode < 4)
+            change.emplace(port);
         port.writeBlob(blobOf(region), content, size);
         return RegionResult::Ok;
     }

@@ -1,6 +1,7 @@
 // Mailbox command 0x11: which chip and which firmware this is.
 #include "common/Bytes.h"
 #include "platform/adapters/Restart.h"
+#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
 #include "platform/kdl/mailbox/Programs.h"
@@ -34,14 +35,14 @@ uint16_t readRevision(const Port& port, Mailbox& mailbox)
                               static_cast<uint32_t>(version.kind) << 8 | version.release);
         return MAILBOX_OK;
     }
-    const ProgramId firmware = programOf(port, ProgramType::Firmware);
-    const ProgramId overlay = programOf(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
+    const ProgramId firmware = runningProgram(port, ProgramType::Firmware);
+    const ProgramId overlay = runningProgram(port, sli3 ? ProgramType::Sli3 : ProgramType::Sli2);
     const bool runs = stateOf(port) != AdapterState::WarmStart;
     mailbox.put32(16, runs ? overlay.first : 0);
     mailbox.u8(7) = static_cast<uint8_t>(DETAILED | (sli3 ? HAS_SLI3 : 0));
     mailbox.put32(28, static_cast<uint32_t>(port.settingNumber("kernel", firmware.first)));
     mailbox.put32(32, firmware.first);
-    mailbox.put32(52, programOf(port, ProgramType::Sli1).first);
+    mailbox.put32(52, runningProgram(port, ProgramType::Sli1).first);
     mailbox.put32(72, overlay.first);
     return MAILBOX_OK;
 }
