@@ -17,6 +17,7 @@
 #include "RmCna.h"
 #include "RmDhchap.h"
 #include "RmDiag.h"
+#include "RmFirmware.h"
 #include "RmHost.h"
 #include "RmIscsi.h"
 #include "RmLibrary.h"

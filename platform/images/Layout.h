@@ -58,8 +58,8 @@ inline uint16_t encodeVersion(const std::string& text)
 inline std::string decodeVersion(uint32_t id)
 {
     char text[16];
-    snprintf(text, sizeof text, "%u.%u%u%c%u", id >> 12 & 0xF, id >> 8 & 0xF, id >> 6 & 0x3, RELEASE_KINDS[id >> 4 & 0x3],
-             id & 0xF);
+    snprintf(text, sizeof text, "%u.%u%u%c%u", id >> 12 & 0xF, id >> 8 & 0xF, id >> 6 & 0x3,
+             RELEASE_KINDS[id >> 4 & 0x3], id & 0xF);
     return text;
 }
 

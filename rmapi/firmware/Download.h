@@ -1,7 +1,11 @@
-// Resets of an adapter, as downloads and port control ask for them.
+// Downloads of firmware, and resets of an adapter as they and port control ask for them.
 #pragma once
 
 #include "RmTypes.h"
+
+// Writes a file to the adapter of a port and restarts it as far as that takes; with the port's semaphores, and with
+// lines in the system log. Statuses as RM_DownloadFirmwareA; 5 or 3: the port is not here.
+RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path);
 
 struct RMDL_ResetRequest {
     uint32_t board;

@@ -24,7 +24,8 @@ constexpr char REMOVED[] = "removed";
 
 Bytes framed(const Port& port, const Bytes& body)
 {
-    const std::string object = framedObject(port->deviceId, port->firmwareVersion, std::string(body.begin(), body.end()));
+    const std::string object =
+        framedObject(port->deviceId, port->firmwareVersion, std::string(body.begin(), body.end()));
     return {object.begin(), object.end()};
 }
 
@@ -218,7 +219,8 @@ ImageVerdict judgeFirmware(const Port& port)
     if (loadBe<uint32_t>(&bytes[OBJECT_MAGIC_AT]) != objectMarkOf(port->deviceId).magic)
         return ImageVerdict::OtherDevice;
     const size_t trailer = bytes.size() - OBJECT_TRAILER_SIZE;
-    const std::string_view body(reinterpret_cast<const char*>(&bytes[OBJECT_HEADER_SIZE]), trailer - OBJECT_HEADER_SIZE);
+    const std::string_view body(reinterpret_cast<const char*>(&bytes[OBJECT_HEADER_SIZE]),
+                                trailer - OBJECT_HEADER_SIZE);
     const bool whole =
         loadBe<uint32_t>(&bytes[0]) == bytes.size() && loadBe<uint32_t>(&bytes[trailer]) == objectSumOf(body);
     return whole ? ImageVerdict::Good : ImageVerdict::Damaged;

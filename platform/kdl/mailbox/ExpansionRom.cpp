@@ -1,8 +1,8 @@
 // Mailbox command 0x9C copies the boot BIOS into the expansion ROM: started with one step, then continued until it is
 // done. Each step hands back a word that the next one must carry.
-#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
+#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/mailbox/Programs.h"
 
 namespace sim {

@@ -101,7 +101,8 @@ bool holdsBootCode(const Port& port, ProgramId id)
 {
     const Program* program = findProgram(port, id);
     const FlashArea& area = flashOf(port).area(Area::Boot);
-    return id.type() == ProgramType::BootBios && ((program && !program->spoiled) || (!area.broken && area.id == id.first));
+    return id.type() == ProgramType::BootBios &&
+           ((program && !program->spoiled) || (!area.broken && area.id == id.first));
 }
 
 }  // namespace sim

@@ -2,9 +2,9 @@
 // do. Data come in pieces behind an erase. What comes without one, or for another place than the next, is spoiled.
 #include <algorithm>
 
-#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
+#include "platform/kdl/mailbox/Flash.h"
 
 namespace sim {
 namespace {
@@ -12,7 +12,7 @@ namespace {
 constexpr uint8_t LOAD_FLASH = 0x01, LOAD_PROGRAM = 0x1C, LOAD_AREA = 0x81;
 
 constexpr size_t FLAGS = 4, ADDRESS = 8, LENGTH = 12, DATA_OFFSET = 16;
-constexpr size_t PROGRAM = 16;                       // in the erase of a program
+constexpr size_t PROGRAM = 16;                      // in the erase of a program
 constexpr size_t PROGRESS = 5, STEP = 6, AREA = 7;  // of an area
 constexpr size_t DATA = 20;
 enum Flag : uint8_t { LAST_PIECE = 0x01, DATA_IN_MAILBOX = 0x02, TO_FLASH = 0x08, ERASE = 0x10 };
@@ -139,9 +139,8 @@ uint16_t loadProgram(Port& port, Mailbox& mailbox)
         const uint32_t length = mailbox.u32(LENGTH);
         if (!hasRoomFor(port, length))
             return MAILBOX_NO_ROOM;
-        begin(port, {.command = LOAD_PROGRAM,
-                     .program = {mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)},
-                     .erased = length});
+        begin(port,
+              {.command = LOAD_PROGRAM, .program = {mailbox.u32(PROGRAM), mailbox.u32(PROGRAM + 4)}, .erased = length});
         return MAILBOX_OK;
     }
     if (!takePiece(port, mailbox, transferOf(port).received))

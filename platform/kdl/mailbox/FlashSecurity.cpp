@@ -4,9 +4,9 @@
 
 #include "common/HexText.h"
 #include "platform/adapters/Restart.h"
-#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
+#include "platform/kdl/mailbox/Flash.h"
 
 namespace sim {
 namespace {
@@ -56,7 +56,8 @@ uint16_t setKey(const Port& port, Mailbox& mailbox)
     uint8_t parameters[KEY - PARAMETERS];
     std::reverse_copy(mailbox.bytes + PARAMETERS, mailbox.bytes + KEY, parameters);
     if (hexText(mailbox.bytes + FORM, NAME_LENGTH - FORM) != "200201002802" || name != next.name ||
-        hexText(parameters, sizeof parameters) != next.parameters || hexText(mailbox.bytes + KEY, NAME - KEY) != next.key)
+        hexText(parameters, sizeof parameters) != next.parameters ||
+        hexText(mailbox.bytes + KEY, NAME - KEY) != next.key)
         return MAILBOX_FAILED;
     ++flash.key;
     ++flash.keysSet;

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "common/Bytes.h"
-#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
+#include "platform/kdl/mailbox/Flash.h"
 
 namespace sim {
 namespace {

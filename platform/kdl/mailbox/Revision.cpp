@@ -1,9 +1,9 @@
 // Mailbox command 0x11: which chip and which firmware this is.
 #include "common/Bytes.h"
 #include "platform/adapters/Restart.h"
-#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
+#include "platform/kdl/mailbox/Flash.h"
 #include "platform/kdl/mailbox/Programs.h"
 
 namespace sim {

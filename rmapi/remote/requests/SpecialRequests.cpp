@@ -5,6 +5,7 @@
 #include <cstring>
 #include <string>
 
+#include "RmFirmware.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/remote/ct/CtFrame.h"
@@ -246,11 +247,6 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
 }
 
 // ---- Firmware
-
-enum DownloadFlags : uint32_t {
-    DOWNLOAD_WITH_OPTION = 0x02,
-    DOWNLOAD_TO_CHIP = 0x08,  // of a converged adapter
-};
 
 // Without the flag for chips.
 static RM_STATUS adapterRefusal(uint8_t vendorByte)

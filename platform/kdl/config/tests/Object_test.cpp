@@ -3,6 +3,7 @@
 #include <string>
 
 #include "common/Bytes.h"
+#include "platform/images/Images.h"
 #include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
@@ -195,8 +196,15 @@ TEST_F(Object, NewFirmwareRunsAfterARestart)
     const std::string old = port->firmwareVersion;
     EXPECT_EQ(state(), old + " " + old + " 0");
 
-    Bytes image = pattern(3000);
-    memcpy(&image[16], "13.0.1.2", 9);
+    const auto bytesOf = [](const std::string& file) { return Bytes(file.begin(), file.end()); };
+    const Bytes image = bytesOf(sim::image::grp(0xE200, "13.0.1.2"));
+    Bytes damaged = image;
+    ++damaged[2000];
+    EXPECT_FALSE(write(port, "/prg", damaged));
+    EXPECT_FALSE(write(port, "/prg", Bytes(image.begin(), image.end() - 4)));
+    EXPECT_FALSE(write(port, "/prg", bytesOf(sim::image::grp(0xE300, "13.0.1.2"))));
+    EXPECT_EQ(state(), old + " " + old + " 0");
+
     uint8_t change = 0;
     ASSERT_TRUE(write(port, "/prg", image, LAST, &change));
     EXPECT_EQ(change, 3);
@@ -205,11 +213,17 @@ TEST_F(Object, NewFirmwareRunsAfterARestart)
     EXPECT_EQ(state(), "13.0.1.2 13.0.1.2 0");
     EXPECT_EQ(read(port, "/prg"), image);
 
-    port.changeSetting("activation", "2");
-    port.changeSetting("activation-csf", "1");
-    const Round small(port, 0xAC, "/prg", LAST | 4, 0, 1024, &image[0]);
-    EXPECT_EQ(small.mailbox[44], 2);
-    EXPECT_EQ(small.mailbox[45], 1);
+    const sim::Port& other = this->port(0xE200, 1);
+    EXPECT_EQ(other->firmwareVersion, old);
+    ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_ALL_FIRMWARE), 0);
+    EXPECT_STREQ(other->firmwareVersion, "13.0.1.2");
+
+    port.changeSetting("activation", "1");
+    ASSERT_TRUE(write(port, "/prg", bytesOf(sim::image::grp(0xE200, "13.0.1.3"))));
+    ASSERT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PCI), 0);
+    EXPECT_EQ(state(), "13.0.1.2 13.0.1.3 1");
+    sim::reboot(false);
+    EXPECT_EQ(state(), "13.0.1.3 13.0.1.3 0");
 }
 
 TEST_F(Object, FirmwareDumpWaitsUntilItIsRemoved)

@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "common/Bytes.h"
+#include "platform/images/Images.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
@@ -45,7 +46,7 @@ TEST_F(ObjectFiles, VpdComesWithoutItsFrame)
 
 TEST_F(ObjectFiles, FirmwareIsDownloaded)
 {
-    const std::string image = grpHeader(0xFEAA0003, 0xF70C) + std::string(3000, 'f');
+    const std::string image = sim::image::grp(0xE300, "14.0.999.1");
     EXPECT_EQ(FFS_DownloadFirmware(adapter->board, folder.write("new.grp", image).c_str()), ACTIVATION_RESET);
     std::vector<uint8_t> stored;
     ASSERT_TRUE(adapter.readBlob("object/prg", stored));

@@ -7,6 +7,7 @@
 
 #include "common/Bytes.h"
 #include "platform/adapters/Control.h"
+#include "platform/images/Images.h"
 #include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 
@@ -39,6 +40,11 @@ protected:
         EXPECT_EQ(SLI_CFG_ReadObject(board(), name, content.data(), static_cast<int>(room), &size), 0u);
         content.resize(size);
         return content;
+    }
+    Bytes firmware(const char* version, size_t size) const
+    {
+        const std::string file = sim::image::grp(adapter->deviceId, version, size);
+        return {file.begin(), file.end()};
     }
     // What lies in the adapter.
     Bytes stored(const std::string& name = "/cfg/test.cfg")
@@ -242,7 +248,7 @@ TEST_F(Objects, FirmwareTellsHowItBecomesActive)
         adapter->features |= KDL_FEATURE_PCI_BUS_RESET;
         if (!row.resetsPci)
             adapter->features &= ~KDL_FEATURE_PCI_BUS_RESET;
-        EXPECT_EQ(write(pattern(1028), "/prg"), row.status);
+        EXPECT_EQ(write(firmware("14.0.999.1", 1028), "/prg"), row.status);
         EXPECT_EQ(written, 1028);
         EXPECT_EQ(isActivation(row.status), row.status > 1);
     }
@@ -258,11 +264,9 @@ TEST_F(Objects, FirmwareVersionsAndResetState)
     ASSERT_EQ(SLI_CFG_GetResetNeededStatus_V1(board(), record), 0u);
     EXPECT_EQ(loadBe<uint32_t>(record), 0x00000080u);
 
-    Bytes image(1024);
-    memcpy(&image[16], "14.0.999.1", 10);
     adapter.changeSetting("activation", "2");
     adapter.changeSetting("activation-csf", "1");
-    ASSERT_TRUE(isActivation(write(image, "/prg")));
+    ASSERT_TRUE(isActivation(write(firmware("14.0.999.1", 1024), "/prg")));
     char first[32], second[32];
     ASSERT_EQ(CLU_SLI_CFG_GetFwVersion(board(), first, second), 0u);
     EXPECT_STREQ(first, "14.0.326.12");

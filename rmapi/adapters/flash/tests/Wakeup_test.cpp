@@ -102,7 +102,9 @@ TEST_F(Wakeup, RecordThatCameInPartIsNotWrittenBack)
 
 TEST_F(Wakeup, BootBiosIsCopiedIntoTheExpansionRom)
 {
-    const ProgramId id{{0x03795400, 9}};
+    const ProgramId id{{0x03795400, 9}}, next{{0x03795500, 10}};
+    addBootBios(withExpansion, id);
+    addBootBios(withExpansion, next);
     ASSERT_EQ(UpdateWakeupParms(withExpansion->board, &id), 0u);
     EXPECT_EQ(stored(withExpansion).bootBios, id);
     EXPECT_EQ(stored(withExpansion).expansionRom, id);
@@ -110,7 +112,6 @@ TEST_F(Wakeup, BootBiosIsCopiedIntoTheExpansionRom)
 
     // For the caller's record only: the copy is made, the record in the adapter stays.
     WakeupRecord temporary = read(withExpansion);
-    const ProgramId next{{0x03795500, 10}};
     ASSERT_EQ(UpdateTempWakeupParms(withExpansion->board, &next, &temporary), 0u);
     EXPECT_EQ(temporary.expansionRom, next);
     EXPECT_EQ(stored(withExpansion).expansionRom, id);
