@@ -1,7 +1,6 @@
 // Reading and writing what lies in an adapter: memory, configuration regions, pages of the transceiver, the sensor.
 #include <algorithm>
 
-#include "MakerIds.h"
 #include "common/Bytes.h"
 #include "platform/kdl/Calls.h"
 #include "platform/kdl/Handlers.h"
@@ -141,22 +140,7 @@ uint16_t updateConfig(Port& port, Mailbox& mailbox)
     return MAILBOX_FAILED;
 }
 
-// ---- 0x01: erases a sector of flash
-
-constexpr uint8_t LOAD_FLASH = 0x01;
-constexpr uint32_t ERASE_SECTOR = FLASH_UNLOCK << 8 | 0x2A;
-
-uint16_t eraseSector(Port& port, Mailbox& mailbox)
-{
-    const uint32_t sector = mailbox.u32(8);
-    const uint32_t base = regionBase(port);
-    if (mailbox.u32(4) != ERASE_SECTOR || sector < base || sector % REGION_SIZE != base % REGION_SIZE)
-        return MAILBOX_FAILED;
-    eraseRegion(port, (sector - base) / REGION_SIZE);
-    return MAILBOX_OK;
-}
-
-const MailboxHandler handlers[] = {{DUMP, dump}, {UPDATE_CONFIG, updateConfig}, {LOAD_FLASH, eraseSector}};
+const MailboxHandler handlers[] = {{DUMP, dump}, {UPDATE_CONFIG, updateConfig}};
 
 // ---- the same through calls of their own
 

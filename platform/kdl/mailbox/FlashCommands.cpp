@@ -2,9 +2,12 @@
 // do. Data come in pieces behind an erase. What comes without one, or for another place than the next, is spoiled.
 #include <algorithm>
 
+#include "MakerIds.h"
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
 #include "platform/kdl/mailbox/Flash.h"
+#include "platform/kdl/mailbox/Memory.h"
+#include "platform/kdl/mailbox/Regions.h"
 
 namespace sim {
 namespace {
@@ -219,8 +222,23 @@ uint16_t eraseBlock(const Port& port, uint32_t address, uint32_t length)
     return MAILBOX_OK;
 }
 
+// The sector of a configuration region.
+uint16_t eraseSector(const Port& port, uint32_t sector)
+{
+    const uint32_t base = regionBase(port);
+    if (sector < base || sector % REGION_SIZE != base % REGION_SIZE)
+        return MAILBOX_FAILED;
+    eraseRegion(port, (sector - base) / REGION_SIZE);
+    return MAILBOX_OK;
+}
+
 uint16_t loadFlash(Port& port, Mailbox& mailbox)
 {
+    constexpr uint32_t ERASE_SECTOR = FLASH_UNLOCK << 8 | 0x2A;
+    if (mailbox.u32(FLAGS) == ERASE_SECTOR)
+        return eraseSector(port, mailbox.u32(ADDRESS));
+    if (port->sliMode >= 4)
+        return MAILBOX_FAILED;
     if (mailbox.u8(FLAGS) & ERASE)
         return eraseBlock(port, mailbox.u32(ADDRESS), mailbox.u32(LENGTH));
     if (!takePiece(port, mailbox, mailbox.u32(ADDRESS)))
@@ -245,7 +263,7 @@ uint16_t belowSli4(Port& port, Mailbox& mailbox)
 }
 const MailboxHandler onProgram(LOAD_PROGRAM, belowSli4<loadProgram>);
 const MailboxHandler onArea(LOAD_AREA, belowSli4<loadArea>);
-const MailboxHandler onFlash(LOAD_FLASH, belowSli4<loadFlash>);
+const MailboxHandler onFlash(LOAD_FLASH, loadFlash);
 
 }  // namespace
 }  // namespace sim

@@ -160,7 +160,8 @@ TEST_F(Answers, TheExpansionRomIsCopiedStepByStep)
     const sim::Port& port = this->port(0xF100);
     TestMailbox copy(0x9C);
     ASSERT_NE(TestMailbox(copy).byte(6, 10).issue(port), 0) << "nothing was begun";
-    ASSERT_EQ(copy.byte(6, 8).word(16, 0x03795300).issue(port), 0);
+    ASSERT_NE(TestMailbox(copy).byte(6, 8).word(16, 0x03795300).issue(port), 0) << "it is not in flash";
+    ASSERT_EQ(copy.byte(6, 8).word(16, 0x03795317).word(20, 5).issue(port), 0);
     EXPECT_EQ(copy.bytes[5], 8);
     for (int step : {9, 10}) {
         const uint8_t end = step == 9 ? 9 : 11;
