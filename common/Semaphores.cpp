@@ -1,26 +1,24 @@
 #include "common/Semaphores.h"
 
-#include <fcntl.h>
-#include <semaphore.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
 #include <vector>
 
 #include "common/Log.h"
-#include "common/SemaphoresHolders.h"
+#include "common/SemaphoresNamed.h"
 
 using namespace std::chrono_literals;
 
 static constexpr auto ACQUIRE_LIMIT = 3000ms;
-// A dying holder wakes nobody, so waiters look for one at times.
-static constexpr auto HOLDER_CHECK = 250ms;
-static constexpr unsigned MAX_PORTS = SemaphoreHolders::PORTS;
+static constexpr unsigned MAX_PORTS = HolderLock::PORTS;
 
 #define PORT_NAME_FORMAT "%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X"
 #define PORT_NAME_BYTES(name) \
@@ -28,21 +26,29 @@ static constexpr unsigned MAX_PORTS = SemaphoreHolders::PORTS;
 
 namespace {
 struct Port {
-    unsigned index;  // of the semaphore's name
     int board;
     HBA_NAME name;
     std::string serialNumber;
-    std::shared_ptr<sem_t> semaphore;  // null when it could not be opened or was closed
+    NamedSemaphore semaphore;  // none when it could not be opened or was closed
 
     // As traces and the printed table show it.
-    unsigned handle() const { return unsigned(uintptr_t(semaphore.get())); }
+    unsigned handle() const { return unsigned(semaphore.handle()); }
 };
 
 // Threads may still use a port when the library is closed or its process ends: they work on copies of the entries,
 // and the table is never destroyed.
 struct PortTable {
+    PortTable();
+
     std::mutex mutex;
     std::vector<Port> ports;
+    std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];  // by board number; they outlast the entries
+
+    std::unique_ptr<SemaphoreHold> exchangeHold(int board, std::unique_ptr<SemaphoreHold> hold)
+    {
+        std::lock_guard lock(mutex);
+        return std::exchange(holds[board], std::move(hold));
+    }
 
     template <typename Condition>
     std::optional<Port> find(Condition condition)
@@ -54,108 +60,75 @@ struct PortTable {
 };
 }  // namespace
 
-static PortTable& table()
+static PortTable& gTable = *new PortTable;
+
+// A child may use ports, whatever the other threads of its parent were doing.
+PortTable::PortTable()
 {
-    static auto& table = *new PortTable;
-    return table;
+    const auto unlock = [] { gTable.mutex.unlock(); };
+    pthread_atfork([] { gTable.mutex.lock(); }, unlock, unlock);
 }
 
 static std::optional<Port> findPort(int board)
 {
-    return table().find([=](const Port& port) { return port.board == board; });
+    return gTable.find([=](const Port& port) { return port.board == board; });
 }
 
 static std::optional<Port> findPort(HBA_NAME name)
 {
-    return table().find([=](const Port& port) { return port.name == name; });
+    return gTable.find([=](const Port& port) { return port.name == name; });
 }
 
-static std::shared_ptr<sem_t> openSemaphore(unsigned index)
+static void traceFailedClose(unsigned board, uintptr_t handle)
+{
+    trace(TRACE_SEMAPHORE, "closeHbaSemaphore: ERROR closing semaphore: idx=%d, handle=%lx", board,
+          (unsigned long)handle);
+}
+
+static Port openPort(const SemaphorePort& port)
 {
     char name[32];
-    snprintf(name, sizeof name, "/RizHbaSem_%03u", index);
+    snprintf(name, sizeof name, "/RizHbaSem_%03d", port.board);
     trace(TRACE_SEMAPHORE, "semaphore name is %s", name);
-    sem_t* semaphore = sem_open(name, O_CREAT | O_EXCL, 0600, 1);
-    if (semaphore != SEM_FAILED)
-        SemaphoreHolders::get().leave(index);  // somebody removed the one that the record speaks of
-    else
-        semaphore = sem_open(name, O_CREAT, 0600, 1);
-    if (semaphore == SEM_FAILED)
-        return nullptr;
-    return {semaphore, [index](sem_t* opened) {
-                if (sem_close(opened) != 0)
-                    trace(TRACE_SEMAPHORE, "closeHbaSemaphore: ERROR closing semaphore: idx=%d, handle=%lx", index,
-                          (unsigned long)opened);
-            }};
-}
-
-static Port openPort(unsigned index, const SemaphorePort& port)
-{
-    std::shared_ptr<sem_t> semaphore = openSemaphore(index);
+    const NamedSemaphore semaphore(name, port.board, traceFailedClose);
     if (semaphore)
-        trace(TRACE_SEMAPHORE, "createHbaSemaphore: adapter=%d, sem_handle=%lx", index, (unsigned long)semaphore.get());
+        trace(TRACE_SEMAPHORE, "createHbaSemaphore: adapter=%d, sem_handle=%lx", port.board,
+              (unsigned long)semaphore.handle());
     else
-        trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", index);
-    return {index, port.board, port.name, std::string(port.serialNumber), std::move(semaphore)};
+        trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", port.board);
+    return {port.board, port.name, std::string(port.serialNumber), semaphore};
 }
 
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
 {
     std::vector<Port> opened;
-    for (const SemaphorePort& port : ports.first(std::min<size_t>(ports.size(), MAX_PORTS)))
-        opened.push_back(openPort(unsigned(opened.size()), port));
-    const bool complete = std::ranges::all_of(opened, [](const Port& port) { return port.semaphore != nullptr; });
+    for (const SemaphorePort& port : ports)
+        if (unsigned(port.board) < MAX_PORTS)
+            opened.push_back(openPort(port));
+    const bool complete = std::ranges::all_of(opened, [](const Port& port) { return bool(port.semaphore); });
 
-    std::lock_guard lock(table().mutex);
-    table().ports.swap(opened);
+    std::lock_guard lock(gTable.mutex);
+    gTable.ports.swap(opened);
     return complete ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 RM_STATUS closeHbaSemaphore()
 {
-    std::lock_guard lock(table().mutex);
-    for (Port& port : table().ports)
-        port.semaphore = nullptr;
+    std::lock_guard lock(gTable.mutex);
+    for (Port& port : gTable.ports)
+        port.semaphore = {};
     return RM_STATUS_OK;
 }
 
 int printSemaphoreTable()
 {
-    std::lock_guard lock(table().mutex);
+    std::lock_guard lock(gTable.mutex);
     printf("Semaphore Table:\n\nEntry\tPortWWN\t\t\tSerialNumber\tsemaphore_handle\tsemaphore_count\n");
-    for (const Port& port : table().ports)
-        printf("%d\t" PORT_NAME_FORMAT "\t%s\t%08X\t\t0\n", port.index, PORT_NAME_BYTES(port.name),
+    int entry = 0;
+    for (const Port& port : gTable.ports)
+        printf("%d\t" PORT_NAME_FORMAT "\t%s\t%08X\t\t0\n", entry++, PORT_NAME_BYTES(port.name),
                port.serialNumber.c_str(), port.handle());
-    return int(table().ports.size());
-}
-
-// 0 or an error number. The clock is one that nobody sets back.
-static int waitUntil(sem_t* semaphore, std::chrono::steady_clock::time_point time)
-{
-    const auto sinceStart = time.time_since_epoch();
-    const auto seconds = std::chrono::floor<std::chrono::seconds>(sinceStart);
-    const timespec until{seconds.count(), std::chrono::nanoseconds(sinceStart - seconds).count()};
-    while (sem_clockwait(semaphore, CLOCK_MONOTONIC, &until) != 0)
-        if (errno != EINTR)
-            return errno;
-    return 0;
-}
-
-// 0 or an error number.
-static int take(const Port& port)
-{
-    SemaphoreHolders& holders = SemaphoreHolders::get();
-    const auto start = std::chrono::steady_clock::now();
-    for (auto waited = 0ms; waited <= ACQUIRE_LIMIT; waited += HOLDER_CHECK) {
-        const int error = waitUntil(port.semaphore.get(), start + waited);
-        if (error == 0)
-            holders.enter(port.index);
-        if (error != ETIMEDOUT)
-            return error;
-        if (holders.takeOver(port.index))
-            return 0;
-    }
-    return ETIMEDOUT;
+    return entry;
 }
 
 static RM_STATUS acquire(const Port& port)
@@ -166,7 +139,8 @@ static RM_STATUS acquire(const Port& port)
         trace(TRACE_SEMAPHORE, " acquire semaphore; failed clock_gettime or null semaphore handle");
         return RM_STATUS_ERROR;
     }
-    const int error = take(port);
+    auto hold = std::make_unique<SemaphoreHold>(port.semaphore, ACQUIRE_LIMIT);
+    const int error = hold->error();
     if (error == ETIMEDOUT) {
         trace(TRACE_SEMAPHORE, " timeout acquiring semaphore: tid=%lx, board number = %d", pthread_self(), port.board);
         return RM_STATUS_ERROR_HBA_BUSY;
@@ -176,6 +150,7 @@ static RM_STATUS acquire(const Port& port)
               pthread_self(), port.board);
         return RM_STATUS_ERROR;
     }
+    gTable.exchangeHold(port.board, std::move(hold));
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
     return RM_STATUS_OK;
 }
@@ -183,17 +158,13 @@ static RM_STATUS acquire(const Port& port)
 static RM_STATUS release(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
-    SemaphoreHolders& holders = SemaphoreHolders::get();
-    std::shared_ptr<sem_t> semaphore = port.semaphore;
-    if (!semaphore && holders.isOwn(port.index))
-        semaphore = openSemaphore(port.index);  // taken before the library was closed
-    if (!semaphore) {
+    const std::unique_ptr<SemaphoreHold> hold = gTable.exchangeHold(port.board, nullptr);
+    if (!hold && !port.semaphore) {
         trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d", port.handle(),
               port.board);
         return RM_STATUS_ERROR;
     }
-    holders.leave(port.index);
-    if (sem_post(semaphore.get()) != 0) {
+    if (hold && !hold->release()) {
         trace(TRACE_SECURITY | TRACE_SEMAPHORE, " semaphore release failed: handle=%x, board=%d, tid=%lx",
               port.handle(), port.board, pthread_self());
         return RM_STATUS_ERROR;
@@ -283,8 +254,8 @@ static std::vector<Port> portsOfAdapter(HBA_NAME name, const char* function)
         return {};
     }
     std::vector<Port> ports;
-    std::lock_guard lock(table().mutex);
-    for (const Port& port : table().ports)
+    std::lock_guard lock(gTable.mutex);
+    for (const Port& port : gTable.ports)
         if (port.serialNumber == asked->serialNumber)
             ports.push_back(port);
     return ports;

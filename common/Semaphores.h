@@ -5,8 +5,8 @@
 //     if (!lock)
 //         return lock.status();  // 64: another process holds the adapter
 //
-// The semaphores are not recursive. One whose holder died passes to the next who asks for it. Named file locks guard
-// shared files (see FileLock below).
+// The semaphores are not recursive. Waiters are served in turn. Any thread may end a hold, a forked child has nothing
+// of it, and it ends with its process (SemaphoresNamed.h). Named file locks guard shared files (see FileLock below).
 #pragma once
 
 #include <span>
@@ -16,7 +16,7 @@
 #include "RmTypes.h"
 
 // Acquiring: 0, 64 after 3 s, 3 for a board that is not in the table, 1 for any other failure.
-// Releasing: 0; 3 or 1. Only what was acquired may be released.
+// Releasing: 0; 3 or 1. It has no effect on a port that this process does not hold.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
 RM_API RM_STATUS acquireHbaSemaphore(HBA_NAME port);
@@ -37,8 +37,8 @@ struct SemaphorePort {
     std::string_view serialNumber;
     int board;
 };
-// Replaces the table by these ports, at most 256, in the order of the HBA API's adapters: port i has the semaphore
-// "/RizHbaSem_iii". It happens at once, so that whoever holds a port meanwhile can release it. 1 when a semaphore
+// Replaces the table by these ports, in the order of the HBA API's adapters. Board n, from 0 to 255, has the semaphore
+// "/RizHbaSem_nnn". It happens at once, so that whoever holds a port meanwhile can release it. 1 when a semaphore
 // cannot be opened; its port stands in the table all the same.
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports);
 

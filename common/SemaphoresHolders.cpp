@@ -1,100 +1,241 @@
 #include "common/SemaphoresHolders.h"
 
 #include <fcntl.h>
+#include <linux/futex.h>
 #include <pthread.h>
 #include <sys/mman.h>
-#include <sys/random.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
-static constexpr char RECORDS_NAME[] = "/RizHbaSem_holders";
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <mutex>
+#include <utility>
+#include <vector>
 
-// The file lies where everybody may create files, so it counts only when it is our own. A daemon that has closed its
-// standard streams must not get it in their place, where its output would land in the records.
-static Descriptor openRecords(size_t size)
+#include "common/Files.h"
+
+using namespace std::chrono_literals;
+using Clock = HolderLock::Clock;
+
+static constexpr char FILE_NAME[] = "/RizHbaSem_holders";
+// A process that dies wakes nobody, so waiters look again at times.
+static constexpr timespec LONGEST_SLEEP = {0, std::chrono::nanoseconds(10ms).count()};
+// Who has waited longer than anybody does was stopped, and is passed over.
+static constexpr auto LONGEST_WAIT = 3s;
+static constexpr size_t MAX_SPARES = 16;
+
+struct HolderLock::Slot {
+    std::atomic<uint32_t> record;
+    std::atomic<uint32_t> releases;
+    std::atomic<uint32_t> waiters;  // saves calls while it is 0; the dead are still counted
+};
+static_assert(sizeof(HolderLock::Slot) == 12 && sizeof(off_t) == 8);
+static constexpr size_t FILE_SIZE = HolderLock::SLOTS * sizeof(HolderLock::Slot);
+
+// ---- The file
+
+namespace {
+// What this process has of the file. A forked child closes the descriptors, or it would keep the locks of a dead
+// parent.
+struct OpenFile {
+    OpenFile();
+
+    std::mutex mutex;  // no fork comes between opening a descriptor and listing it
+    std::vector<int> descriptors;
+    std::vector<int> spares;  // those of them that no hold uses; opening costs more than all the rest
+    HolderLock::Slot* slots = nullptr;
+    ino_t inode = 0;  // of the file that is mapped there
+    std::atomic<unsigned> forks = 0;
+};
+}  // namespace
+
+// Made before any thread can fork, and never destroyed: threads may outlive the library's exit.
+static OpenFile& gFile = *new OpenFile;
+
+OpenFile::OpenFile()
 {
-    const Descriptor anywhere(shm_open(RECORDS_NAME, O_RDWR | O_CREAT, 0600));
-    Descriptor file(fcntl(anywhere.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
-    struct stat status {};
-    if (!file || fstat(file.get(), &status) != 0 || status.st_uid != geteuid())
-        return Descriptor();
-    if (size_t(status.st_size) < size && ftruncate(file.get(), off_t(size)) != 0)
-        return Descriptor();
-    return file;
+    const auto inChild = [] {
+        for (const int descriptor : gFile.descriptors)
+            close(descriptor);
+        gFile.descriptors.clear();
+        gFile.spares.clear();
+        ++gFile.forks;
+        gFile.mutex.unlock();
+    };
+    pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, inChild);
 }
 
-static struct flock byteLock(uint64_t number)
+// The file lies where everybody may create files, so it counts only when it is our own. A daemon that has closed its
+// standard streams must not get it in their place, where its output would land in the slots.
+static Descriptor openOwnFile(struct stat& status)
+{
+    Descriptor file(shm_open(FILE_NAME, O_RDWR | O_CREAT, 0600));
+    if (file && file.get() <= STDERR_FILENO)
+        file.reset(fcntl(file.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
+    if (!file || fstat(file.get(), &status) != 0)
+        return Descriptor();
+    errno = EACCES;
+    return status.st_uid == geteuid() ? std::move(file) : Descriptor();
+}
+
+// The slots of a file that somebody has removed stay mapped: holds may still use them.
+static bool mapSlots(const Descriptor& file, ino_t inode)
+{
+    if ((errno = posix_fallocate(file.get(), 0, FILE_SIZE)) != 0)
+        return false;
+    void* slots = mmap(nullptr, FILE_SIZE, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0);
+    if (slots == MAP_FAILED)
+        return false;
+    gFile.slots = static_cast<HolderLock::Slot*>(slots);
+    gFile.inode = inode;
+    return true;
+}
+
+// Others have the file all the same, and rely on everybody's using it.
+static bool isPassing(int error)
+{
+    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR;
+}
+
+static void closeListed(int descriptor)
+{
+    std::erase(gFile.descriptors, descriptor);
+    close(descriptor);
+}
+
+// -1 when none is left of the file that others would open now.
+static int takeSpare()
+{
+    while (!gFile.spares.empty()) {
+        const int spare = gFile.spares.back();
+        gFile.spares.pop_back();
+        struct stat status {};
+        if (fstat(spare, &status) == 0 && status.st_ino == gFile.inode && status.st_nlink && status.st_uid == geteuid())
+            return spare;
+        closeListed(spare);
+    }
+    return -1;
+}
+
+// -1 with errno. A descriptor that was mapped bears no lock: children inherit the mapping, which keeps it open.
+static int openListed()
+{
+    for (;;) {
+        struct stat status {};
+        Descriptor file = openOwnFile(status);
+        if (file && gFile.slots && status.st_ino == gFile.inode)
+            return gFile.descriptors.emplace_back(file.release());
+        if (!file || !mapSlots(file, status.st_ino))
+            return -1;
+    }
+}
+
+bool HolderLock::open()
+{
+    std::lock_guard lock(gFile.mutex);
+    m_file = takeSpare();
+    if (m_file < 0)
+        m_file = openListed();
+    m_slot = m_file < 0 ? nullptr : gFile.slots + m_number;
+    return m_slot;
+}
+
+// ---- The locks
+
+static struct flock lockOf(short type, off_t start, off_t length)
 {
     struct flock lock {};
-    lock.l_type = F_WRLCK;
+    lock.l_type = type;
     lock.l_whence = SEEK_SET;
-    lock.l_start = off_t(number);
-    lock.l_len = 1;
+    lock.l_start = start;
+    lock.l_len = length;
     return lock;
 }
 
-SemaphoreHolders& SemaphoreHolders::get()
+static bool setLock(int file, short type, off_t start, off_t length = 1)
 {
-    static auto& holders = *new SemaphoreHolders;  // never destroyed: threads may outlive the library's exit
-    return holders;
+    struct flock lock = lockOf(type, start, length);
+    return fcntl(file, F_OFD_SETLK, &lock) == 0;
 }
 
-SemaphoreHolders::SemaphoreHolders()
+// Each slot has a byte for every microsecond of 142 years.
+static off_t placeInQueue(unsigned slot, Clock::time_point arrival)
 {
-    static_assert(Record::is_always_lock_free && sizeof(Record) == sizeof(uint64_t));
-    static Record unshared[SIZE];
-
-    m_records = unshared;
-    const Descriptor file = openRecords(sizeof unshared);
-    void* shared =
-        file ? mmap(nullptr, sizeof unshared, PROT_READ | PROT_WRITE, MAP_SHARED, file.get(), 0) : MAP_FAILED;
-    if (shared != MAP_FAILED)
-        m_records = static_cast<Record*>(shared);
-
-    drawNumber();
-    // A child would keep its parent's lock alive, and needs a number of its own. It must not call get(), which waits
-    // for this constructor: another thread may fork before it returns.
-    static SemaphoreHolders& self = *this;
-    pthread_atfork(nullptr, nullptr, [] { self.drawNumber(); });
+    constexpr int TIME_BITS = 52;
+    return (off_t(slot + 1) << TIME_BITS) + std::max<off_t>(arrival.time_since_epoch() / 1us, 0);
 }
 
-// The lock needs a file of its own: children inherit the mapping, which keeps the other one open.
-void SemaphoreHolders::drawNumber()
+bool HolderLock::isAnyoneWaiting(Clock::time_point from, Clock::time_point before) const
 {
-    m_self = 0;
-    m_file = openRecords(0);
-    uint64_t number = 0;
-    if (!m_file || getrandom(&number, sizeof number, 0) != sizeof number)
+    const off_t start = placeInQueue(m_number, from), length = placeInQueue(m_number, before) - start;
+    struct flock lock = lockOf(F_WRLCK, start, length);
+    return m_slot->waiters && length > 0 && fcntl(m_file, F_OFD_GETLK, &lock) == 0 && lock.l_type != F_UNLCK;
+}
+
+HolderLock::State HolderLock::take(Clock::time_point until)
+{
+    const Clock::time_point arrival = Clock::now();
+    for (Clock::time_point now = arrival;; now = Clock::now()) {
+        const uint32_t releases = m_slot->releases;
+        const bool isLastTry = now >= until;
+        if (isLastTry || !isAnyoneWaiting(now - LONGEST_WAIT, arrival)) {
+            if (setLock(m_file, F_WRLCK, m_number))
+                return State::Held;  // its place in the queue goes with the lock, and nobody is next before that
+            if (errno != EAGAIN && errno != EACCES)
+                return State::Failed;
+        }
+        if (isLastTry)
+            return State::Busy;
+        if (!std::exchange(m_hasWaited, true)) {
+            ++m_slot->waiters;
+            setLock(m_file, F_RDLCK, placeInQueue(m_number, arrival));
+        }
+        syscall(SYS_futex, &m_slot->releases, FUTEX_WAIT, releases, &LONGEST_SLEEP);
+    }
+}
+
+HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_number(slot), m_forks(gFile.forks)
+{
+    if (open())
+        m_state = take(until);
+    else
+        m_state = isPassing(errno) ? State::Failed : State::NoFile;
+}
+
+HolderLock::~HolderLock()
+{
+    if (m_file < 0 || isInherited())
         return;
-    number = (number >> 2) | 1;  // a valid offset in a file, and not 0
-    struct flock own = byteLock(number);
-    if (fcntl(m_file.get(), F_OFD_SETLK, &own) == 0)
-        m_self = number;
+    constexpr off_t ALL = 0;
+    setLock(m_file, F_UNLCK, 0, ALL);
+    m_slot->waiters -= m_hasWaited;
+    ++m_slot->releases;
+    if (m_slot->waiters)
+        syscall(SYS_futex, &m_slot->releases, FUTEX_WAKE, INT_MAX);
+
+    std::lock_guard lock(gFile.mutex);
+    if (gFile.spares.size() < MAX_SPARES)
+        gFile.spares.push_back(m_file);
+    else
+        closeListed(m_file);
 }
 
-void SemaphoreHolders::enter(unsigned semaphore)
+bool HolderLock::isInherited() const
 {
-    m_records[semaphore] = m_self;
+    return m_forks != gFile.forks;
 }
 
-void SemaphoreHolders::leave(unsigned semaphore)
+bool HolderLock::hasRecord() const
 {
-    m_records[semaphore] = 0;
+    return m_state == State::Held && m_slot->record;
 }
 
-bool SemaphoreHolders::isOwn(unsigned semaphore) const
+void HolderLock::setRecord(bool isSet)
 {
-    return m_self && m_records[semaphore] == m_self;
-}
-
-bool SemaphoreHolders::isAlive(uint64_t holder) const
-{
-    struct flock lock = byteLock(holder);
-    return holder == m_self || fcntl(m_file.get(), F_OFD_GETLK, &lock) != 0 || lock.l_type != F_UNLCK;
-}
-
-bool SemaphoreHolders::takeOver(unsigned semaphore)
-{
-    uint64_t holder = m_records[semaphore];
-    return m_self && holder && !isAlive(holder) && m_records[semaphore].compare_exchange_strong(holder, m_self);
+    if (m_state == State::Held)
+        m_slot->record = isSet;
 }

@@ -1,42 +1,59 @@
-// Who holds which semaphore, so that one whose holder was killed can be taken over.
+// The lock that lies over every hold of a semaphore, and that the kernel drops with its process.
 //
-// All processes of the host share one record per semaphore. Each process draws a random number and locks the byte
-// at that offset of the records' file, a lock that the kernel drops with the process. A holder leaves its number in
-// the record. A waiter that finds the number's byte unlocked puts its own number there instead: so the semaphore
-// passes from the dead holder to exactly one waiter, without ever being posted. An empty record belongs to a free
-// semaphore or to a holder that keeps no records, which is taken for alive.
+// All processes of the host share the holders' file. It has a slot for each semaphore: the ports by board number, then
+// the ramdisk. Who holds a slot has a write lock on the byte whose offset is the slot's number, through a descriptor
+// that serves no other hold meanwhile: so threads are kept apart like processes, and any thread can end the hold.
+//
+// A byte lock has no wait with a limit, and who only tries it at times starves beside a busy caller. So each waiter
+// also locks a byte far behind the end of the file, whose offset tells the slot and when it came. It tries the slot
+// only when nobody who came earlier still waits, and sleeps on the slot's count of releases in between. This queue
+// makes it fair and quick; only the slot's byte decides who holds.
+//
+// The file is the same for 32-bit and 64-bit processes, and nothing here knows of named semaphores.
 #pragma once
 
-#include <atomic>
-#include <cstdint>
+#include <chrono>
 
-#include "common/Files.h"
-
-class SemaphoreHolders {
+class HolderLock {
 public:
-    static constexpr unsigned PORTS = 256;      // the semaphores of adapter ports come first
+    using Clock = std::chrono::steady_clock;
+
+    static constexpr unsigned PORTS = 256;
     static constexpr unsigned RAMDISK = PORTS;  // who rebuilds the initial ramdisk
-    static constexpr unsigned SIZE = PORTS + 1;
+    static constexpr unsigned SLOTS = PORTS + 1;
 
-    // The first call draws the number. Make it before the wait: whoever dies between taking a semaphore and entering
-    // it leaves no record.
-    static SemaphoreHolders& get();
+    enum class State {
+        Held,
+        Busy,    // until the time was over
+        NoFile,  // it belongs to somebody else, or cannot be made
+        Failed,  // for the moment, as without a free descriptor; errno tells
+    };
 
-    void enter(unsigned semaphore);        // right after taking it
-    void leave(unsigned semaphore);        // right before giving it back
-    bool takeOver(unsigned semaphore);     // true: its holder was dead, and the caller holds it now
-    bool isOwn(unsigned semaphore) const;  // held by this process
-    // Stays open in a process that closes what it inherited, or others take it for dead. -1: none.
-    int descriptor() const { return m_file.get(); }
+    // Tries at least once.
+    HolderLock(unsigned slot, Clock::time_point until);
+    ~HolderLock();
+    HolderLock(const HolderLock&) = delete;
+    HolderLock& operator=(const HolderLock&) = delete;
+
+    State state() const { return m_state; }
+    // A forked child has a copy of this object, but nothing of the lock.
+    bool isInherited() const;
+
+    // A mark in the slot that outlives its holder. Without the lock there is none, and none is made.
+    bool hasRecord() const;
+    void setRecord(bool isSet);
+
+    struct Slot;
 
 private:
-    using Record = std::atomic<uint64_t>;
+    bool open();
+    State take(Clock::time_point until);
+    bool isAnyoneWaiting(Clock::time_point from, Clock::time_point before) const;
 
-    SemaphoreHolders();
-    void drawNumber();
-    bool isAlive(uint64_t holder) const;
-
-    Record* m_records;
-    uint64_t m_self = 0;  // the number of this process, 0 when it can keep no records
-    Descriptor m_file;    // holds the lock of the number
+    const unsigned m_number;
+    const unsigned m_forks;
+    int m_file = -1;
+    Slot* m_slot = nullptr;
+    bool m_hasWaited = false;
+    State m_state;
 };

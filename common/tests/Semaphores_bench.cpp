@@ -1,7 +1,9 @@
-// Run on a simulated host: the first creates a real semaphore.
+// Run on a simulated host: they create a real semaphore.
 #include "common/Semaphores.h"
 
 #include <benchmark/benchmark.h>
+
+#include <thread>
 
 #include "common/Threads.h"
 
@@ -17,6 +19,30 @@ static void freeAdapterSemaphore(benchmark::State& state)
     closeHbaSemaphore();
 }
 BENCHMARK(freeAdapterSemaphore);
+
+// From the release by a caller that would take the port again at once until a waiter has it.
+static void handOverToAWaiter(benchmark::State& state)
+{
+    using Clock = std::chrono::steady_clock;
+    const SemaphorePort port{};
+    fillSemaphoreTable({&port, 1});
+    Clock::time_point released = Clock::now();  // under the lock
+    std::jthread busy([&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            AdapterLock lock(0);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            released = Clock::now();
+        }
+    });
+    for (auto _ : state) {
+        std::this_thread::sleep_for(std::chrono::microseconds(500));  // the other one has it again
+        AdapterLock lock(0);
+        state.SetIterationTime(std::chrono::duration<double>(Clock::now() - released).count());
+    }
+    busy = {};
+    closeHbaSemaphore();
+}
+BENCHMARK(handOverToAWaiter)->UseManualTime()->Iterations(1000);
 
 // There and back: two wake-ups.
 static void threadWakeUp(benchmark::State& state)

@@ -2,6 +2,7 @@
 #include "common/Semaphores.h"
 
 #include <chrono>
+#include <thread>
 
 #include "common/tests/SemaphoresFixture.h"
 
@@ -11,7 +12,7 @@ using Semaphores = SemaphoresFixture;
 
 TEST_F(Semaphores, PortIsFoundByBoardAndByName)
 {
-    for (const auto& [board, taken] : {std::pair(2, "011"), {0, "101"}, {1, "110"}}) {
+    for (const auto& [board, taken] : {std::pair(0, "011"), {1, "101"}, {2, "110"}}) {
         AdapterLock lock(board);
         EXPECT_TRUE(lock);
         EXPECT_EQ(counts(), taken);
@@ -19,7 +20,7 @@ TEST_F(Semaphores, PortIsFoundByBoardAndByName)
         EXPECT_EQ(counts(), "111");
     }
     EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
-    EXPECT_EQ(counts(), "110");
+    EXPECT_EQ(counts(), "101");
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumberLong(PORTS[2].board), RM_STATUS_OK);
 }
 
@@ -59,7 +60,7 @@ TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
     {
         AllPortsLock lock(PORTS[2].name);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(counts(), "010");
+        EXPECT_EQ(counts(), "100");
     }
     EXPECT_EQ(counts(), "111");
 
@@ -67,22 +68,65 @@ TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
                        [] { releaseHbaSemaphore(PORTS[2].name); });
     AllPortsLock lock(PORTS[0].name);
     EXPECT_EQ(lock.status(), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(counts(), "110");
+    EXPECT_EQ(counts(), "101");
 }
 
 TEST_F(Semaphores, HolderWithoutRecordIsTakenForAlive)
 {
     // What is known of a removed semaphore says nothing of its successor.
     OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
-    sem_unlink("/RizHbaSem_001");
+    sem_unlink("/RizHbaSem_000");
     fillTable();
 
-    sem_t* semaphore = sem_open("/RizHbaSem_001", 0);
+    sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
     OtherProcess([=] { return sem_wait(semaphore) == 0; }).kill();
     EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_EQ(counts(), "101");
+    EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_ERROR_HBA_BUSY) << "who gave up has left no record";
+    EXPECT_EQ(counts(), "011");
     sem_post(semaphore);
     sem_close(semaphore);
+}
+
+TEST_F(Semaphores, LockAndSemaphoreShareOneLimit)
+{
+    sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
+    ASSERT_EQ(sem_wait(semaphore), 0);
+    std::jthread first([] { EXPECT_FALSE(AdapterLock(0)); });
+    std::this_thread::sleep_for(100ms);
+    const auto start = Clock::now();
+    EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_LT(Clock::now() - start, 5500ms);
+    first.join();
+    sem_post(semaphore);
+    sem_close(semaphore);
+}
+
+TEST_F(Semaphores, HoldBelongsToItsProcessAndToNoThread)
+{
+    std::thread([] { EXPECT_EQ(acquireHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
+    OtherProcess([] {
+        releaseHbaSemaphoreByBoardNumber(0);
+        return counts() == "011" && AdapterLock(0).status() == RM_STATUS_ERROR_HBA_BUSY;
+    }).goOn();
+    EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+    std::thread([] { EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(0), RM_STATUS_OK); }).join();
+    releaseHbaSemaphoreByBoardNumber(0);  // once too often
+    EXPECT_EQ(counts(), "111");
+}
+
+TEST_F(Semaphores, ServeAloneWhenTheHoldersFileIsSomebodyElses)
+{
+    constexpr char HOLDERS[] = "/dev/shm/RizHbaSem_holders";
+    EXPECT_TRUE(AdapterLock(0));
+    ASSERT_EQ(chown(HOLDERS, 1234, 1234), 0);
+    {
+        const AdapterLock lock(0);
+        EXPECT_TRUE(lock);
+        EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+    }
+    ASSERT_EQ(unlink(HOLDERS), 0);
+    OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
+    EXPECT_TRUE(AdapterLock(0)) << "all use the new file";
 }
 
 TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)

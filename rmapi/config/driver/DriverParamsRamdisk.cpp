@@ -3,57 +3,28 @@
 // A process of its own makes it, because the one that changed the options may end at any time. Of several only one
 // works: it waits a moment for further changes, and starts over when one came after the driver's script had begun.
 #include <fcntl.h>
-#include <semaphore.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
 #include <csignal>
 #include <tuple>
 
 #include "common/Files.h"
 #include "common/Log.h"
-#include "common/SemaphoresHolders.h"
+#include "common/SemaphoresNamed.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 
 static constexpr char SEMAPHORE_NAME[] = "/createRizRamDisk";
-static constexpr unsigned RECORD = SemaphoreHolders::RAMDISK;
+static constexpr std::chrono::milliseconds NO_WAIT(0);
 static constexpr uint32_t COLLECTING_TIME = 5000000;  // microseconds
 
 int GetZozIroPid()
 {
     return findProcess("zoziro", __func__);
-}
-
-static sem_t* openSemaphore()
-{
-    constexpr mode_t MODE = 0600;
-    SemaphoreHolders& holders = SemaphoreHolders::get();  // made here, not in a child
-    sem_t* semaphore = sem_open(SEMAPHORE_NAME, O_CREAT | O_EXCL, MODE, 1);
-    if (semaphore == SEM_FAILED)
-        return sem_open(SEMAPHORE_NAME, O_CREAT, MODE, 1);
-    holders.leave(RECORD);  // it speaks of one that somebody removed
-    return semaphore;
-}
-
-// From a holder that was killed too.
-static bool take(sem_t* semaphore)
-{
-    SemaphoreHolders& holders = SemaphoreHolders::get();
-    if (sem_trywait(semaphore) != 0)
-        return holders.takeOver(RECORD);
-    holders.enter(RECORD);
-    return true;
-}
-
-static void release(sem_t* semaphore)
-{
-    SemaphoreHolders::get().leave(RECORD);
-    sem_post(semaphore);
 }
 
 // Each change puts a new file in place of the old one.
@@ -66,14 +37,17 @@ static auto optionsState()
     return std::tuple(status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
 }
 
-static void create_init_ram_disk(sem_t* semaphore)
+static void create_init_ram_disk(const NamedSemaphore& semaphore)
 {
     const std::string script = std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh";
-    while (take(semaphore)) {  // else its holder looks at the options once more when it is done
+    for (;;) {
+        SemaphoreHold hold(semaphore, NO_WAIT);
+        if (hold.error())
+            return;  // its holder looks at the options once more when it is done
         riz_usleep(COLLECTING_TIME);
         const auto built = optionsState();
         runTrustedScript({script, "--createramdisk"});
-        release(semaphore);
+        hold.release();
         if (built == optionsState())
             return;
     }
@@ -92,13 +66,11 @@ static void detach()
     const int nothing = open("/dev/null", O_RDWR);
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO})
         dup2(nothing, stream);
-    const int kept = std::max(SemaphoreHolders::get().descriptor(), STDERR_FILENO);
-    close_range(STDERR_FILENO + 1, kept - 1, 0);
-    closefrom(kept + 1);
+    closefrom(STDERR_FILENO + 1);
 }
 
 // Other threads may have held any lock at the fork, so nothing here logs, or ends other than at once.
-[[noreturn]] static void runDetached(sem_t* semaphore)
+[[noreturn]] static void runDetached(const NamedSemaphore& semaphore)
 {
     const pid_t worker = fork();  // belongs to process 1 as soon as this one ends
     if (worker != 0)
@@ -120,13 +92,12 @@ static bool endedWell(pid_t child)
 
 int fork_ramdisk_task()
 {
-    sem_t* semaphore = openSemaphore();
-    if (semaphore == SEM_FAILED)
+    const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK);
+    if (!semaphore)
         return 1;
     const pid_t child = fork();
     if (child == 0)
         runDetached(semaphore);
-    sem_close(semaphore);
     if (child > 0 && endedWell(child))
         return 0;
     rm_printf("\ncreate_ram_disk: can't fork child; returning error.");

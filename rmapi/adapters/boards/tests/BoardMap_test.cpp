@@ -23,14 +23,6 @@ protected:
                 check(port);
     }
 
-    // The ports that both libraries know, in the order of the HBA API: their semaphores are numbered like that.
-    static int semaphoreOf(const sim::Port& port)
-    {
-        int before = 0;
-        forEachBoard([&](const sim::Port& other) { before += other->hbaIndex < port->hbaIndex; });
-        return before;
-    }
-
     static HBA_NAME foreignPort()
     {
         for (int i = 0; i < store().portCount(); ++i)
@@ -40,10 +32,10 @@ protected:
     }
 };
 
-static int semaphoreValue(int index)
+static int semaphoreValue(int board)
 {
     char name[32];
-    snprintf(name, sizeof name, "/RizHbaSem_%03d", index);
+    snprintf(name, sizeof name, "/RizHbaSem_%03d", board);
     sem_t* semaphore = sem_open(name, 0);
     int value = -1;
     if (semaphore != SEM_FAILED) {
@@ -80,10 +72,10 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
         EXPECT_EQ(toHbaName(attributes.PortWWN), name);
         EXPECT_TRUE(LocalAdapter(RizHbaNameToHbaApiBrdNum(&name)));
 
-        EXPECT_EQ(semaphoreValue(semaphoreOf(port)), 1);
+        EXPECT_EQ(semaphoreValue(port->board), 1);
         const AdapterLock lock(board);
         EXPECT_TRUE(lock);
-        EXPECT_EQ(semaphoreValue(semaphoreOf(port)), 0);
+        EXPECT_EQ(semaphoreValue(port->board), 0);
     });
     const HBA_NAME foreign = foreignPort();
     EXPECT_EQ(RizGetBoardNumber(&foreign), -1);
@@ -117,6 +109,18 @@ TEST_F(BoardMapTest, WhatFailsOnceIsReadAgain)
         }
 }
 
+TEST_F(BoardMapTest, ASilentPortGivesNoOtherItsSemaphore)
+{
+    const sim::Port& silent = port(0xFE00);
+    sim::inject({.board = silent->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
+    startLocalAdapters();
+    forEachBoard([&](const sim::Port& port) {
+        const AdapterLock lock(port->board);
+        EXPECT_EQ(bool(lock), &port != &silent);
+        EXPECT_EQ(semaphoreValue(port->board) == 0, &port != &silent) << port->board;
+    });
+}
+
 // Threads may still work while the library is closed and starts again.
 TEST_F(BoardMapTest, APortThatIsHeldDuringAStartCanBeReleased)
 {
@@ -131,7 +135,7 @@ TEST_F(BoardMapTest, APortThatIsHeldDuringAStartCanBeReleased)
         std::this_thread::yield();
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), 0u);
     start.join();
-    EXPECT_EQ(semaphoreValue(semaphoreOf(held)), 1);
+    EXPECT_EQ(semaphoreValue(held->board), 1);
 }
 
 TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
@@ -207,7 +211,7 @@ TEST_F(BoardMapTest, AdaptersAreFoundByNodeName)
     HBA_ADAPTERATTRIBUTES attributes{};
     ASSERT_EQ(HBA_GetAdapterAttributes(adapter.handle(), &attributes), HBA_STATUS_OK);
     EXPECT_EQ(toHbaName(attributes.NodeWWN), node);
-    EXPECT_EQ(semaphoreValue(semaphoreOf(wanted)), 1);
+    EXPECT_EQ(semaphoreValue(wanted->board), 1);
 
     fillSemaphoreTable({});  // no adapter can be locked now, so none may be asked
     EXPECT_EQ(findHbaByWwn(&node, 0), 0u);

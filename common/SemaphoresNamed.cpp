@@ -1,0 +1,86 @@
+#include "common/SemaphoresNamed.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+
+using Clock = HolderLock::Clock;
+
+static sem_t* openOrMake(const char* name, unsigned slot)
+{
+    constexpr mode_t MODE = 0600;
+    if (sem_t* present = sem_open(name, 0); present != SEM_FAILED)
+        return present;
+    HolderLock lock(slot, Clock::now());
+    sem_t* made = sem_open(name, O_CREAT | O_EXCL, MODE, 1);
+    if (made == SEM_FAILED)
+        return sem_open(name, 0);
+    lock.setRecord(false);  // it speaks of one that somebody removed
+    return made;
+}
+
+NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t)) : m_slot(slot)
+{
+    sem_t* semaphore = openOrMake(name, slot);
+    if (semaphore == SEM_FAILED)
+        return;
+    m_semaphore.reset(semaphore, [=](sem_t* opened) {
+        if (sem_close(opened) != 0 && closeFailed)
+            closeFailed(slot, uintptr_t(opened));
+    });
+}
+
+// 0 or an error number. The clock is one that nobody sets back.
+static int waitUntil(sem_t* semaphore, Clock::time_point time)
+{
+    const auto sinceStart = time.time_since_epoch();
+    const auto seconds = std::chrono::floor<std::chrono::seconds>(sinceStart);
+    const timespec until{time_t(seconds.count()), long(std::chrono::nanoseconds(sinceStart - seconds).count())};
+    while (sem_clockwait(semaphore, CLOCK_MONOTONIC, &until) != 0)
+        if (errno != EINTR)
+            return errno;
+    return 0;
+}
+
+SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit)
+    : m_semaphore(semaphore.m_semaphore)
+{
+    const Clock::time_point until = Clock::now() + limit;
+    m_lock.emplace(semaphore.m_slot, until);
+    m_error = take(until);
+    if (m_error)
+        m_lock.reset();
+}
+
+int SemaphoreHold::take(Clock::time_point until)
+{
+    if (m_lock->state() == HolderLock::State::Busy)
+        return ETIMEDOUT;
+    if (m_lock->state() == HolderLock::State::Failed)
+        return errno;
+    if (!m_lock->hasRecord()) {
+        m_lock->setRecord(true);
+        if (const int error = waitUntil(m_semaphore.get(), until)) {
+            m_lock->setRecord(false);
+            return error;
+        }
+    }
+    // A dead holder may not have taken it yet, or have posted it already.
+    while (sem_trywait(m_semaphore.get()) == 0) {
+    }
+    return 0;
+}
+
+bool SemaphoreHold::release()
+{
+    bool isPosted = true;
+    if (m_lock && !m_lock->isInherited()) {
+        // It is free already when another program, which was taken for dead, has posted it.
+        int value = 0;
+        sem_getvalue(m_semaphore.get(), &value);
+        isPosted = value > 0 || sem_post(m_semaphore.get()) == 0;
+        m_lock->setRecord(!isPosted);
+    }
+    m_lock.reset();
+    return isPosted;
+}

@@ -1,0 +1,53 @@
+// A named semaphore of the host that no ending process leaves taken.
+//
+// Users of this library keep each other out by the slot's HolderLock, which covers a hold from before the semaphore is
+// taken until after it is posted. The semaphore keeps other programs out, and serves alone where the holders' file
+// cannot be had. The slot's record is made before the taking and cleared after the posting: who gets the lock and finds
+// one follows a holder that died, and takes the semaphore over as it is.
+//
+// Nothing else in the library touches a named semaphore.
+#pragma once
+
+#include <semaphore.h>
+
+#include <memory>
+#include <optional>
+
+#include "common/SemaphoresHolders.h"
+
+// Copies share it; it is closed with the last of them and of its holds.
+class NamedSemaphore {
+public:
+    NamedSemaphore() = default;
+    // Makes it when it is missing. closeFailed hears the handle.
+    NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned slot, uintptr_t handle) = nullptr);
+
+    explicit operator bool() const { return m_semaphore != nullptr; }
+    uintptr_t handle() const { return uintptr_t(m_semaphore.get()); }  // for traces
+
+private:
+    friend class SemaphoreHold;
+
+    std::shared_ptr<sem_t> m_semaphore;
+    unsigned m_slot = 0;
+};
+
+// Holds an open semaphore from construction to release() or destruction, on whichever thread. In a forked child it
+// holds nothing.
+class SemaphoreHold {
+public:
+    SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit);
+    ~SemaphoreHold() { release(); }
+    SemaphoreHold(const SemaphoreHold&) = delete;
+    SemaphoreHold& operator=(const SemaphoreHold&) = delete;
+
+    int error() const { return m_error; }  // of taking it: 0, ETIMEDOUT after the limit, or another error number
+    bool release();                        // false: the semaphore could not be posted
+
+private:
+    int take(HolderLock::Clock::time_point until);
+
+    const std::shared_ptr<sem_t> m_semaphore;
+    std::optional<HolderLock> m_lock;  // there as long as the hold lasts
+    int m_error;
+};
