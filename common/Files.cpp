@@ -3,14 +3,16 @@
 #include <acl/libacl.h>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/random.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <climits>
-#include <cstdlib>
-#include <filesystem>
+#include <cstdio>
+
+#include "common/FilesLinks.h"
+#include "common/HexText.h"
 
 void Descriptor::reset(int fd)
 {
@@ -55,11 +57,7 @@ bool readWholeFile(int fd, std::string& content, size_t limit)
 
 std::vector<std::string> directoryEntries(const char* path)
 {
-    std::vector<std::string> names;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(path, error), end; !error && entry != end; entry.increment(error))
-        names.push_back(entry->path().filename());
-    return names;
+    return directoryEntries(Descriptor(open(path, O_PATH | O_DIRECTORY | O_CLOEXEC)));
 }
 
 bool writeAll(int fd, std::string_view content)
@@ -73,36 +71,57 @@ bool writeAll(int fd, std::string_view content)
     return true;
 }
 
-bool leadsThroughForeignLink(const std::string& path)
+static Descriptor openAt(const FilePlace& place, const std::string& name, int flags)
 {
-    for (size_t end = 0; end != std::string::npos;) {
-        end = path.find('/', end + 1);
-        struct stat status;
-        if (lstat(path.substr(0, end).c_str(), &status) == 0 && S_ISLNK(status.st_mode) && status.st_uid != 0 &&
-            status.st_uid != geteuid())
-            return true;
-    }
-    return false;
+    return Descriptor(openat(place.directory.get(), name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
 }
 
-// The path behind a chain of symbolic links, whether a file is there or not; empty with errno.
-static std::string fileBehind(std::string path)
+// ---- Temporary files. Each is locked by its writer, so one that is not was left by a writer that was killed.
+
+static constexpr char TEMPORARY_MARK[] = ".%";  // between the name of the file and six characters
+static constexpr size_t TEMPORARY_CHARACTERS = 6;
+
+static bool tryLock(const Descriptor& file, short type)
 {
-    for (int links = 0; links < 40; ++links) {
-        if (leadsThroughForeignLink(path)) {
-            errno = EACCES;
-            return {};
-        }
-        char target[PATH_MAX];
-        const ssize_t length = readlink(path.c_str(), target, sizeof target);
-        if (length < 0)
-            return path;
-        const size_t folder = target[0] == '/' ? 0 : path.rfind('/') + 1;
-        path.replace(folder, std::string::npos, target, length);
-    }
-    errno = ELOOP;
-    return {};
+    struct flock whole {};
+    whole.l_type = type;
+    return fcntl(file.get(), F_OFD_SETLK, &whole) == 0;
 }
+
+static void removeLeftTemporaries(const FilePlace& place)
+{
+    const std::string stem = place.name + TEMPORARY_MARK;
+    for (const std::string& name : directoryEntries(place.directory)) {
+        if (!name.starts_with(stem) || name.size() != stem.size() + TEMPORARY_CHARACTERS)
+            continue;
+        if (const Descriptor file = openAt(place, name, O_RDONLY | O_NONBLOCK); file && tryLock(file, F_RDLCK))
+            unlinkat(place.directory.get(), name.c_str(), 0);
+    }
+}
+
+// Another writer may take it for a left one before it is locked. A file system without locks has no such writers.
+static bool claim(const Descriptor& temporary)
+{
+    struct stat status;
+    return (tryLock(temporary, F_WRLCK) || errno != EAGAIN) && fstat(temporary.get(), &status) == 0 && status.st_nlink;
+}
+
+static Descriptor makeTemporary(const FilePlace& place, std::string& name)
+{
+    constexpr int ATTEMPTS = 100;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        uint8_t random[TEMPORARY_CHARACTERS / 2];
+        if (getrandom(random, sizeof random, 0) < 0)
+            break;
+        name = place.name + TEMPORARY_MARK + hexText(random, sizeof random);
+        Descriptor file = openAt(place, name, O_WRONLY | O_CREAT | O_EXCL);
+        if (file ? claim(file) : errno != EEXIST)
+            return file;
+    }
+    return Descriptor();
+}
+
+// ---- Replacing a file
 
 // Gives the new file the owner, mode and access list of the old one.
 static bool copyAccess(const std::string& path, int from, const std::string& newPath, int to)
@@ -115,18 +134,22 @@ static bool copyAccess(const std::string& path, int from, const std::string& new
            perm_copy_fd(path.c_str(), from, newPath.c_str(), to, nullptr) == 0;
 }
 
-static bool replaceByRename(const std::string& path, int old, std::string_view content, unsigned mode)
+static bool replaceByRename(const FilePlace& place, int old, std::string_view content, unsigned mode)
 {
-    std::string temporary = path + ".%XXXXXX";
-    Descriptor file(mkostemp(temporary.data(), O_CLOEXEC));
+    removeLeftTemporaries(place);
+    std::string temporary;
+    const Descriptor file = makeTemporary(place, temporary);
     if (!file)
         return false;
-    const bool written = (old >= 0 ? copyAccess(path, old, temporary, file.get()) : fchmod(file.get(), mode) == 0) &&
-                         writeAll(file.get(), content) && fsync(file.get()) == 0 && close(file.release()) == 0;
-    if (written && rename(temporary.c_str(), path.c_str()) == 0)
+    // Closing a copy tells what closing would, and keeps the lock.
+    const bool written =
+        (old >= 0 ? copyAccess(place.name, old, temporary, file.get()) : fchmod(file.get(), mode) == 0) &&
+        writeAll(file.get(), content) && fsync(file.get()) == 0 && close(fcntl(file.get(), F_DUPFD_CLOEXEC, 0)) == 0;
+    const int directory = place.directory.get();
+    if (written && renameat(directory, temporary.c_str(), directory, place.name.c_str()) == 0)
         return true;
     const int error = errno;
-    unlink(temporary.c_str());
+    unlinkat(directory, temporary.c_str(), 0);
     errno = error;
     return false;
 }
@@ -140,9 +163,9 @@ static bool overwrite(int fd, std::string_view content, size_t oldSize)
     return lseek(fd, 0, SEEK_SET) == 0 && writeAll(fd, padded) && ftruncate(fd, content.size()) == 0 && fsync(fd) == 0;
 }
 
-static bool rewriteInPlace(const std::string& path, std::string_view content)
+static bool rewriteInPlace(const FilePlace& place, std::string_view content)
 {
-    const Descriptor file(open(path.c_str(), O_RDWR | O_NOFOLLOW | O_CLOEXEC));
+    const Descriptor file = openAt(place, place.name, O_RDWR);
     std::string old;
     if (!file || !readAll(file.get(), old, SIZE_MAX - 1))
         return false;
@@ -162,16 +185,18 @@ static bool exchangeRefused(int error)
 
 bool replaceFile(const char* path, std::string_view content, unsigned mode)
 {
-    const std::string target = fileBehind(path);
-    if (target.empty())
+    const FilePlace target = findPlace(path);
+    if (!target.directory)
         return false;
     // Opening for writing asks whether the caller may change the file at all.
-    const Descriptor old(open(target.c_str(), O_WRONLY | O_NOFOLLOW | O_CLOEXEC));
+    const Descriptor old = openAt(target, target.name, O_WRONLY);
     if (!old && errno != ENOENT)
         return false;
     return replaceByRename(target, old.get(), content, mode) ||
            (old && exchangeRefused(errno) && rewriteInPlace(target, content));
 }
+
+// ---- The lock of a file
 
 static std::string directoryOf(const std::string& path)
 {

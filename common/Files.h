@@ -50,11 +50,11 @@ std::vector<std::string> directoryEntries(const char* path);
 // disk too) leaves the old file: writes a temporary file beside it, gives it the old one's owner, mode and access
 // list, checks write and close, renames. Follows a symbolic link to the file behind it, but no foreign one (see below).
 // Who may write the file but not its directory rewrites it in place. A file that is not there yet gets the given mode.
-// False with errno.
+// Removes the temporary files that killed writers of this file have left. False with errno.
 bool replaceFile(const char* path, std::string_view content, unsigned mode = 0660);
 
-// Members of the management groups may write in the install directory and some below it. Root must not be led elsewhere
-// by a symbolic link there: true when a part of the path is one that belongs neither to root nor to the caller.
+// Whether a part of the path is a symbolic link that belongs neither to root nor to the caller. That may change a
+// moment later: to open or make something where members of the management groups may write, use FilesLinks.h.
 bool leadsThroughForeignLink(const std::string& path);
 
 // Serialises changes of one file between threads and processes, from reading it to having replaced it. Has nothing

@@ -1,37 +1,129 @@
 #include "common/GroupPermissions.h"
 
+#include <acl/libacl.h>
 #include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <cerrno>
 #include <filesystem>
 #include <string>
 #include <vector>
 
-#include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "common/SecureMgmt.h"
-#include "common/Settings.h"
+#include "common/SettingsNote.h"
 
 namespace fs = std::filesystem;
 using Paths = std::vector<std::string>;
+using Commands = std::vector<std::vector<std::string>>;  // the options of setfacl, for one run each
 
 static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
-// Changes the access lists of the paths that exist, as far as their file systems have any.
-static void setAccess(std::vector<std::string> options, const Paths& paths)
+// ---- Access lists
+
+namespace {
+// Changes access lists as far as their file systems have any. Members may exchange what lies behind a path at any
+// time, so setfacl gets no path but files that are open here, and walks no directory itself.
+class AccessChange {
+public:
+    explicit AccessChange(Commands commands) : m_commands(std::move(commands)) {}
+    ~AccessChange() { run(); }
+    AccessChange(const AccessChange&) = delete;
+    AccessChange& operator=(const AccessChange&) = delete;
+
+    void add(Descriptor file, int levelsBelow)
+    {
+        struct stat status;
+        if (!file || fstat(file.get(), &status) != 0 || S_ISLNK(status.st_mode))
+            return;
+        if (levelsBelow > 0 && S_ISDIR(status.st_mode))
+            for (const std::string& name : directoryEntries(file))
+                add(Descriptor(openat(file.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC)), levelsBelow - 1);
+        m_files.push_back(std::move(file));
+        if (m_files.size() == FILES_AT_ONCE)
+            run();
+    }
+
+private:
+    static constexpr size_t FILES_AT_ONCE = 128;
+
+    void run()
+    {
+        std::error_code error;
+        const fs::path process = fs::canonical("/proc/self", error);
+        if (!m_files.empty() && !error) {
+            for (std::vector<std::string> command : m_commands) {
+                command.insert(command.begin(), "/usr/bin/setfacl");
+                for (const Descriptor& file : m_files)
+                    command.push_back(process / "fd" / std::to_string(file.get()));
+                runProgram(command);
+            }
+        }
+        m_files.clear();
+    }
+
+    const Commands m_commands;
+    std::vector<Descriptor> m_files;
+};
+}  // namespace
+
+static void changeAccess(Commands commands, const Paths& paths, bool recursive)
 {
-    options.insert(options.begin(), "/usr/bin/setfacl");
+    constexpr int MAX_LEVELS = 100;  // a member can nest directories without end
+    AccessChange change(std::move(commands));
     for (const std::string& path : paths)
-        if (!leadsThroughForeignLink(path))
-            options.push_back(path);
-    runProgram(options);
+        change.add(openWithoutForeignLinks(path, O_PATH), recursive ? MAX_LEVELS : 0);
 }
 
 static void grant(const char* permissions, const Paths& paths, bool recursive = false)
 {
+    Commands commands;
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level)
-        setAccess({recursive ? "-Rm" : "-m", std::string("g:") + group + ":" + permissions}, paths);
+        commands.push_back({"-m", std::string("g:") + group + ":" + permissions});
+    changeAccess(std::move(commands), paths, recursive);
 }
+
+static void strip(const Paths& paths, bool recursive = false)
+{
+    changeAccess({{"-b"}}, paths, recursive);
+}
+
+// ---- The installed files
+
+namespace {
+// Where they lie: as the note has it, else as the start of the library found it.
+class Installation {
+public:
+    explicit Installation(bool isNoted)
+        : m_install(noted(isNoted, "InstallDir", gInstallDir)),
+          m_opt(noted(isNoted, "OptDir", gOptDir)),
+          m_repository(noted(isNoted, "RepositoryDir", REP_DIR_DEFAULT))
+    {
+    }
+
+    // What a path global stands for here.
+    std::string operator()(const char* global) const
+    {
+        const bool isKnown = !m_install.empty() && !m_opt.empty();  // else paths would begin at the root directory
+        return isKnown ? derivePath(global, m_install, m_opt) : "";
+    }
+    const std::string& repository() const { return m_repository; }
+
+private:
+    static std::string noted(bool isNoted, const char* key, const char* otherwise)
+    {
+        char value[256] = "";
+        if (isNoted)
+            getKeyValue(SETTINGS_NOTE_FILE, key, value, sizeof value);
+        return *value ? value : otherwise;
+    }
+
+    const std::string m_install, m_opt, m_repository;
+};
+}  // namespace
 
 static Paths settingsFiles()
 {
@@ -46,52 +138,87 @@ static Paths entriesOf(const std::string& directory)
     return paths;
 }
 
-static void createWhenMissing(const std::string& file)
+static void grantLocks(const Installation& at)
 {
-    if (!leadsThroughForeignLink(file))
-        Descriptor(open(file.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0644));
+    const Paths locks = {at(FLOCK_SEMAPHORE_DIRECTORY) + LOCKFILE_SEM,
+                         at(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
+    fs::path directory;
+    for (const fs::path& name : fs::path(at(DIREZE_MISC_DIR)))
+        makeDirectoryWithoutForeignLinks(directory /= name, 0755);
+    grant("rx", {at(DIREZE_MISC_DIR)});
+    for (const std::string& lock : locks)
+        openWithoutForeignLinks(lock, O_WRONLY | O_CREAT | O_EXCL, 0644);
+    grant("rw", locks);
+}
+
+static void grantAll(const Installation& at)
+{
+    grant("rwx", {at(DIREZE_INSTALL_DIR)});
+    grant("rx", {at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
+    std::error_code error;
+    if (fs::is_directory(at(DIREZE_JRE_DIR), error)) {
+        grant("rx", {at(DIREZE_JRE_DIR)}, true);
+        grant("rx", {at(START_VOREVUZAD_GUI)});
+        grant("rwx", {at(DIREZE_CONFIG_DIR)});
+        grant("rwX", entriesOf(at(DIREZE_CONFIG_DIR)));
+    }
+    grant("rx", {at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
+    grant("rwx", {at.repository()});
+    grant("rw", {at(CNABOARDMGMT_FILE_DEFAULT)});
+    grant("rwX", {at(DUMP_PATH_DEFAULT)}, true);
+    grant("rw",
+          {at(FEATUREMGMT_FILE_DEFAULT), at(LOG_FILE_PATH_DEFAULT), at(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
+    grantLocks(at);
+    grant("rw", settingsFiles());
+    grant("r", {SECRET_SETTINGS_FILE});
+}
+
+static void stripAll(const Installation& at)
+{
+    strip({at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
+           at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
+    strip({at(DIREZE_JRE_DIR)}, true);
+    strip({at(DIREZE_CONFIG_DIR)});
+    strip(entriesOf(at(DIREZE_CONFIG_DIR)));
+    strip({at(VAR_OPT_PATH)}, true);
+    strip(settingsFiles());
+    strip({SETTINGS_DIR}, true);
+}
+
+// ---- The note, which is there from before the first grant until after the last removal
+
+static bool canReadNote()
+{
+    std::string note;
+    return readWholeFile(SETTINGS_NOTE_FILE, note);
 }
 
 RM_STATUS AddGroupPrivileges_Linux(void)
 {
-    grant("rwx", {DIREZE_INSTALL_DIR});
-    grant("rx", {std::string(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
-    std::error_code error;
-    if (fs::is_directory(DIREZE_JRE_DIR, error)) {
-        grant("rx", {DIREZE_JRE_DIR}, true);
-        grant("rx", {START_VOREVUZAD_GUI});
-        grant("rwx", {DIREZE_CONFIG_DIR});
-        grant("rwX", entriesOf(DIREZE_CONFIG_DIR));
+    if (geteuid() != 0) {
+        grantAll(Installation(false));
+        return RM_STATUS_OK;
     }
-    grant("rx", {std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
-    grant("rwx", {REP_DIR_DEFAULT});
-    grant("rw", {CNABOARDMGMT_FILE_DEFAULT});
-    grant("rwX", {DUMP_PATH_DEFAULT}, true);
-    grant("rw", {FEATUREMGMT_FILE_DEFAULT, LOG_FILE_PATH_DEFAULT, WWNMGMT_FILE_DEFAULT, SETTINGS_DIR "rm.conf"});
-
-    const Paths locks = {std::string(FLOCK_SEMAPHORE_DIRECTORY) + LOCKFILE_SEM,
-                         std::string(FLOCK_SEMAPHORE_DIRECTORY) + HBAHOST_LOCK_SEM};
-    fs::create_directories(DIREZE_MISC_DIR, error);
-    grant("rx", {DIREZE_MISC_DIR});
-    for (const std::string& lock : locks)
-        createWhenMissing(lock);
-    grant("rw", locks);
-    grant("rw", settingsFiles());
-    grant("r", {SECRET_SETTINGS_FILE});
-    return RM_STATUS_OK;
+    for (;;) {  // a note that was just written is locked anew
+        const FileChangeLock lock(SETTINGS_NOTE_FILE);
+        if (canReadNote()) {
+            grantAll(Installation(true));
+            return RM_STATUS_OK;
+        }
+        if (errno != ENOENT || !writeSettingsNote())
+            return RM_STATUS_ERROR_WRITING_FILE;
+    }
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
 {
-    setAccess({"-b"}, {DIREZE_INSTALL_DIR, std::string(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
-                       std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, REP_DIR_DEFAULT, START_VOREVUZAD_GUI});
-    setAccess({"-Rb"}, {DIREZE_JRE_DIR});
-    setAccess({"-b"}, {DIREZE_CONFIG_DIR});
-    setAccess({"-b"}, entriesOf(DIREZE_CONFIG_DIR));
-    setAccess({"-Rb"}, {VAR_OPT_PATH});
-    setAccess({"-b"}, settingsFiles());
-    setAccess({"-Rb"}, {SETTINGS_DIR});
-    return RM_STATUS_OK;
+    const FileChangeLock lock(SETTINGS_NOTE_FILE);
+    const bool isNoted = geteuid() == 0 && canReadNote();
+    stripAll(Installation(isNoted));
+    if (!isNoted)
+        return RM_STATUS_OK;
+    const bool isStillOpen = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;
+    return !isStillOpen && restoreNotedSettings() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 // Accounts may come from a directory service, which only getent asks as a whole.

@@ -3,9 +3,12 @@
 
 #include "RmTypes.h"
 
-RM_API RM_STATUS AddGroupPrivileges(void);     // 0, or 701 when the host has no management group
-RM_API RM_STATUS RemoveGroupPrivileges(void);  // the same
+// 0, or 701 when the host has no management group. Root first notes the paths that it relies on (SettingsNote.h); when
+// it cannot, nothing is granted: 179.
+RM_API RM_STATUS AddGroupPrivileges(void);
+// 0 or 701. Root then puts the noted paths back into the settings; when it cannot, the note stays: 179.
+RM_API RM_STATUS RemoveGroupPrivileges(void);
 
-// The same without asking for a group; always 0.
+// The same without asking for a group.
 RM_API RM_STATUS AddGroupPrivileges_Linux(void);
 RM_API RM_STATUS RemoveGroupPrivileges_Linux(void);

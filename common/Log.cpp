@@ -11,6 +11,7 @@
 #include <ctime>
 #include <string>
 
+#include "common/FilesLinks.h"
 #include "common/Settings.h"
 
 OPTIONS Options;
@@ -258,7 +259,7 @@ void OpenLogFile()
 
     LogFnFull[0] = 0;
     getLogFilePath(LogFnFull);
-    const int fd = open(LogFnFull, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0644);
+    const int fd = openWithoutForeignLinks(LogFnFull, O_WRONLY | O_APPEND | O_CREAT, 0644).release();
     if (fd < 0) {
         LogFp = nullptr;
         rm_printf(ERR01_FILE_OPEN_ERR, LogFnFull);

@@ -7,6 +7,7 @@
 #include <cerrno>
 #include <string>
 
+#include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "common/Semaphores.h"
 #include "common/Settings.h"
@@ -20,11 +21,13 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
 {
     struct stat status {};
     // Without access bits only the superuser gets in.
-    if (stat(FLOCK_SEMAPHORE_DIRECTORY, &status) != 0 && mkdir(FLOCK_SEMAPHORE_DIRECTORY, 0) != 0 && errno != EEXIST)
+    if (stat(FLOCK_SEMAPHORE_DIRECTORY, &status) != 0 &&
+        !makeDirectoryWithoutForeignLinks(FLOCK_SEMAPHORE_DIRECTORY, 0) && errno != EEXIST &&
+        !leadsThroughForeignLink(FLOCK_SEMAPHORE_DIRECTORY))
         return LOCK_DIRECTORY_MISSING;
 
     const std::string path = std::string(FLOCK_SEMAPHORE_DIRECTORY) + name + ".sem";
-    const int file = open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0700);
+    const int file = openWithoutForeignLinks(path, O_RDWR | O_CREAT, 0700).release();
     if (file < 0) {
         trace(TRACE_SEMAPHORE, "RM_createSemaphore: ERROR creating semaphore: ");
         return FAILURE;

@@ -13,7 +13,9 @@
 
 #include "RmHost.h"
 #include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "common/Log.h"
+#include "common/SettingsNote.h"
 
 // Lines are read in pieces of this many characters, line end included; a longer line counts as several.
 static constexpr size_t LONGEST_LINE = 254;
@@ -57,7 +59,7 @@ static std::string withLine(std::string content, std::string_view line)
     return content.append(line);
 }
 
-// The content with every answering line replaced, or with the line at its end when there is none.
+// The content with every answering line replaced, or with the line at its end when there is none. It may be empty.
 static std::string withValue(std::string_view content, std::string_view key, std::string_view newLine)
 {
     std::string result;
@@ -76,16 +78,32 @@ static std::string withValue(std::string_view content, std::string_view key, std
     return replaced ? result : withLine(std::move(result), newLine);
 }
 
+// The note comes before members can write the settings and goes after that: what was read from them counts only when
+// there was no note before and after.
+static bool readForRoot(const char* path, std::string& content, bool& isNote)
+{
+    std::string settings;
+    isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
+    if (isNote || errno != ENOENT || !readWholeFile(path, settings))
+        return isNote;
+    isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
+    if (isNote || errno != ENOENT)
+        return isNote;
+    content = std::move(settings);
+    return true;
+}
+
 RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
 {
     if (!value || size <= 0)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     *value = 0;
     std::string content;
-    if (!readWholeFile(path, content))
+    bool isNote = false;
+    if (!(isNotedSetting(path, key) ? readForRoot(path, content, isNote) : readWholeFile(path, content)))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
-    if (!found)
+    if (!found || (isNote && found->empty()))
         return RM_STATUS_ERROR_READING_RESOURCE;
     value[found->copy(value, size - 1)] = 0;
     return RM_STATUS_OK;
@@ -119,6 +137,12 @@ RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
     return changeKey(path, key, value, SETTINGS_MODE, [&](const std::string& content, const std::string& line) {
         return withValue(content, key, line);
     });
+}
+
+RM_STATUS removeKey(const char* path, const char* key)
+{
+    return changeKey(path, key, "", SETTINGS_MODE,
+                     [&](const std::string& content, const std::string&) { return withValue(content, key, ""); });
 }
 
 // ---- The main settings file
@@ -209,7 +233,7 @@ RM_STATUS getIniFilePath(char* path)
 static RM_STATUS makeDirectory(const char* path)
 {
     struct stat status;
-    if (stat(path, &status) == 0 || errno != ENOENT || mkdir(path, 0770) == 0)
+    if (stat(path, &status) == 0 || errno != ENOENT || makeDirectoryWithoutForeignLinks(path, 0770))
         return RM_STATUS_OK;
     rm_printf("getRepository: call to mkdir failed. repository is <%s>\n", path);
     return RM_STATUS_ERROR_OPENING_RESOURCE;

@@ -9,6 +9,7 @@
 
 #include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/SettingsNote.h"
 
 char gInstallDir[256];
 char gOptDir[256];
@@ -93,6 +94,18 @@ int initDirPaths(void)
             strcpy(derived.path, path);
     }
     return 0;
+}
+
+std::string derivePath(const char* global, const std::string& installDir, const std::string& optDir)
+{
+    if (global == gInstallDir)
+        return installDir;
+    if (global == gOptDir)
+        return optDir;
+    for (const DerivedPath& derived : DERIVED_PATHS)
+        if (derived.path == global)
+            return derivePath(derived.base, installDir, optDir) + derived.suffix;
+    return global;
 }
 
 bool IsReadOnlyFS(void)

@@ -1,10 +1,13 @@
 #include "daemon/SocketLog.h"
 
+#include <fcntl.h>
+
 #include <cstdarg>
 #include <cstring>
 #include <ctime>
 
 #include "common/DiscSettings.h"
+#include "common/FilesLinks.h"
 
 std::atomic<FILE*> g_pLogFp = nullptr;
 std::atomic<int32_t> g_nLogMode = 0;
@@ -19,7 +22,10 @@ void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
     getDiscConfigStrValue(path, sizeof path, "LOG_PATH");
     if (!wanted || !*path)
         return;
-    file = fopen(path, "ae");
+    Descriptor opened = openWithoutForeignLinks(path, O_WRONLY | O_APPEND | O_CREAT, 0666);
+    file = opened ? fdopen(opened.get(), "a") : nullptr;
+    if (file)
+        opened.release();
     mode = file ? wanted : 0;
 }
 

@@ -12,6 +12,7 @@
 #include <mutex>
 
 #include "common/DiscSettings.h"
+#include "common/FilesLinks.h"
 #include "common/HexText.h"
 
 static constexpr size_t LONGEST_LINE = 511;
@@ -55,7 +56,7 @@ void OpenDiscoLog()
     getDiscConfigStrValue(path, sizeof path, "DISCO_LOG_PATH");
     if (!mode || !*path)
         return;
-    gLogFile = open(path, O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666);
+    gLogFile = openWithoutForeignLinks(path, O_WRONLY | O_APPEND | O_CREAT, 0666).release();
     if (gLogFile < 0)
         return;
     const std::string banner =

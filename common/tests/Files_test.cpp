@@ -81,6 +81,32 @@ TEST(Files, FailedReplacementLeavesTheOldFileAndNothingElse)
     EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
 }
 
+TEST(Files, NextWriterRemovesWhatKilledOnesLeft)
+{
+    const TestFolder folder;
+    const std::string file = folder.write("file", "old");
+    folder.write("file.%not-ours", "");
+    for (int writer = 0; writer < 3; ++writer) {
+        withFullDisk(
+            100,
+            [](const char* path) {
+                signal(SIGXFSZ, [](int) { raise(SIGKILL); });
+                return replaceFile(path, std::string(200, 'x'));
+            },
+            file);
+        EXPECT_EQ(directoryEntries(folder.path("").c_str()).size(), 3u);
+    }
+    folder.write("file", "new");
+    EXPECT_EQ(directoryEntries(folder.path("").c_str()).size(), 2u);
+
+    std::vector<std::jthread> living(4);  // which need not hold a lock
+    for (std::jthread& writer : living)
+        writer = std::jthread([&] {
+            for (int i = 0; i < 25; ++i)
+                folder.write("file", "newer");
+        });
+}
+
 TEST(Files, ReadsWholeFilesOfAnySizeUpToTheLimit)
 {
     const TestFolder folder;

@@ -31,6 +31,9 @@ protected:
         strcpy(gOptDir, DATA.c_str());
         initDirPaths();
         strcpy(REP_DIR_DEFAULT, (INSTALL + "repository").c_str());
+        replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", gInstallDir);
+        replaceKeyValue(MAIN_SETTINGS_FILE, "OptDir", gOptDir);
+        replaceKeyValue(MAIN_SETTINGS_FILE, "RepositoryDir", REP_DIR_DEFAULT);
         fs::remove_all(INSTALL + "misc");
         for (const char* file : {"config/hosts", "config/old/deep", "jre/lib/rt", "Dump/1/core", "Dump/text"})
             writeFile((file[0] == 'D' ? DATA : INSTALL) + file);

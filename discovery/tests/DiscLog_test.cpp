@@ -30,6 +30,10 @@ TEST(DiscLog, HoldsTheLinesThatItsSettingsAskFor)
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "");
     OpenDiscoLog();
     disco_printf(DISC_LOG_ALWAYS, nullptr, "no path");
+    ASSERT_EQ(symlink(PATH, "/tmp/foreign"), 0);
+    ASSERT_EQ(lchown("/tmp/foreign", 1234, 1234), 0);
+    replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", "/tmp/foreign");
+    OpenDiscoLog();
     EXPECT_FALSE(std::filesystem::exists(PATH));
 
     ASSERT_TRUE(replaceFile(PATH, "before\n"));

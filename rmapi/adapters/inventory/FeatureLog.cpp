@@ -10,6 +10,7 @@
 #include <cstring>
 #include <ctime>
 
+#include "common/FilesLinks.h"
 #include "common/HexText.h"
 
 // ---- Log file
@@ -18,12 +19,9 @@
 // links of others are not followed, and a file that is not ours alone is left as it is.
 static Descriptor openLog(const std::string& path)
 {
-    if (leadsThroughForeignLink(path))
-        return Descriptor();
-
     constexpr mode_t OWNER_ONLY = 0600;
-    Descriptor file(
-        open(path.c_str(), O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC, OWNER_ONLY));
+    Descriptor file =
+        openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_APPEND | O_NOFOLLOW | O_NONBLOCK, OWNER_ONLY);
     struct stat state;
     const bool usable = file && fstat(file.get(), &state) == 0 && S_ISREG(state.st_mode) && state.st_uid == geteuid() &&
                         state.st_nlink == 1 && fchmod(file.get(), OWNER_ONLY) == 0 && ftruncate(file.get(), 0) == 0;

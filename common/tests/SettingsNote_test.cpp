@@ -1,0 +1,208 @@
+// run: simhost
+// A member of the lowest management group tries to make root write where he wants.
+#include "common/SettingsNote.h"
+
+#include <acl/libacl.h>
+#include <fcntl.h>
+#include <grp.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+
+#include <csignal>
+#include <fstream>
+#include <functional>
+
+#include "common/DiscSettings.h"
+#include "common/FilesLinks.h"
+#include "common/GroupPermissions.h"
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "platform/testing/TestAccounts.h"
+#include "platform/testing/TestFolder.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+const std::string INSTALL = "/opt/dovove/vorevuzad/";
+const std::string PRIVATE = "/etc/private", VICTIM = PRIVATE + "/victim";
+
+pid_t startAsMember(const std::function<bool()>& action)
+{
+    const passwd* member = getpwnam("member");
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(initgroups("member", member->pw_gid) || setgid(member->pw_gid) || setuid(member->pw_uid) || !action());
+    return child;
+}
+
+bool asMember(const std::function<bool()>& action)
+{
+    int status = -1;
+    waitpid(startAsMember(action), &status, 0);
+    return status == 0;
+}
+
+// As much of the library's start as has to do with paths.
+void start()
+{
+    ASSERT_EQ(getInstallDirPath(gInstallDir), 0u);
+    ASSERT_EQ(getOptDirPath(gOptDir), 0u);
+    initDirPaths();
+    ASSERT_EQ(getRepository(REP_DIR_DEFAULT), 0u);
+    OpenLogFile();
+}
+
+std::string valueOf(const char* file, const char* key)
+{
+    char value[256];
+    return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : "none";
+}
+
+class SettingsNote : public testing::Test {
+protected:
+    SettingsNote()
+    {
+        addAccount("member", "-G vtmlocaluser", "secret");
+        fs::create_directory(PRIVATE);
+        std::ofstream(VICTIM) << "mine";
+        std::ofstream(DISC_SETTINGS_FILE) << "DISCO_LOG_PATH:/tmp/discovery.log\n";
+        start();
+    }
+    ~SettingsNote() override
+    {
+        EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+        EXPECT_EQ(contentOf(VICTIM), "mine");
+        EXPECT_EQ(directoryEntries(PRIVATE.c_str()).size(), 1u) << "root has made something there";
+        fs::remove_all(PRIVATE);
+    }
+
+    static bool isGranted(const std::string& path) { return acl_extended_file(path.c_str()) == 1; }
+};
+
+TEST_F(SettingsNote, RootKeepsItsPathsWhateverAMemberSets)
+{
+    const std::pair<const char*, const char*> settings[] = {
+        {MAIN_SETTINGS_FILE, "InstallDir"},     {MAIN_SETTINGS_FILE, "OptDir"},
+        {MAIN_SETTINGS_FILE, "RepositoryDir"},  {MAIN_SETTINGS_FILE, "LogFilePath"},
+        {MAIN_SETTINGS_FILE, "ConfFilePath"},   {DISC_SETTINGS_FILE, "LOG_PATH"},
+        {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {SETTINGS_DIR "./dovoveRMConfig", "OptDir"}};
+    const auto values = [&] {
+        std::vector<std::string> all;
+        for (const auto& [file, key] : settings)
+            all.push_back(valueOf(file, key));
+        return all;
+    };
+    const auto before = values();
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_TRUE(asMember([&] {
+        for (const auto& [file, key] : settings)
+            replaceKeyValue(file, key, PRIVATE.c_str());
+        replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM.c_str());
+        replaceKeyValue(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7");
+        std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n";  // answers for LOG_PATH too
+        return valueOf(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE && !std::ofstream(SETTINGS_NOTE_FILE) &&
+               RemoveGroupPrivileges() == 0 && AddGroupPrivileges() == 0;
+    }));
+    EXPECT_EQ(values(), before);
+    start();
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_FALSE(isGranted(PRIVATE));
+    EXPECT_EQ(values(), before) << "the note is not made anew";
+
+    const Descriptor keptOpen(open(MAIN_SETTINGS_FILE, O_WRONLY));  // as a member may have it
+    snprintf(gInstallDir, sizeof gInstallDir, "/opt/as/an/earlier/start/found/it");
+    initDirPaths();
+    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
+    ASSERT_TRUE(writeAll(keptOpen.get(), ":/etc/private\n"));
+    EXPECT_FALSE(fs::exists(SETTINGS_NOTE_FILE));
+    EXPECT_FALSE(isGranted(INSTALL));
+    EXPECT_EQ(values(), before);
+    EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7");
+}
+
+TEST_F(SettingsNote, NothingIsGrantedWithoutIt)
+{
+    ASSERT_EQ(mount(SETTINGS_DIR, SETTINGS_DIR, nullptr, MS_BIND, nullptr), 0);
+    ASSERT_EQ(mount(nullptr, SETTINGS_DIR, nullptr, MS_BIND | MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    EXPECT_EQ(AddGroupPrivileges(), 179u);
+    EXPECT_FALSE(isGranted(INSTALL));
+    EXPECT_EQ(umount(SETTINGS_DIR), 0);
+}
+
+TEST_F(SettingsNote, StaysUntilTheSettingsAreAsNoted)
+{
+    const std::string settings = contentOf(MAIN_SETTINGS_FILE);
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_TRUE(asMember([] { return truncate(MAIN_SETTINGS_FILE, 1 << 30) == 0; }));  // more than anybody reads
+    EXPECT_EQ(RemoveGroupPrivileges(), 179u);
+    EXPECT_EQ(valueOf(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
+    std::ofstream(MAIN_SETTINGS_FILE) << settings;
+}
+
+TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfAMember)
+{
+    const std::string log = valueOf(MAIN_SETTINGS_FILE, "LogFilePath");
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", "/tmp/link-of-root/victim"), 0u);
+    fs::create_symlink(INSTALL + "logs", "/tmp/link-of-root");
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_TRUE(asMember([] {
+        fs::create_symlink(PRIVATE, INSTALL + "logs");
+        fs::rename(INSTALL + "misc", INSTALL + "misc.old");
+        fs::create_directory(INSTALL + "misc");
+        fs::create_symlink(PRIVATE + "/nologin", INSTALL + "misc/lockFile.sem");
+        return true;
+    }));
+    OpenLogFile();
+    EXPECT_FALSE(LogFp);
+    EXPECT_FALSE(FileLock(DISC_SETTINGS_LOCK));
+    for (const std::string& target : {PRIVATE, PRIVATE + "/missing"}) {
+        ASSERT_TRUE(asMember([&] {
+            fs::remove_all(INSTALL + "misc");
+            return symlink(target.c_str(), (INSTALL + "misc").c_str()) == 0;
+        }));
+        int lock;
+        EXPECT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &lock), 0);
+        EXPECT_EQ(AddGroupPrivileges(), 0u);
+        EXPECT_FALSE(isGranted(PRIVATE));
+    }
+    fs::remove(INSTALL + "misc");
+    fs::rename(INSTALL + "misc.old", INSTALL + "misc");
+    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", log.c_str()), 0u);
+}
+
+// Whatever root has checked may be a link a moment later.
+TEST_F(SettingsNote, LinksThatComeAndGoAreNotFollowed)
+{
+    const std::string exchanged[] = {INSTALL + "misc", INSTALL + "repository", INSTALL + "config"};
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    const pid_t member = startAsMember([&] {
+        for (const std::string& path : exchanged)
+            fs::create_symlink(PRIVATE, path + ".other");
+        for (;;)
+            for (const std::string& path : exchanged)
+                renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, (path + ".other").c_str(), RENAME_EXCHANGE);
+        return true;
+    });
+    int refused = 0;
+    for (int round = 0; round < 2000 || (refused < 200 && round < 1000000); ++round) {
+        refused += !FileLock(CIM_HOSTS_LOCK);
+        if (round < 300)
+            replaceFile((INSTALL + "repository/victim").c_str(), "firmware");
+        if (round < 5) {
+            EXPECT_EQ(AddGroupPrivileges_Linux(), 0u);
+        }
+    }
+    kill(member, SIGKILL);
+    waitpid(member, nullptr, 0);
+    EXPECT_GT(refused, 0) << "there was no attack";
+    EXPECT_FALSE(isGranted(PRIVATE));
+    EXPECT_FALSE(isGranted(VICTIM));
+    for (const std::string& path : exchanged) {
+        if (fs::is_symlink(path))
+            renameat2(AT_FDCWD, path.c_str(), AT_FDCWD, (path + ".other").c_str(), RENAME_EXCHANGE);
+    }
+}
+
+}  // namespace
