@@ -96,10 +96,12 @@ void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
 int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 {
     constexpr char caller[] = "DirectedDiscoveryUpdate";
+    DiscoveryClient& client = DiscoveryClient::get();
+    client.waitForRegistrations();
     const Descriptor socket = connected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
-    DiscoveryClient::get().setState(STATE_CALLBACKS | STATE_PENDING);
+    client.setState(STATE_CALLBACKS | STATE_PENDING);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);
     return writeField(socket, caller, {"hbaName", ""}, &port, sizeof port) &&

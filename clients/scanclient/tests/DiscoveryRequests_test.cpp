@@ -62,12 +62,34 @@ TEST(DiscoveryRequests, ReachTheDaemonAndReturnItsAnswer)
     EXPECT_EQ(HBADisc_AddCimHost(nullptr), 2);
 }
 
+// Or the daemon would have nobody to tell the outcome.
+TEST(DiscoveryRequests, DirectedUpdateComesAfterARegistrationUnderWay)
+{
+    Callbacks callbacks;
+    for (int round = 0; round < 50; ++round) {
+        ScriptedDaemon daemon;
+        ASSERT_TRUE(HBADisc_Startup(0));
+        HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_DIRECTED, &callbacks);
+        EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, 0), 1);
+        std::string codes;
+        for (int request = 0; request < 3; ++request)
+            codes += daemon.nextRequest().substr(0, 4);
+        HBADisc_Terminate();
+        ASSERT_EQ(codes, bytesOf(1) + bytesOf(3) + bytesOf(13)) << round;
+    }
+}
+
 TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
 {
     constexpr char LOG[] = "/tmp/client.log";
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "1");
-    replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG);
     ScriptedDaemon daemon;
+    ASSERT_EQ(symlink(LOG, "/tmp/foreign"), 0);
+    ASSERT_EQ(lchown("/tmp/foreign", 1234, 1234), 0);
+    replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", "/tmp/foreign");
+    ASSERT_TRUE(HBADisc_Startup(0));
+    EXPECT_FALSE(std::filesystem::exists(LOG)) << "a link of somebody else was followed";
+    replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG);
     ASSERT_TRUE(HBADisc_Startup(0));
     CIMCredentials cim{};
     memset(cim.userName, 'u', sizeof cim.userName);
