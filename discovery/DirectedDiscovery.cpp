@@ -46,7 +46,10 @@ bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items)
     if (!port)
         return true;
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
+    const int adapterUsers = port->IsLocalPort() ? 1 : 0;
+    m_common->adapterUsers.Add(adapterUsers);
     ReadAgain(*port, items);
+    m_common->adapterUsers.Add(-adapterUsers);
     if (!m_directedThread.IsEnabled())
         return false;
     std::lock_guard lock(*m_mainList);
@@ -73,7 +76,7 @@ static void readAttributes(CHbaEntry& port, CRizTpThread* worker)
 void DiscoveryRun::ReadAgain(CHbaEntry& port, uint32_t items)
 {
     CRizTpThread* worker = &m_directedThread;
-    if (items & DISC_UPDATE_ATTRIBUTES)
+    if (items & DISC_UPDATE_ATTRIBUTES && worker->IsEnabled())
         readAttributes(port, worker);
     if (items & DISC_UPDATE_TARGETS && worker->IsEnabled())
         AddTargetInfo(&port, worker, true, true);

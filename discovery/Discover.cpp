@@ -90,7 +90,7 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
 
 void CHbaDiscover::Terminate()
 {
-    constexpr std::chrono::seconds PATIENCE(1);
+    constexpr std::chrono::seconds PATIENCE(1), PATIENCE_WITH_ADAPTERS(4);
     std::lock_guard lock(m_startLock);
     std::shared_ptr<DiscoveryRun> run = ReplaceRun(nullptr);
     if (!run)
@@ -98,6 +98,7 @@ void CHbaDiscover::Terminate()
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Terminating discovery");
     run->Stop();
     run.reset();
+    m_common->adapterUsers.WaitUntilNone(PATIENCE_WITH_ADAPTERS);  // the process may end next
     m_common->runs.WaitUntilNone(PATIENCE);
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery terminated");
 }

@@ -21,8 +21,8 @@ public:
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
     // Intervals in seconds, DISC_NO_OUT_OF_BAND for none. False when it runs already.
     bool Startup(uint32_t interval, uint32_t oobInterval, bool localOnly);
-    // No callback comes afterwards. Threads that sit in a call to another host end later, and give the management
-    // library back then.
+    // No callback comes afterwards. Calls to the adapters of this host are waited for, a few seconds at most. Threads
+    // that sit in a call to another host end later, and give the management library back then.
     void Terminate();
     void PauseDiscovery();
     bool StartDiscoveryCycle();            // false: one that was requested runs already, or discovery has not started

@@ -68,6 +68,8 @@ void DiscoveryRun::EndCycle(bool forced)
 {
     const bool complete = m_cycles.End();
     if (complete) {
+        if (forced && m_oob)
+            m_changed |= m_oob->ClearListChanged();
         disco_printf(DISC_LOG_IN_BAND, nullptr, "Main Discovery: doing callback\n");
         DoCallBack(std::exchange(m_changed, false), forced, false);
     }

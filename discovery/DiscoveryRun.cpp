@@ -21,6 +21,7 @@ DiscoveryRun::DiscoveryRun(std::shared_ptr<DiscoveryCommon> common, const Discov
       m_cycles(seconds(options.interval)),
       m_oob(makeOOBDiscover(this, options))
 {
+    m_common->adapterUsers.Add(1);
 }
 
 bool DiscoveryRun::Start()
@@ -55,8 +56,11 @@ DiscoveryRun::~DiscoveryRun()
     m_slow.Terminate();
     if (m_oob)
         m_oob->Terminate();
-    m_directedThread.Terminate();
     m_thread.Terminate();
+    m_readers.StopAndWait();
+    m_slow.TerminateAndWait();
+    m_common->adapterUsers.Add(-1);
+    m_directedThread.Terminate();  // counts for itself: it may be waiting for another host
 }
 
 // ---- Control of the cycles

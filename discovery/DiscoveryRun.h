@@ -15,7 +15,8 @@ struct DiscoveryCommon {
     unsigned maxWorkers = CRizThreadPool::MAX_THREADS;  // for the ports of this host
     std::atomic<bool> firstCyclePending = true;
     DiscoveryListener listener;
-    RunCounter runs;  // that have not ended yet
+    RunCounter runs;          // that have not ended yet
+    RunCounter adapterUsers;  // what of them may still call the adapters of this host
 };
 
 // The arguments of CHbaDiscover::Startup.

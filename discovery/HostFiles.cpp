@@ -190,6 +190,12 @@ private:
 
 }  // namespace
 
+std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind)
+{
+    const GlobalLock lock(kind.lock);
+    return ReadHostsFile(kind);
+}
+
 bool EditHostsFile(const HostsFileKind& kind, const std::function<bool(Lines& lines)>& edit)
 {
     constexpr unsigned MODE = 0644;  // of a new one

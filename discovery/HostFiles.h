@@ -44,7 +44,7 @@ std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line);
 enum class CimEntry { Added, Replaced, Known, Refused };
 CimEntry EnterCimHost(const CIMCredentials& host);
 
-// ---- Files. They are replaced as a whole, so that readers need no lock.
+// ---- Files. We replace them as a whole; others may rewrite them in place while they hold the lock.
 
 struct HostsFileKind {
     const char *name, *lock;
@@ -53,6 +53,8 @@ extern const HostsFileKind OOB_HOSTS_FILE, CIM_HOSTS_FILE;
 
 // Nothing when there is no such file.
 std::optional<Lines> ReadHostsFile(const HostsFileKind& kind);
+// The same, after whoever is changing it. Where the lock cannot be had it goes without.
+std::optional<Lines> ReadHostsFileUnderLock(const HostsFileKind& kind);
 
 // Has the lines changed by edit, which returns whether there is something to write. Whoever changes a file holds its
 // lock, which all processes share. False when nothing was written; the file is then as it was.

@@ -227,7 +227,6 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
 {
     constexpr uint32_t MILESTONE = DISC_LOG_CYCLES | DISC_LOG_OOB;
     disco_printf(MILESTONE, nullptr, "OOB DISCOVERY CYCLE - Starting discovery cycle");
-    m_listChanged = false;
     ProcessHostsFile(cycle.hosts);
     if (IsStopRequested()) {
         disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "Forced stop of OOB discovery cycle");
@@ -236,7 +235,7 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
     const uint32_t discovered = cycle.hosts.GetCount() ? ProbeHosts(cycle) : 0;
     if (!IsStopRequested()) {
         RemoveUnDiscOOBEntries(cycle);
-        if (m_listChanged && !(GetDiscoveryState() & OOB_FORCED)) {
+        if (!(GetDiscoveryState() & OOB_FORCED) && ClearListChanged()) {
             disco_printf(DISC_LOG_OOB, nullptr, "OOB DISCOVERY callback\n");
             m_owner->DoCallBack(true, false, false);
         }
@@ -246,7 +245,7 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
 
 static Lines linesOf(const HostsFileKind& file, const char* whenMissing)
 {
-    std::optional<Lines> lines = ReadHostsFile(file);
+    std::optional<Lines> lines = ReadHostsFileUnderLock(file);
     if (!lines)
         disco_printf(DISC_LOG_OOB, nullptr, "%s", whenMissing);
     return std::move(lines).value_or(Lines());

@@ -37,8 +37,8 @@ public:
     void ChangeDiscoveryInterval(uint32_t seconds);  // 0 pauses, too, but does not wait: callbacks may ask for it
 
     uint32_t GetDiscoveryState() const;  // OobDiscoveryState; 0 without a thread
-    // Whether merges have changed the main list since the cycle began or the flag was cleared. Clearing returns the
-    // former value, so that no change is lost in between.
+    // Whether merges have changed the main list and nobody has told it yet. Who is about to tell clears the
+    // flag, and gets the former value, so that no change is lost in between.
     bool DiscoveryListChanged() const;
     bool ClearListChanged();
     uint16_t GetIpPortNumber() const;

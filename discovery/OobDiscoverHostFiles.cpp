@@ -206,7 +206,7 @@ static bool hasCimAddress(const std::string& line, std::string_view address)
 bool COOBHbaDiscover::CheckDuplicateCIMHostEntry(const char* address) const
 {
     EditHostsFile(CIM_HOSTS_FILE, completeLastLine);
-    const Lines lines = ReadHostsFile(CIM_HOSTS_FILE).value_or(Lines());
+    const Lines lines = ReadHostsFileUnderLock(CIM_HOSTS_FILE).value_or(Lines());
     return std::ranges::any_of(lines, [&](const std::string& line) { return hasCimAddress(line, address); });
 }
 

@@ -21,3 +21,9 @@ void PortReaders::Stop()
     m_pool.TerminateThreadsImmediate();  // disabled, they take no port of the next job
     m_job.Set({});
 }
+
+void PortReaders::StopAndWait()
+{
+    Stop();
+    m_pool.WaitUntilTerminated();
+}

@@ -12,6 +12,7 @@ public:
     // Does not wait for calls that workers sit in: these end by themselves, with the lists that they use. Whoever
     // destroys the object does wait.
     void Stop();
+    void StopAndWait();
 
 private:
     PortJobHolder m_job;

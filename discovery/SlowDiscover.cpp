@@ -53,10 +53,16 @@ bool CSlowHbaDiscover::Terminate()
     return !inCycle;
 }
 
-CSlowHbaDiscover::~CSlowHbaDiscover()
+void CSlowHbaDiscover::TerminateAndWait()
 {
     Terminate();
     m_thread.Terminate();
+    m_readers.StopAndWait();
+}
+
+CSlowHbaDiscover::~CSlowHbaDiscover()
+{
+    TerminateAndWait();
 }
 
 // ---- Control

@@ -12,7 +12,8 @@ public:
     CSlowHbaDiscover& operator=(const CSlowHbaDiscover&) = delete;
 
     void Startup(DiscoveryOwner* owner);
-    bool Terminate();  // false: a cycle was running, and its thread ends by itself
+    bool Terminate();         // false: a cycle was running, and its thread ends by itself
+    void TerminateAndWait();  // for its workers, too
     void Pause(bool pause);
     void ChangeDiscoveryInterval(uint32_t seconds);  // to suit this one of the cycles; 0 pauses, others resume
     void Reset();                                    // empties the list

@@ -1,12 +1,16 @@
 // run: simhost --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
 // run: threads
+#include <fstream>
+
 #include "RmHost.h"
 #include "RmLibrary.h"
 #include "common/Files.h"
+#include "common/Semaphores.h"
 #include "common/Settings.h"
 #include "discovery/tests/OobTest.h"
 #include "platform/testing/NoMoreThreads.h"
 #include "platform/testing/TestAgent.h"
+#include "platform/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
 
@@ -57,7 +61,8 @@ TEST_F(OobDiscovery, PortsComeAndGoWithTheirHosts)
 {
     runCycle(*discoverer);
     EXPECT_EQ(found(), Ports(2, 1));
-    EXPECT_TRUE(discoverer->DiscoveryListChanged());
+    runCycle(*discoverer);
+    EXPECT_TRUE(discoverer->ClearListChanged()) << "nobody has told it yet";
     for (const auto& [name, port] : *owner.ports) {
         EXPECT_FALSE(port.GetHostName().empty());
         EXPECT_EQ(port.GetLinkStatus() & 0xFF, 2u);
@@ -79,13 +84,30 @@ TEST_F(OobDiscovery, PortsComeAndGoWithTheirHosts)
     EXPECT_EQ(found(), Ports(2, 1));
     EXPECT_EQ(owner.callbacks, 0) << "forced cycles are the engine's to report";
 
+    discoverer->ClearListChanged();
     listHosts("");
     owner.whenCalled = [this] { discoverer->ChangeDiscoveryInterval(0); };
     discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
     waitForCycle(*discoverer);
     EXPECT_EQ(found(), Ports(0, 0));
     EXPECT_EQ(owner.callbacks, 1);
+    EXPECT_FALSE(discoverer->DiscoveryListChanged());
     EXPECT_EQ(discoverer->GetDiscoveryState(), OOB_THREAD_RUNNING) << "the callback paused it";
+}
+
+TEST_F(OobDiscovery, PortsStayWhileSomebodyRewritesTheHostList)
+{
+    runCycle(*discoverer);
+    {
+        const FileLock lock(HOST_LIST_LOCK);
+        const std::string hosts = contentOf(hostList());
+        std::ofstream list(hostList());
+        EXPECT_TRUE(discoverer->StartDiscoveryCycle());
+        EXPECT_FALSE(discoverer->WaitUntilIdle(300));
+        list << hosts;
+    }
+    waitForCycle(*discoverer);
+    EXPECT_EQ(found(), Ports(2, 1));
 }
 
 TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)

@@ -99,6 +99,24 @@ TEST_F(Callbacks, TellLaterWhatAStoppedCycleChanged)
     EXPECT_EQ(nextReason(), isTold ? 3u : 7u);
 }
 
+TEST_F(Callbacks, TellOfAnotherHostWhenTheLocalPartOutlastsTheirInterval)
+{
+    listHosts("");
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, 5, 0), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    sim::inject({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .execute = true});
+    listHosts("10.54.0.2\n");
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    uint32_t told = 0;
+    for (uint32_t reason = 1; reason && !(told & DISC_REASON_FORCED); told |= reason)
+        reason = nextReason();
+    EXPECT_GT(std::chrono::steady_clock::now() - start, 7s);
+    EXPECT_TRUE(told & DISC_REASON_CHANGED);
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(nextReason(), 3u) << "it is told once";
+}
+
 TEST_F(Callbacks, RestWhileDiscoveryIsPaused)
 {
     ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 1);
