@@ -4,6 +4,7 @@
 #include <poll.h>
 #include <signal.h>
 #include <sys/file.h>
+#include <sys/random.h>
 #include <sys/signalfd.h>
 #include <sys/stat.h>
 #include <syslog.h>
@@ -11,11 +12,14 @@
 
 #include <cerrno>
 #include <chrono>
+#include <cstring>
+#include <string>
 #include <string_view>
 #include <system_error>
 #include <thread>
 
 #include "common/Files.h"
+#include "common/HexText.h"
 #include "common/Settings.h"
 #include "common/Threads.h"
 #include "daemon/DumpList.h"
@@ -34,8 +38,9 @@ static constexpr char LOCK_FILE[] = "/run/varezuderozuv.lock";
 static constexpr int BACKLOG = 10;
 static constexpr int EXIT_FAILED = 255;
 static constexpr int PAUSE_MS = 100;               // before something that failed is tried again
-static constexpr int LOCK_ATTEMPTS = 60;           // longer than a daemon takes to end
+static constexpr int LOCK_ATTEMPTS = 90;           // longer than a daemon takes to end
 static constexpr auto LONGEST_RESPONSE_WAIT = 3s;  // at the end
+static constexpr auto LONGEST_ADAPTER_WAIT = 4s;   // after that
 
 // ---- Response threads
 
@@ -75,6 +80,23 @@ static void ForcedDiscoveryThread()
     const int started = HBADisc_StartDiscoveryCycle();
     LogMsg("ForcedDiscoveryThread: %s", started ? "Started new cycle" : "Cycle in progress");
     LogMsg("ForcedDiscoveryThread: g_bForcedDiscovery: done");
+}
+
+// An adapter should not be left in the middle of a command. Stopping discovery waits for such calls, but perhaps for
+// other things, too.
+static void stopDiscovery()
+{
+    static RunCounter stopping;
+    stopping.Add(1);
+    try {
+        std::thread([] {
+            HBADisc_Terminate();
+            stopping.Add(-1);
+        }).detach();
+        stopping.WaitUntilNone(LONGEST_ADAPTER_WAIT);
+    } catch (const std::system_error&) {  // no thread is left
+        HBADisc_Terminate();
+    }
 }
 
 // ---- Signals
@@ -136,6 +158,36 @@ static void handleSignals(Descriptor& listener)
 
 // ---- Connections
 
+// To the daemon's path, with this behind it.
+static bool bindTo(const Descriptor& listener, const std::string& suffix)
+{
+    socklen_t length;
+    sockaddr_un address = daemonAddress(length);
+    suffix.copy(address.sun_path + strlen(DAEMON_SOCKET), suffix.size());
+    return bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), length + suffix.size()) == 0;
+}
+
+// Anybody can put a directory at the socket's path, and again whenever the path is free. So the socket is made beside
+// it, and the two change names in one step. What the directory holds is not ours to remove.
+static bool bindInExchange(const Descriptor& listener)
+{
+    constexpr int ATTEMPTS = 1000;  // each fails only when the path changed between its two calls
+    uint8_t random[8];
+    if (getrandom(random, sizeof random, 0) < 0)
+        return false;
+    const std::string suffix = "." + hexText(random, sizeof random), aside = DAEMON_SOCKET + suffix;
+    if (!bindTo(listener, suffix))
+        return false;
+    bool isInPlace = false;
+    for (int attempt = 0; attempt < ATTEMPTS && !isInPlace; ++attempt)
+        isInPlace = rename(aside.c_str(), DAEMON_SOCKET) == 0 ||
+                    renameat2(AT_FDCWD, aside.c_str(), AT_FDCWD, DAEMON_SOCKET, RENAME_EXCHANGE) == 0;
+    const int error = errno;
+    unlink(aside.c_str());  // unless it is a directory
+    errno = error;
+    return isInPlace;
+}
+
 static Descriptor CreateSocket(bool forEverybody)
 {
     Descriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -143,10 +195,8 @@ static Descriptor CreateSocket(bool forEverybody)
         LogErr(errno, "CreateSocket: call to socket failed");
         return listener;
     }
-    socklen_t length;
-    const sockaddr_un address = daemonAddress(length);
     unlink(DAEMON_SOCKET);
-    if (bind(listener.get(), reinterpret_cast<const sockaddr*>(&address), length)) {
+    if (!bindTo(listener, "") && !(errno == EADDRINUSE && bindInExchange(listener))) {
         LogErr(errno, "CreateSocket: can't bind local address");
         return Descriptor();
     }
@@ -260,12 +310,14 @@ static void startDiscovery()
     Descriptor listener = CreateSocket(forEverybody);
     if (!listener || listen(listener.get(), BACKLOG)) {
         LogMsg("CreateSocket failed: Discovery daemon exiting");
+        stopDiscovery();
         _exit(EXIT_FAILED);
     }
     serveClients(listener);
 
     LogMsg("main: Process terminated. exiting...\n");
     gResponseThreads.WaitUntilNone(LONGEST_RESPONSE_WAIT);
+    stopDiscovery();
     LogMsg("main: done\n");
     _exit(0);
 }

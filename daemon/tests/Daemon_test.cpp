@@ -4,6 +4,7 @@
 #include "daemon/Daemon.h"
 
 #include <sys/file.h>
+#include <sys/mount.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -102,7 +103,36 @@ TEST_F(Daemon, RunsOnceAndWaitsForOneThatIsEnding)
 TEST_F(Daemon, FailsWithoutItsSocket)
 {
     fs::create_directory(DAEMON_SOCKET);
+    ASSERT_EQ(mount("none", DAEMON_SOCKET, "tmpfs", 0, nullptr), 0);  // nobody can move that
     EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), REFUSED);
+    EXPECT_EQ(umount(DAEMON_SOCKET), 0);
+}
+
+TEST_F(Daemon, StartsWhateverAUserPutsAtThePathOfItsSocket)
+{
+    const auto starts = [] {
+        RunningDaemon daemon([] { return runDaemonWith(""); });
+        return daemon.waitUntilServing() && fs::status(DAEMON_SOCKET).permissions() == fs::perms(0666);
+    };
+    const fs::path socket = DAEMON_SOCKET;
+    fs::create_directories(socket / "kept");
+    EXPECT_TRUE(starts());
+    const auto holdsIt = [](const fs::path& entry) { return fs::exists(entry / "kept"); };
+    EXPECT_EQ(std::count_if(fs::directory_iterator("/tmp"), {}, holdsIt), 1);
+
+    fs::remove(socket);
+    fs::create_directories("/tmp/behind/link");
+    fs::create_symlink("/tmp/behind", socket);
+    EXPECT_TRUE(starts());
+    EXPECT_TRUE(fs::exists("/tmp/behind/link"));
+
+    const pid_t user = fork();
+    while (user == 0)
+        mkdir(DAEMON_SOCKET, 0777);
+    for (int round = 0; round < 3; ++round)
+        EXPECT_TRUE(starts()) << "although a directory comes as soon as the path is free";
+    kill(user, SIGKILL);
+    waitpid(user, nullptr, 0);
 }
 
 bool hasOpen(pid_t process, const char* path)

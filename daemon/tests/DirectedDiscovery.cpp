@@ -114,6 +114,8 @@ int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnl
     return 0;
 }
 
+void HBADisc_Terminate() {}
+
 int HBADisc_StartDiscoveryCycle()
 {
     note("StartDiscoveryCycle\n");
