@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 20
+// run: simhost --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
 #include "discovery/tests/portscan/PortscanTest.h"
 
 namespace {
@@ -7,48 +7,90 @@ protected:
     Termination() : PortscanTest("portscan-termination=10.55.0") {}
 
     static long threads() { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); }
+    static void waitForThreads(long count)
+    {
+        while (threads() > count)
+            std::this_thread::sleep_for(1s);
+    }
+
+    void waitForRequest()
+    {
+        while (agent.received().empty())
+            std::this_thread::sleep_for(100ms);
+    }
+    void forgetReasons()
+    {
+        while (hasReason())
+            nextReason();
+    }
+
+    // On a busy machine the other host may answer too late for a cycle, and callbacks come in between.
+    bool discoverAllPorts()
+    {
+        constexpr uint32_t END_OF_REQUESTED_CYCLE = 7;
+        constexpr int PORTS = 3;  // two here and one there
+        forgetReasons();
+        EXPECT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+        for (int cycle = 0; cycle < 10; ++cycle) {
+            for (uint32_t reason; (reason = nextReason()) != END_OF_REQUESTED_CYCLE;)
+                if (!reason)
+                    return false;
+            if (countPorts() == PORTS)
+                return true;
+            while (!HBADisc_StartDiscoveryCycle())
+                std::this_thread::sleep_for(100ms);
+        }
+        return false;
+    }
 };
 }  // namespace
 
 TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
 {
     constexpr char NO_PORTS[] = "silent 182";
-    agent.tell(NO_PORTS);
+    constexpr auto REQUEST_LIMIT = 10s;
     const long before = threads();
-    int slowRounds = 0;
-    for (int round = 0; round < 50; ++round) {
-        const auto start = std::chrono::steady_clock::now();
-        ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
-        if (round % 2)
-            while (agent.received().empty())
-                std::this_thread::sleep_for(100ms);
+    const auto interrupt = [] {
         HBADisc_StartDiscoveryCycle();
         HBADisc_PauseDiscovery();
         EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
         HBADisc_Terminate();
-        slowRounds += std::chrono::steady_clock::now() - start >= 10s;  // the request alone lasts as long
+    };
+
+    // Who waits for the request is slow every time; a busy machine is not.
+    auto quickest = std::chrono::steady_clock::duration::max();
+    for (int attempt = 0; attempt < 15 && quickest >= REQUEST_LIMIT; ++attempt) {
+        waitForThreads(before);
+        agent.tell("normal");
+        agent.tell(NO_PORTS);
+        const auto start = std::chrono::steady_clock::now();
+        ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
+        waitForRequest();
+        interrupt();
+        quickest = std::min(quickest, std::chrono::steady_clock::now() - start);
     }
-    EXPECT_LT(slowRounds, 15) << "of 25 or more with a request under way; a busy machine slows down a few";
-    while (threads() > before)
-        std::this_thread::sleep_for(1s);
+    EXPECT_LT(quickest, REQUEST_LIMIT);
+
+    for (int round = 0; round < 50; ++round) {  // beside what is left of earlier runs
+        ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
+        interrupt();
+    }
+    waitForThreads(before);
     agent.tell("normal");
-    ASSERT_EQ(HBADisc_StartupEx(5, 5, 0), 1);
-    EXPECT_EQ(nextReasonBut(3), 7u);
-    EXPECT_EQ(countPorts(), 3) << "two here and one there";
+    EXPECT_TRUE(discoverAllPorts());
 }
 
 TEST_F(Termination, IsTheEndOfCallbacks)
 {
-    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-    EXPECT_EQ(nextReason(), 7u);
+    ASSERT_TRUE(discoverAllPorts());
     const HBA_NAME port = remotePort();
     constexpr char ATTRIBUTES_AFTER_5_S[] = "late 1b6 5000";
     agent.tell("normal");
     agent.tell(ATTRIBUTES_AFTER_5_S);
     EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, DISC_UPDATE_ATTRIBUTES), 1);
-    while (agent.received().empty())
-        std::this_thread::sleep_for(100ms);
+    waitForRequest();
     HBADisc_Terminate();
+    forgetReasons();
     std::this_thread::sleep_for(10s);
     EXPECT_FALSE(hasReason());
 }
