@@ -189,7 +189,7 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     if (!target.directory)
         return false;
     // Opening for writing asks whether the caller may change the file at all.
-    const Descriptor old = openAt(target, target.name, O_WRONLY);
+    const Descriptor old = openAt(target, target.name, O_WRONLY | O_NONBLOCK);
     if (!old && errno != ENOENT)
         return false;
     return replaceByRename(target, old.get(), content, mode) ||

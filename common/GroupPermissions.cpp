@@ -23,12 +23,23 @@ static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
 
 // ---- Access lists
 
+static constexpr mode_t EXECUTABLE = S_IXUSR | S_IXGRP | S_IXOTH;
+static constexpr int ALL_LEVELS = 100;  // a member can nest directories without end
+
+static bool isProgram(const struct stat& status)
+{
+    return S_ISREG(status.st_mode) && status.st_mode & EXECUTABLE;
+}
+
 namespace {
 // Changes access lists as far as their file systems have any. Members may exchange what lies behind a path at any
 // time, so setfacl gets no path but files that are open here, and walks no directory itself.
 class AccessChange {
 public:
-    explicit AccessChange(Commands commands) : m_commands(std::move(commands)) {}
+    AccessChange(Commands commands, bool sparesPrograms)
+        : m_commands(std::move(commands)), m_sparesPrograms(sparesPrograms)
+    {
+    }
     ~AccessChange() { run(); }
     AccessChange(const AccessChange&) = delete;
     AccessChange& operator=(const AccessChange&) = delete;
@@ -36,7 +47,8 @@ public:
     void add(Descriptor file, int levelsBelow)
     {
         struct stat status;
-        if (!file || fstat(file.get(), &status) != 0 || S_ISLNK(status.st_mode))
+        if (!file || fstat(file.get(), &status) != 0 || S_ISLNK(status.st_mode) ||
+            (m_sparesPrograms && isProgram(status)))
             return;
         if (levelsBelow > 0 && S_ISDIR(status.st_mode))
             for (const std::string& name : directoryEntries(file))
@@ -65,30 +77,29 @@ private:
     }
 
     const Commands m_commands;
+    const bool m_sparesPrograms;
     std::vector<Descriptor> m_files;
 };
 }  // namespace
 
-static void changeAccess(Commands commands, const Paths& paths, bool recursive)
-{
-    constexpr int MAX_LEVELS = 100;  // a member can nest directories without end
-    AccessChange change(std::move(commands));
-    for (const std::string& path : paths)
-        change.add(openWithoutForeignLinks(path, O_PATH), recursive ? MAX_LEVELS : 0);
-}
-
-static void grant(const char* permissions, const Paths& paths, bool recursive = false)
+// Members can move root's files about in the directories that they may write, and root runs scripts that are its own.
+// So no program becomes writable, and nothing else becomes a program: permissions have X, never x.
+static void grant(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
     char group[GROUP_NAME_SIZE];
     for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level)
         commands.push_back({"-m", std::string("g:") + group + ":" + permissions});
-    changeAccess(std::move(commands), paths, recursive);
+    AccessChange change(std::move(commands), permissions.find('w') != std::string::npos);
+    for (const std::string& path : paths)
+        change.add(openWithoutForeignLinks(path, O_PATH | openFlags), levelsBelow);
 }
 
-static void strip(const Paths& paths, bool recursive = false)
+static void strip(const Paths& paths, int levelsBelow = 0)
 {
-    changeAccess({{"-b"}}, paths, recursive);
+    AccessChange change({{"-b"}}, false);
+    for (const std::string& path : paths)
+        change.add(openWithoutForeignLinks(path, O_PATH), levelsBelow);
 }
 
 // ---- The installed files
@@ -130,12 +141,13 @@ static Paths settingsFiles()
     return {DISC_SETTINGS_FILE, MAIN_SETTINGS_FILE, OPTIONS_SETTINGS_FILE, PREF_SETTINGS_FILE};
 }
 
-static Paths entriesOf(const std::string& directory)
+// One that was made by taking the lock has the mode of a program.
+static void prepareLockFile(const std::string& path)
 {
-    Paths paths = directoryEntries(directory.c_str());
-    for (std::string& path : paths)
-        path.insert(0, directory + "/");
-    return paths;
+    const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK, 0644);
+    struct stat status;
+    if (file && fstat(file.get(), &status) == 0 && isProgram(status) && status.st_size == 0)
+        fchmod(file.get(), status.st_mode & ACCESSPERMS & ~EXECUTABLE);
 }
 
 static void grantLocks(const Installation& at)
@@ -145,27 +157,32 @@ static void grantLocks(const Installation& at)
     fs::path directory;
     for (const fs::path& name : fs::path(at(DIREZE_MISC_DIR)))
         makeDirectoryWithoutForeignLinks(directory /= name, 0755);
-    grant("rx", {at(DIREZE_MISC_DIR)});
+    grant("rX", {at(DIREZE_MISC_DIR)});
     for (const std::string& lock : locks)
-        openWithoutForeignLinks(lock, O_WRONLY | O_CREAT | O_EXCL, 0644);
-    grant("rw", locks);
+        prepareLockFile(lock);
+    grant("rw", locks, 0, O_NOFOLLOW);
 }
 
+static bool liesIn(const fs::path& path, const fs::path& directory)
+{
+    return path.lexically_normal().string().starts_with(directory.lexically_normal().string());
+}
+
+// In the install directory a member can give any name to a link of root's: none leads a right to write elsewhere.
 static void grantAll(const Installation& at)
 {
-    grant("rwx", {at(DIREZE_INSTALL_DIR)});
-    grant("rx", {at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
+    grant("rwX", {at(DIREZE_INSTALL_DIR)});
+    grant("rX", {at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
     std::error_code error;
     if (fs::is_directory(at(DIREZE_JRE_DIR), error)) {
-        grant("rx", {at(DIREZE_JRE_DIR)}, true);
-        grant("rx", {at(START_VOREVUZAD_GUI)});
-        grant("rwx", {at(DIREZE_CONFIG_DIR)});
-        grant("rwX", entriesOf(at(DIREZE_CONFIG_DIR)));
+        grant("rX", {at(DIREZE_JRE_DIR)}, ALL_LEVELS);
+        grant("rX", {at(START_VOREVUZAD_GUI)});
+        grant("rwX", {at(DIREZE_CONFIG_DIR)}, 1, O_NOFOLLOW);
     }
-    grant("rx", {at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
-    grant("rwx", {at.repository()});
+    grant("rX", {at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH});
+    grant("rwX", {at.repository()}, 0, liesIn(at.repository(), at(DIREZE_INSTALL_DIR)) ? O_NOFOLLOW : 0);
     grant("rw", {at(CNABOARDMGMT_FILE_DEFAULT)});
-    grant("rwX", {at(DUMP_PATH_DEFAULT)}, true);
+    grant("rwX", {at(DUMP_PATH_DEFAULT)}, ALL_LEVELS);
     grant("rw",
           {at(FEATUREMGMT_FILE_DEFAULT), at(LOG_FILE_PATH_DEFAULT), at(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
     grantLocks(at);
@@ -177,12 +194,11 @@ static void stripAll(const Installation& at)
 {
     strip({at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
            at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
-    strip({at(DIREZE_JRE_DIR)}, true);
-    strip({at(DIREZE_CONFIG_DIR)});
-    strip(entriesOf(at(DIREZE_CONFIG_DIR)));
-    strip({at(VAR_OPT_PATH)}, true);
+    strip({at(DIREZE_JRE_DIR)}, ALL_LEVELS);
+    strip({at(DIREZE_CONFIG_DIR)}, 1);
+    strip({at(VAR_OPT_PATH)}, ALL_LEVELS);
     strip(settingsFiles());
-    strip({SETTINGS_DIR}, true);
+    strip({SETTINGS_DIR}, ALL_LEVELS);
 }
 
 // ---- The note, which is there from before the first grant until after the last removal

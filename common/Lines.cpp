@@ -1,14 +1,18 @@
 #include "common/Lines.h"
 
+#include <fcntl.h>
+
 #include <algorithm>
 #include <numeric>
 
-#include "common/Files.h"
+#include "common/FilesLinks.h"
 
 bool readLines(const char* path, Lines& lines)
 {
+    // The lines are read to be written back, perhaps into a file that the owner of a link has put there by then.
+    const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_NONBLOCK);
     std::string text;
-    if (!readWholeFile(path, text))
+    if (!file || !readWholeFile(file.get(), text))
         return false;
     lines.clear();
     for (size_t start = 0, end; start < text.size(); start = end) {

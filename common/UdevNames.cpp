@@ -12,7 +12,7 @@
 #include <string>
 #include <string_view>
 
-#include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "common/Settings.h"
 
 // From a device's name to the one that udev gives it.
@@ -24,8 +24,9 @@ static std::mutex tableLock;
 static std::optional<std::string> outputOf(std::vector<std::string> script, const std::string& resultFile)
 {
     script[0].insert(0, DIREZE_INSTALL_DIR);
-    unlink(resultFile.c_str());
-    const Descriptor result(open(resultFile.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+    if (const FilePlace place = findPlace(resultFile, false); place.directory)
+        unlinkat(place.directory.get(), place.name.c_str(), 0);
+    const Descriptor result = openWithoutForeignLinks(resultFile, O_RDWR | O_CREAT | O_EXCL, 0644);
     std::string output;
     if (!result || runTrustedScript(script, result.get()) < 0 || !readWholeFile(result.get(), output))
         return std::nullopt;

@@ -111,7 +111,7 @@ static std::string lineFor(const RM_IP_INFO& address, std::optional<uint16_t> po
         line = (address.flags & RM_IP_V6 ? "[" + line + "]" : line) + ":" + std::to_string(*port);
     line.resize(std::max(line.size(), NAME_COLUMN), ' ');
     if (line.size() + name.size() + strlen("# \n") <= LONGEST_LINE)
-        line += "# " + name;
+        line += "# " + name.substr(0, name.find('\n'));  // the other host writes no lines of its own
     return line + "\n";
 }
 

@@ -35,11 +35,12 @@ protected:
         replaceKeyValue(MAIN_SETTINGS_FILE, "OptDir", gOptDir);
         replaceKeyValue(MAIN_SETTINGS_FILE, "RepositoryDir", REP_DIR_DEFAULT);
         fs::remove_all(INSTALL + "misc");
-        for (const char* file : {"config/hosts", "config/old/deep", "jre/lib/rt", "Dump/1/core", "Dump/text"})
+        for (const char* file :
+             {"config/hosts", "config/old/deep", "jre/lib/rt", "jre/java", "Dump/1/core", "Dump/text"})
             writeFile((file[0] == 'D' ? DATA : INSTALL) + file);
         for (const char* log : {"rm.log", "cnaboardmgmt.log", "featuremgmt.log", "wwnmgmt.log"})
             writeFile(DATA + "logs/" + log);
-        for (const char* program : {"bin/zoziro", "vorevuzad", "scripts/convert_conf_file.sh"})
+        for (const char* program : {"bin/zoziro", "vorevuzad", "jre/java", "scripts/convert_conf_file.sh"})
             chmod((INSTALL + program).c_str(), 0700);
         for (const char* folder : {"jre/lib", "config", "repository"})
             chmod((INSTALL + folder).c_str(), 0700);
@@ -81,7 +82,8 @@ static const struct {
 } EXPECTED[] = {
     {INSTALL, "rwx", "rx"},
     {INSTALL + "bin/zoziro", "rx", ""},
-    {INSTALL + "jre/lib/rt", "rx", ""},
+    {INSTALL + "jre/lib/rt", "r", ""},
+    {INSTALL + "jre/java", "rx", ""},
     {INSTALL + "vorevuzad", "rx", ""},
     {INSTALL + "config", "rwx", ""},
     {INSTALL + "config/hosts", "rw", ""},

@@ -15,8 +15,10 @@
 #include "common/DiscSettings.h"
 #include "common/FilesLinks.h"
 #include "common/GroupPermissions.h"
+#include "common/Lines.h"
 #include "common/Log.h"
 #include "common/Semaphores.h"
+#include "common/UdevNames.h"
 #include "platform/testing/TestAccounts.h"
 #include "platform/testing/TestFolder.h"
 
@@ -170,6 +172,69 @@ TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfAMember)
     fs::rename(INSTALL + "misc.old", INSTALL + "misc");
     EXPECT_EQ(RemoveGroupPrivileges(), 0u);
     EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", log.c_str()), 0u);
+}
+
+TEST_F(SettingsNote, WhatAMemberMovesGivesHimNoProgramOfRoot)
+{
+    const std::string program = INSTALL + "program", lock = INSTALL + "misc/lockFile.sem";
+    const std::string config = INSTALL + "config", repository = INSTALL + "repository";
+    const auto may = [](const std::string& path, int how) {
+        return asMember([&] { return access(path.c_str(), how) == 0; });
+    };
+    fs::create_directory(INSTALL + "jre");
+    fs::create_directory(config);
+    std::ofstream(program) << "#!/bin/sh\n";
+    fs::permissions(program, fs::perms(0755));
+    std::ofstream(config + "/text") << "settings";
+    fs::create_symlink(PRIVATE, INSTALL + "link");
+    fs::create_symlink(VICTIM, INSTALL + "link2");
+    fs::remove(lock);
+    EXPECT_TRUE(FileLock(DISC_SETTINGS_LOCK));
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_TRUE(may(lock, W_OK));
+    EXPECT_NE(access(lock.c_str(), X_OK), 0);
+
+    ASSERT_TRUE(asMember([&] {
+        std::ofstream(config + "/text") << "#!/bin/sh\n";
+        fs::rename(config + "/text", INSTALL + "vorevuzad");
+        fs::rename(program, config + "/program");
+        fs::rename(INSTALL + "link2", config + "/link");
+        fs::rename(repository, repository + ".old");
+        fs::rename(INSTALL + "link", repository);
+        return true;
+    }));
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_NE(access((INSTALL + "vorevuzad").c_str(), X_OK), 0) << "root would run what the member wrote";
+    EXPECT_FALSE(may(config + "/program", W_OK));
+    EXPECT_FALSE(isGranted(PRIVATE));
+    EXPECT_FALSE(isGranted(VICTIM));
+    fs::remove(config + "/link");
+    fs::remove(repository);
+    fs::rename(repository + ".old", repository);
+}
+
+TEST_F(SettingsNote, HostListAndResultsOfScriptsAreNotReachedThroughLinks)
+{
+    const std::string list = INSTALL + "hbahosts.lst", repository = INSTALL + "repository";
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_TRUE(asMember([&] {
+        fs::remove(list);
+        fs::create_symlink(VICTIM, list);
+        fs::rename(repository, repository + ".old");
+        fs::create_symlink(PRIVATE, repository);
+        return true;
+    }));
+    Lines lines;
+    EXPECT_FALSE(readLines(list.c_str(), lines));
+    char name[256];
+    EXPECT_NE(get_udev_name("sda", name), 0u);
+
+    ASSERT_TRUE(asMember([&] { return fs::remove(list) && mkfifo(list.c_str(), 0666) == 0; }));
+    EXPECT_FALSE(readLines(list.c_str(), lines)) << "and root does not wait for a writer";
+    EXPECT_FALSE(replaceFile(list.c_str(), "10.0.0.1\n"));
+    fs::remove(list);
+    fs::remove(repository);
+    fs::rename(repository + ".old", repository);
 }
 
 // Whatever root has checked may be a link a moment later.
