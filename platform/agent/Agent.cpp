@@ -30,6 +30,28 @@ Handler::Handler(uint16_t opcode, HandlerFunction function)
     handlers()[opcode] = function;
 }
 
+bool hasHandler(uint16_t opcode)
+{
+    return handlers().contains(opcode);
+}
+
+static std::multimap<uint16_t, SpecialHandler::Function>& specialHandlers()
+{
+    static std::multimap<uint16_t, SpecialHandler::Function> handlers;
+    return handlers;
+}
+
+SpecialHandler::SpecialHandler(uint16_t opcode, Function function)
+{
+    specialHandlers().emplace(opcode, std::move(function));
+}
+
+static bool isSpecial(const Request& request, Reply& reply)
+{
+    const auto [first, end] = specialHandlers().equal_range(request.opcode());
+    return std::any_of(first, end, [&](const auto& handler) { return handler.second(request, reply); });
+}
+
 // ---- Secure management
 
 // Between the order of the wire and that of this host, in which the check wants the header.
@@ -72,6 +94,8 @@ static Reply replyTo(const Request& request, RM_STATUS security)
     const auto handler = handlers().find(request.opcode());
     if (security != RM_STATUS_OK)
         reply.refuse(VENDOR_SPECIFIC, 0, vendorByteOf(security));
+    else if (isSpecial(request, reply))
+        return reply;
     else if (handler == handlers().end())
         reply.refuse(UNKNOWN_COMMAND);
     else
@@ -125,7 +149,9 @@ void serve(Bytes message, std::function<void(const Bytes& reply)> send)
     std::unique_lock lock(agentLock());
     remember(message);
     const OpcodeOrders told = ordersFor(Request(message).opcode());
-    const Bytes reply = answerTo(std::move(message), told);
+    Bytes reply = answerTo(std::move(message), told);
+    if (orders().length)
+        reply.resize(orders().length, 0xEE);
     lock.unlock();
 
     if (told.silent)

@@ -8,6 +8,8 @@
 // Handlers run one at a time.
 #pragma once
 
+#include <functional>
+
 #include "platform/agent/Message.h"
 
 namespace sim {
@@ -19,6 +21,13 @@ namespace agent {
 using HandlerFunction = void (*)(const Request& request, Reply& reply);
 struct Handler {
     Handler(uint16_t opcode, HandlerFunction function);
+};
+bool hasHandler(uint16_t opcode);
+
+// Is asked before the handler of its opcode. False when the request is none of its own.
+struct SpecialHandler {
+    using Function = std::function<bool(const Request& request, Reply& reply)>;
+    SpecialHandler(uint16_t opcode, Function function);
 };
 
 // The simulated port itself, for what the library has no local calls for yet; null when there is none of that name.

@@ -63,6 +63,20 @@ Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
     wordAt(20, numberAt(request.message(), 20));  // the transaction
 }
 
+void Reply::numberOfWidth(size_t offset, uint64_t value, size_t width)
+{
+    uint8_t parts[sizeof value];
+    for (size_t i = 0; i < width; ++i)
+        parts[i] = uint8_t(value >> 8 * (width - 1 - i));
+    bytes(offset, parts, width);
+}
+
+void Reply::text(size_t offset, const std::string& value, size_t width)
+{
+    zeros(offset, width);
+    bytes(offset, value.data(), std::min(value.size(), width - 1));
+}
+
 void Reply::count(size_t offset, uint32_t value)
 {
     number(offset, value + orders().surplus);

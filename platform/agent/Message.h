@@ -29,6 +29,8 @@ public:
     size_t headerSize() const { return isLong() ? 240 : 104; }
 
     uint32_t number(size_t offset) const { return numberAt(m_message, headerSize() + offset); }
+    uint32_t numberLe(size_t offset) const { return __builtin_bswap32(number(offset)); }  // least byte first
+    uint16_t halfWord(size_t offset) const { return uint16_t(number(offset) >> 16); }
     uint8_t byte(size_t offset) const { return uint8_t(number(offset) >> 24); }
     HBA_NAME name(size_t offset) const;
     std::string text(size_t offset, size_t width = SIZE_MAX) const;  // ends at its NUL, or with its field
@@ -49,12 +51,17 @@ public:
     explicit Reply(const Request& request);
 
     void number(size_t offset, uint32_t value) { putNumber(m_message, m_headerSize + offset, value); }
+    void numberLe(size_t offset, uint32_t value) { number(offset, __builtin_bswap32(value)); }
+    void numberOfWidth(size_t offset, uint64_t value, size_t width);
+    void text(size_t offset, const std::string& value, size_t width);  // cut so that it ends in a NUL
+    void zeros(size_t offset, size_t count) { bytes(offset, Bytes(count).data(), count); }
     void count(size_t offset, uint32_t value);  // of entries; a test can make it too large
     void bytes(size_t offset, const void* from, size_t count)
     {
         putBytes(m_message, m_headerSize + offset, from, count);
     }
 
+    void acceptWith(RM_STATUS status) { wordAt(12, uint8_t(status)); }  // in the vendor byte
     void refuse(uint8_t reason, uint8_t explanation = 0, uint8_t vendor = 0);
     // With a status where the builders of requests look for it: in the vendor byte, and in the word at byte 112.
     void refuseWith(RM_STATUS status);

@@ -1,5 +1,6 @@
 #include "platform/agent/Orders.h"
 
+#include <algorithm>
 #include <sstream>
 
 namespace agent {
@@ -47,6 +48,14 @@ static Bytes readBytes(std::istream& in)
     return bytes;
 }
 
+static HBA_NAME readPort(std::istream& in)
+{
+    const Bytes bytes = readBytes(in);
+    HBA_NAME port{};
+    std::copy_n(bytes.begin(), std::min(bytes.size(), sizeof port), port.wwn);
+    return port;
+}
+
 static Refusal readRefusal(std::istream& in)
 {
     Refusal refusal{uint8_t(readHex(in)), uint8_t(readHex(in)), uint8_t(readHex(in))};
@@ -75,6 +84,14 @@ static bool orderForAll(const std::string& word, std::istream& in)
         orders().cut = read<size_t>(in);
     else if (word == "announce")
         orders().announced = read<uint32_t>(in);
+    else if (word == "length")
+        orders().length = read<size_t>(in);
+    else if (word == "target-mode")
+        orders().targetPorts.insert(readPort(in));
+    else if (word == "lack")
+        orders().lacking.insert(read<uint32_t>(in));
+    else if (word == "config-version")
+        orders().configVersion = read<uint32_t>(in);
     else if (word == "forget")
         forgetRequests();
     else if (word == "normal")

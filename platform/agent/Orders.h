@@ -11,9 +11,19 @@
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
 //     cut NUMBER                                                  on the plain port: close after so many bytes
 //     announce NUMBER                                             on the plain port: a wrong length in the frame
+//     length NUMBER                                               cut all replies to so many bytes, or fill them up
+//     target-mode PORT                                            it has the target-mode driver, and its statistics
+//     lack NUMBER                                                 converged functions lack this capability
+//     config-version NUMBER                                       of their adapters' records of ports and functions
 //     forget                                                      no request received yet
 //     normal                                                      none of these any more, and no request received yet
 //
+//     reboot                                                      what is configured on converged adapters is active
+//     deliver                                                     they are as their description has them
+//     set PATH=VALUE                                              a property of theirs
+//     events NUMBER                                               their logs hold so many, invented behind the real
+//
+//     property PATH                                               its value
 //     received                                                    the last 1000 requests, one a line
 //     opcodes                                                     those of all requests received, one a line
 //     file NAME                                                   a file of the repository
@@ -27,6 +37,7 @@
 #include <deque>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "platform/agent/Message.h"
@@ -54,6 +65,10 @@ struct Orders {
     uint32_t ports = 0;
     std::optional<size_t> cut;
     std::optional<uint32_t> announced;
+    size_t length = 0;  // 0: as they are
+    std::set<HBA_NAME> targetPorts;
+    std::set<uint32_t> lacking;
+    uint32_t configVersion = 5;
     std::deque<Bytes> received;
     std::vector<uint16_t> receivedOpcodes;
 };

@@ -22,8 +22,9 @@ constexpr uint32_t ON_REQUEST = 0;  // as interval
 class PortscanTest : public AdapterTest {
 protected:
     // setup: commands that prepare the other host.
-    explicit PortscanTest(const std::string& network, const std::string& setup = "")
-        : agent(network + ".2", setup, "small_host2.scn")
+    explicit PortscanTest(const std::string& network, const std::string& setup = "",
+                          const std::string& scenario = "small_host2.scn")
+        : agent(network + ".2", setup, scenario)
     {
         EXPECT_EQ(RM_InitLib(), 0u);  // tells where the list lies
         listHosts(network.substr(network.find('=') + 1) + ".2\n");

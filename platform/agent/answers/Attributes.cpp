@@ -1,4 +1,6 @@
 // Attributes and statistics of the host and of its ports.
+#include "platform/agent/answers/Attributes.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <string>
@@ -43,10 +45,13 @@ static void reverseNumbers(uint8_t* block, size_t size)
     }
 }
 
-using ReadBlock = RM_STATUS (*)(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+void putBlock(Reply& reply, Bytes block)
+{
+    reverseNumbers(block.data(), block.size());
+    reply.bytes(4, block.data(), block.size());
+}
 
-// An adapter that has stopped because it is too hot has a block, too.
-static RM_STATUS readLocalBlock(ReadBlock read, HBA_NAME port, Bytes& block)
+RM_STATUS readLocalBlock(ReadBlock read, HBA_NAME port, Bytes& block)
 {
     block.resize(9216 - 108);
     uint32_t size = uint32_t(block.size());
@@ -61,10 +66,8 @@ static void answerWithBlock(ReadBlock read, const Request& request, Reply& reply
     Bytes block;
     if (const RM_STATUS status = readLocalBlock(read, request.name(8), block))
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
-    if (block.empty())
-        return;
-    reverseNumbers(block.data(), block.size());
-    reply.bytes(4, block.data(), block.size());
+    if (!block.empty())
+        putBlock(reply, std::move(block));
 }
 
 template <ReadBlock READ>

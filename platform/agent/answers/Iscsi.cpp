@@ -1,4 +1,4 @@
-// iSCSI functions of the agent's host: their initiator, and invented targets, as many as a port's setting says.
+// iSCSI on hosts without converged adapters: an initiator, and invented targets, as many as a port's setting says.
 #include <algorithm>
 #include <cstring>
 
@@ -6,13 +6,6 @@
 #include "platform/agent/Handlers.h"
 
 namespace agent {
-
-static void putText(Reply& reply, size_t offset, const std::string& text, size_t width)
-{
-    Bytes field(width);
-    std::copy_n(text.begin(), std::min(text.size(), width - 1), field.begin());
-    reply.bytes(offset, field.data(), width);
-}
 
 // 0x301: targets of the port at byte 16, from the one on that byte 8 says. The reply tells their number at byte 4, at 8
 // whether more follow, at 12 how many it holds.
@@ -31,8 +24,8 @@ static void listTargets(const Request& request, Reply& reply)
     reply.number(16, 0x01020304);
     for (uint32_t i = first; i < end; ++i) {
         const size_t entry = 20 + (i - first) * ENTRY_SIZE;
-        putText(reply, entry, "iqn.2001-04.com.example:storage" + std::to_string(i), 256);
-        putText(reply, entry + 256, "Storage " + std::to_string(i), 256);
+        reply.text(entry, "iqn.2001-04.com.example:storage" + std::to_string(i), 256);
+        reply.text(entry + 256, "Storage " + std::to_string(i), 256);
         const uint8_t state[4] = {i == 0 ? CONNECTED : uint8_t(0)};
         reply.bytes(entry + 512, state, sizeof state);
     }
@@ -44,10 +37,10 @@ static void tellInitiator(const Request&, Reply& reply)
 {
     constexpr size_t OPTIONS = 8, INITIATOR = 44, INITIATOR_SIZE = 2316;
     reply.number(OPTIONS + 4, 8);  // connections of a session
-    reply.bytes(INITIATOR, Bytes(INITIATOR_SIZE).data(), INITIATOR_SIZE);
-    putText(reply, INITIATOR, "iqn.2001-04.com.example:initiator", 256);
-    putText(reply, INITIATOR + 256, "Initiator", 256);
-    putText(reply, INITIATOR + 512, "iqn.2001-04.com.example:default", 256);
+    reply.zeros(INITIATOR, INITIATOR_SIZE);
+    reply.text(INITIATOR, "iqn.2001-04.com.example:initiator", 256);
+    reply.text(INITIATOR + 256, "Initiator", 256);
+    reply.text(INITIATOR + 512, "iqn.2001-04.com.example:default", 256);
     reply.number(INITIATOR + 772, 1);  // one-way CHAP
 }
 static const Handler initiator(0x302, tellInitiator);

@@ -7,6 +7,7 @@
 #include "platform/adapters/Store.h"
 #include "platform/agent/Handlers.h"
 #include "platform/agent/Orders.h"
+#include "platform/agent/converged/Functions.h"
 
 namespace agent {
 
@@ -39,6 +40,9 @@ static bool isInvented(HBA_NAME port)
 static std::vector<HBA_NAME> allPorts()
 {
     std::vector<HBA_NAME> ports = realPorts();
+    for (const Function& function : functions())
+        if (function.kind != FCOE)
+            ports.push_back(function.name);
     while (ports.size() < orders().ports)
         ports.push_back(inventedPort(uint32_t(ports.size())));
     return ports;

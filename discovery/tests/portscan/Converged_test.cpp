@@ -1,0 +1,49 @@
+// run: simhost --scenario small_host.scn --net portscan-converged=10.66.0.1 --speed 4
+#include <gmock/gmock.h>
+
+#include "common/HexText.h"
+#include "discovery/tests/portscan/PortscanTest.h"
+
+namespace {
+
+class ConvergedHost : public PortscanTest {
+protected:
+    ConvergedHost() : PortscanTest("portscan-converged=10.66.0", "", "converged.scn") {}
+
+    static std::string describe(const hba_discovery_info_V3& port)
+    {
+        const uint32_t flags = port.specialFeatures;
+        const char* kind = flags & FUNCTION_ROCE    ? "RoCE"
+                           : flags & FUNCTION_NIC   ? "NIC"
+                           : flags & FUNCTION_ISCSI ? "iSCSI"
+                           : flags & FUNCTION_FCOE  ? "FCoE"
+                                                    : "FC";
+        const bool isNetwork = flags & (FUNCTION_NIC | FUNCTION_ISCSI);
+        std::string text = hexText(&port.info.wwpn, sizeof port.info.wwpn) + " " + kind + " " + port.serialNumber;
+        return isNetwork
+                   ? text + " " + std::to_string(port.targetCount) + " " + std::to_string(port.virtualFunctionCount)
+                   : text;
+    }
+};
+
+}  // namespace
+
+TEST_F(ConvergedHost, ItsFunctionsAreFoundWithTargetsAndVirtualFunctions)
+{
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(nextReason(), 7u);
+    std::vector<std::string> found;
+    hba_discovery_info_V3 port;
+    for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))
+        if (!port.localPort)
+            found.push_back(describe(port));
+    EXPECT_THAT(found, testing::UnorderedElementsAre(
+                           "100002d0f0500000 FCoE KZ50217001", "100002d0f0500001 FC KZ50217002",
+                           "02d0f05100100000 NIC KZ50217001 0 0", "02d0f05100110000 NIC KZ50217001 0 0",
+                           "02d0f05100140000 NIC KZ50217001 0 0", "02d0f05100130000 iSCSI KZ50217001 2 0",
+                           "02d0f05300200000 RoCE KZ50217003 0 0", "02d0f05300210000 NIC KZ50217003 0 3"));
+
+    discovery_iscsi_names names{};
+    EXPECT_EQ(HBADisc_GetiSCSINames({{0x02, 0xD0, 0xF0, 0x51, 0, 0x13}}, &names), 1);
+    EXPECT_STREQ(names.alias, "Host five");
+}

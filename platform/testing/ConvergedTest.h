@@ -1,0 +1,90 @@
+// For tests that manage the converged adapters of another host (platform/scenarios/converged.tree):
+//
+//     // run: simhost --scenario none --net cna=10.60.0.1
+//     class Channels : public ConvergedTest {
+//     protected:
+//         Channels() : ConvergedTest("cna=10.60.0.2") {}
+//     };
+#pragma once
+
+#include <arpa/inet.h>
+
+#include <cstdlib>
+#include <memory>
+
+#include "RmHost.h"
+#include "platform/testing/CtTest.h"
+
+// The older adapter: its first port has the first NIC and the FCoE function, its second the other two.
+constexpr HBA_NAME FIRST_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x10}};
+constexpr HBA_NAME FCOE_FUNCTION = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
+constexpr HBA_NAME SECOND_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x11}};
+constexpr HBA_NAME ISCSI_FUNCTION = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x13}};
+// The newest, with profiles.
+constexpr HBA_NAME ROCE_NIC = {{0x02, 0xD0, 0xF0, 0x53, 0, 0x20}};
+constexpr HBA_NAME SRIOV_NIC = {{0x02, 0xD0, 0xF0, 0x53, 0, 0x21}};  // on a 10GBASE-T port
+constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 1}};
+
+constexpr char DATABASE[] = "iqn.2001-04.com.example:database";  // logged in
+constexpr char ARCHIVE[] = "iqn.2001-04.com.example:archive";    // with one-way CHAP
+constexpr char VAULT[] = "iqn.2001-04.com.example:vault";        // with mutual CHAP; not added yet
+
+class ConvergedTest : public CtTest {
+protected:
+    explicit ConvergedTest(const std::string& network) : agent(startedOnce(network))
+    {
+        agent.tell("normal");
+        agent.tell("deliver");
+    }
+
+    const sim::TestAgent& agent;
+    const HBA_NAME host = agent.host();
+
+private:
+    // The tests of a file share it.
+    static const sim::TestAgent& startedOnce(const std::string& network)
+    {
+        static const sim::TestAgent agent(network, "", "converged.scn");
+        return agent;
+    }
+};
+
+// A list with exactly the room for so many entries, so that the sanitizer sees a write behind them.
+template <typename List>
+class Room {
+public:
+    template <typename Entry>
+    Room(uint32_t List::*count, uint32_t entries, Entry (List::*)[])
+        : m_list(static_cast<List*>(calloc(1, sizeof(List) + entries * sizeof(Entry))), free)
+    {
+        m_list.get()->*count = entries;
+    }
+    explicit Room(uint32_t entries) : Room(&List::num_entries, entries, &List::entries) {}
+
+    operator List*() const { return m_list.get(); }
+    List* operator->() const { return m_list.get(); }
+
+private:
+    std::unique_ptr<List, decltype(&free)> m_list;
+};
+
+inline RM_IP_INFO ip(const char* address, uint16_t port = 0)
+{
+    RM_IP_INFO info{.port = port, .flags = uint8_t(strchr(address, ':') ? RM_IP_V6 : 0)};
+    inet_pton(info.flags ? AF_INET6 : AF_INET, address, info.address);
+    return info;
+}
+
+// "10.0.0.1 3260"; without a port that is 0.
+inline std::string text(const RM_IP_INFO& info)
+{
+    char address[INET6_ADDRSTRLEN];
+    inet_ntop(info.flags & RM_IP_V6 ? AF_INET6 : AF_INET, info.address, address, sizeof address);
+    return address + (info.port ? " " + std::to_string(info.port) : "");
+}
+
+template <typename Record>
+std::string bytesOf(const Record& record)
+{
+    return {reinterpret_cast<const char*>(&record), sizeof record};
+}
