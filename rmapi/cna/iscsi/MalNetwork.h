@@ -6,6 +6,7 @@
 
 constexpr uint32_t MAL_MAX_TABLE_ENTRIES = 64;
 constexpr uint32_t MAL_MAX_ISNS_SERVERS = 4;
+constexpr int32_t MAL_NOT_GIVEN = -1;  // for a TCP port or another number of a request
 
 struct MAL_NicConfigGroup {
     uint8_t MACAddress[6];
@@ -90,3 +91,7 @@ RM_API RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable);  // 1 or 0,
 RM_API RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server);
 RM_API RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server);
 RM_API RM_STATUS MAL_DiscoveriSNSServers(int32_t function);  // through DHCP
+
+MalNode tcpIpOf(int32_t function);
+// A property that holds an address of either kind; flags tell which it was.
+RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress& address, uint8_t& flags);

@@ -3,10 +3,10 @@
 #pragma once
 
 #include "rmapi/cna/iscsi/MalInitiator.h"
+#include "rmapi/cna/iscsi/MalNetwork.h"
 
 constexpr uint32_t MAL_MAX_SEND_TARGET_PORTALS = 128;
 constexpr uint32_t MAL_MAX_TARGET_PORTALS = 64;
-constexpr int32_t MAL_NOT_GIVEN = -1;
 
 // ---- Portals that are asked for targets
 

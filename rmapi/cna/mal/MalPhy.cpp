@@ -1,8 +1,66 @@
 #include "rmapi/cna/mal/MalPhy.h"
 
-#include "rmapi/cna/mal/MalNodes.h"
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalRows.h"
+
+static MalNode phyOf(int32_t port)
+{
+    return MalNode(port) / "BaseT10G";
+}
+
+RM_STATUS MAL_10GBaseT_GetAttributes(int32_t port, Mal10GBaseTAttributes* all)
+{
+    return readGroup(
+        phyOf(port),
+        {{MAL_INTEGERS,
+          {ROWS(all, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
+                AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low, Temperature)}},
+         {MAL_HEX, {{"10GBaseTDiagStatus", all->status}, ROWS(all, PairASNR, PairBSNR, PairCSNR, PairDSNR)}},
+         {MAL_INTEGERS, {ROWS(all, NVPValue)}, MAL_IGNORE},
+         {MAL_INTEGERS, {ROWS(all, PhyLinkDownReason)}}});
+}
+
+RM_STATUS MAL_10GBaseT_GetStatistics(int32_t port, Mal10GBaseTStatistics* all)
+{
+    return readGroup(phyOf(port), {{MAL_INTEGERS, {ROWS(all, PHYFrameCounter)}, MAL_IGNORE},
+                                   {MAL_INTEGERS,
+                                    {ROWS(all, MDIPLLEventCounter), {"10GEMIEventCounter", all->EMI10GEventCounter}}}});
+}
+
+RM_STATUS MAL_10GBaseT_ClearCounters(int32_t port)
+{
+    const MalNode phy = phyOf(port);
+    int32_t supported = MAL_STATE_UNKNOWN;
+    readGroup(phy, {{MAL_FLAGS, {{"IsClearCountersSupported", supported}}}});
+    if (supported == MAL_DISABLED)
+        return RM_STATUS_ERROR_FW_NOT_SUPPORTED;
+    return MalAction(phy, "ClearCounters").run();
+}
 
 RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t port, int nvp)
 {
-    return (MalNode(port) / "BaseT10G").set("NVPValue", std::to_string(nvp));
+    return phyOf(port).set("NVPValue", std::to_string(nvp));
+}
+
+RM_STATUS MAL_10GBaseT_SelfTest(int32_t port)
+{
+    return MalAction(phyOf(port), "SelfTest").run();
+}
+
+RM_STATUS MAL_10GBaseT_GetSelfTestResult(int32_t port, uint32_t* result)
+{
+    return readGroup(phyOf(port), {{MAL_INTEGERS, {{"SelfTestResult", *result}}}});
+}
+
+RM_STATUS MAL_10GBaseT_RunTDR(int32_t port)
+{
+    return MalAction(phyOf(port), "RunTDR").run();
+}
+
+RM_STATUS MAL_10GBaseT_GetTDRResult(int32_t port, Mal10GBaseTTdrResult* result)
+{
+    return readGroup(phyOf(port),
+                     {{MAL_INTEGERS,
+                       {ROWS(result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
+                             PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)}}});
 }

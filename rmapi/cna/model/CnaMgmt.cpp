@@ -2,7 +2,7 @@
 
 #include <string>
 
-#include "rmapi/cna/mal/Mal.h"
+#include "rmapi/cna/mal/MalController.h"
 
 CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatureList(owner)
 {
@@ -207,10 +207,5 @@ RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME, const char*, RM_PHY_SPEED_MODE,
 
 RM_STATUS CRizCNAMgmt::SetDIZADebugLevel(uint32_t level)
 {
-    constexpr int32_t ROOT = 0;
-    const std::string text = std::to_string(level);
-    int32_t property = 0;
-    if (const RM_STATUS failed = MAL_get_node_tag(ROOT, "DIZADebugLevel", &property, MAL_PROPERTY))
-        return failed;
-    return MAL_set_property_val(ROOT, property, text.c_str(), uint32_t(text.size()));
+    return MAL_SetDizaDebugLevel(level);
 }

@@ -1,0 +1,202 @@
+#include "rmapi/cna/iscsi/IscsiLookups.h"
+
+#include <algorithm>
+#include <bitset>
+#include <cstdarg>
+#include <new>
+#include <set>
+#include <span>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/iscsi/MalTargets.h"
+
+void iSCSI_WriteDebugLog(const char* format, ...)
+{
+    if (!LogFp || !tracing(TRACE_ISCSI_NIC))
+        return;
+    va_list arguments;
+    va_start(arguments, format);
+    flockfile(LogFp);
+    fputc('\n', LogFp);
+    vfprintf(LogFp, format, arguments);
+    fflush(LogFp);
+    funlockfile(LogFp);
+    va_end(arguments);
+}
+
+// ---- Nodes
+
+bool iSCSI_IsDrussel(HBA_NAME function)
+{
+    return hasFeature(function, FEATURE_CNA_ISCSI);
+}
+
+RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physical, uint32_t* initiator,
+                        uint32_t* index)
+{
+    if (!iSCSI_IsDrussel(function)) {
+        iSCSI_WriteDebugLog("Not Drussel board.");
+        return RM_STATUS_ERROR_ILLEGAL_MAC;
+    }
+    *controller = *physical = *initiator = *index = 0;
+    RM_STATUS status = RizGetCNATags(function, controller, physical, initiator, index);
+    if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_ILLEGAL_INDEX) {
+        iSCSI_WriteDebugLog(
+            "Could not get DIZA entity tag.              RizGetCNATags returned error 0x%08lx.             "
+            "Returning RM_STATUS_ERROR_ILLEGAL_MAC.",
+            long{status});
+        status = RM_STATUS_ERROR_ILLEGAL_MAC;
+    }
+    iSCSI_WriteDebugLog("RizGetCNATags returned: bcTag=%d, PHTag=%d, LHTag=%d, LHIdx=%d", *controller, *physical,
+                        *initiator, *index);
+    return status;
+}
+
+static bool isAt(const MAL_SendTargetPortal& portal, const RM_IP_INFO& wanted)
+{
+    const bool isIpv6 = wanted.flags & RM_IP_V6;
+    const auto own = isIpv6 ? std::span<const uint8_t>(portal.address.v6.bytes) : portal.address.v4;
+    return bool(portal.flags & MAL_IPV6) == isIpv6 && std::equal(own.begin(), own.end(), wanted.address) &&
+           portal.PortNumber == wanted.port;
+}
+
+RM_STATUS iSCSI_getSendTargetPortalTag(int32_t initiator, const RM_IP_INFO* portal, uint32_t* tags, uint32_t* index)
+{
+    constexpr char CALL[] = "iSCSI_getSendTargetPortalTag()";
+    MAL_SendTargetPortal portals[MAL_MAX_SEND_TARGET_PORTALS] = {};
+    uint32_t count = MAL_MAX_SEND_TARGET_PORTALS;
+    if (const RM_STATUS failed = MAL_GetSendTargetPortals(initiator, &count, portals)) {
+        iSCSI_WriteDebugLog("%s(): MAL_GetSendTargetPortals() returned: %d", CALL, failed);
+        return failed;
+    }
+    const auto* found = std::find_if(portals, portals + count, [&](const auto& one) { return isAt(one, *portal); });
+    if (found == portals + count) {
+        iSCSI_WriteDebugLog("%s():  portal not found.", CALL);
+        return RM_STATUS_ERROR;
+    }
+    *index = uint32_t(found - portals);
+    count = MAL_MAX_INSTANCES;
+    const RM_STATUS status = MAL_EnumerateSendTargetPortals(initiator, &count, tags);
+    if (status != RM_STATUS_OK)
+        iSCSI_WriteDebugLog("%s(): MAL_EnumerateSendTargetPortals() returned:  %d", CALL, status);
+    return status;
+}
+
+RM_STATUS iSCSI_getTargetTag(int32_t, const char*, int32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS iSCSI_getSessionTag(int32_t, const _RM_ISCSI_SESSION_ID*, int32_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS iSCSI_isTargetConnected(int32_t, uint8_t*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// ---- Sessions
+
+using Qualifiers = std::bitset<65536>;
+
+// Of one function's sessions with a target; a function that is no initiator, or lacks the target, has none.
+static RM_STATUS markQualifiers(HBA_NAME function, const char* name, Qualifiers& inUse)
+{
+    if (!iSCSI_IsDrussel(function))
+        return RM_STATUS_OK;
+    uint32_t controller, physical, initiator, index;
+    if (const RM_STATUS failed = iSCSI_GetTags(function, &controller, &physical, &initiator, &index))
+        return failed;
+    int32_t target = 0;
+    if (const RM_STATUS failed = iSCSI_getTargetTag(int32_t(initiator), name, &target))
+        return failed == RM_STATUS_ERROR_NO_ENTITY ? RM_STATUS{RM_STATUS_OK} : failed;
+    uint32_t sessions[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
+    if (const RM_STATUS failed = MAL_EnumerateTargetSubGroup(target, MAL_SESSIONS, &count, sessions))
+        return failed;
+    for (const uint32_t tag : std::span(sessions, count)) {
+        MAL_SessionProperties session{};
+        if (const RM_STATUS failed = MAL_GetSessionProperties(int32_t(tag), &session))
+            return failed;
+        if (session.ISIDQualifier < inUse.size())
+            inUse.set(session.ISIDQualifier);
+    }
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS listBoards(std::vector<uint32_t>& boards)
+try {
+    uint32_t count = 1;
+    boards.resize(count);
+    RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
+    boards.resize(count);
+    if (status == RM_STATUS_ERROR_MORE_DATA)
+        status = GetAllLocalHBAInstances(&count, boards.data());
+    boards.resize(count);
+    return status;
+} catch (const std::bad_alloc&) {
+    return RM_STATUS_ERROR_BUFFER_ALLOC;
+}
+
+RM_STATUS iSCSI_generateISIDQualifier(const char* target, uint32_t* qualifier)
+{
+    std::vector<uint32_t> boards;
+    if (const RM_STATUS failed = listBoards(boards))
+        return failed;
+    Qualifiers inUse;
+    for (const uint32_t board : boards) {
+        HBA_NAME function;
+        if (RizGetWwpn(int(board), &function) != RM_STATUS_OK ||
+            markQualifiers(function, target, inUse) != RM_STATUS_OK)
+            break;
+    }
+    for (uint32_t free = 0; free < inUse.size(); ++free)
+        if (!inUse[free]) {
+            *qualifier = free;
+            return RM_STATUS_OK;
+        }
+    return RM_STATUS_ERROR;
+}
+
+RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count)
+{
+    std::set<int32_t> handles;
+    bool duplicate = false;
+    for (const uint32_t tag : std::span(sessions, std::min(count, MAL_MAX_INSTANCES))) {
+        MAL_SessionProperties session{};
+        if (const RM_STATUS failed = MAL_GetSessionProperties(int32_t(tag), &session)) {
+            iSCSI_WriteDebugLog(
+                "Could not get session properties.                  MAL_GetSessionProperties returned error 0x%08lx.",
+                long{failed});
+            return failed;
+        }
+        duplicate |= session.SessionTSIH != 0 && !handles.insert(session.SessionTSIH).second;
+    }
+    return duplicate;
+}
+
+// ---- Texts
+
+RM_STATUS iSCSI_validate_InitName(const char* name)
+{
+    constexpr size_t LONGEST = 223;
+    constexpr char ALLOWED[] = "0123456789abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ.:-";
+    if (!name)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    const std::string_view checked(name, strnlen(name, LONGEST));
+    return checked.find_first_not_of(ALLOWED) == checked.npos ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+// The text is the LUN's eight bytes, last first; the two highest bits of the first are its addressing method.
+uint32_t iSCSI_LunStrToLunNum(const char* text)
+{
+    constexpr size_t DIGITS = 16, OF_TWO_BYTES = 4;
+    constexpr uint32_t NUMBER_BITS = 0x3FFF;
+    if (!text || strlen(text) != DIGITS)
+        return 0;
+    return byteSwap(uint16_t(malLeadingHex(text + DIGITS - OF_TWO_BYTES))) & NUMBER_BITS;
+}

@@ -1,0 +1,192 @@
+#include "rmapi/cna/iscsi/MalNetwork.h"
+
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalFunction.h"
+
+MalNode tcpIpOf(int32_t function)
+{
+    return MalNode(function) / "Network" / "TCPIPConfiguration";
+}
+
+RM_STATUS readIpAddress(const MalNode& node, const char* property, MAL_IpAddress& address, uint8_t& flags)
+{
+    std::string text;
+    if (const RM_STATUS failed = node.get(property, text))
+        return failed;
+    if (IsIpv4(text.c_str())) {
+        flags &= ~MAL_IPV6;
+        return readGroup(node, {{MAL_IPV4S, {{property, address.v4}}}});
+    }
+    flags |= MAL_IPV6;
+    return readGroup(node, {{MAL_IPV6S, {{property, address.v6}}}});
+}
+
+// The first so many children of a type, each with its tag.
+template <typename Entry, typename Read>
+static RM_STATUS readEntries(const MalNode& table, const char* type, size_t most, uint32_t* count, Entry* entries,
+                             Read read)
+{
+    std::vector<int32_t> tags;
+    if (const RM_STATUS failed = table.tagsOf(type, tags, most))
+        return failed;
+    for (const int32_t tag : tags) {
+        entries->tag = tag;
+        if (const RM_STATUS failed = read(MalNode(tag), entries++))
+            return failed;
+    }
+    *count = uint32_t(tags.size());
+    return RM_STATUS_OK;
+}
+
+// ---- The interface
+
+RM_STATUS MAL_GetGroup_NicConfiguration(int32_t network, MAL_NicConfigGroup* config)
+{
+    const MalNode node = MalNode(network) / "NICConfiguration";
+    const RM_STATUS status =
+        readGroup(node, {{MAL_TEXTS, {ROWS(config, LogicalLinkStatus, PortMaxSpeed, PortSpeed)}, MAL_REMEMBER},
+                         {MAL_INTEGERS, {ROWS(config, ActivePort, MaxMTUSize)}, MAL_REMEMBER}});
+    const RM_STATUS ofAddresses = readMacAddresses(node, config->MACAddress, config->PermanentMACAddress);
+    return status ? status : ofAddresses;
+}
+
+RM_STATUS MAL_GetiSCSINicConfigProperties(int32_t function, MAL_NicConfigGroup* config)
+{
+    const MalNode network = MalNode(function) / "Network";
+    return network.status() ? network.status() : MAL_GetGroup_NicConfiguration(network.tag(), config);
+}
+
+RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT])
+{
+    const MalNode node = MalNode(function) / "Network" / "NICConfiguration";
+    return node.status() ? node.status() : MAL_GetLogicalLinkStatus(node.tag(), link);
+}
+
+RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4])
+{
+    return MalAction(tcpIpOf(function), "Ping").provided(isNewIpAddress(address)).run({malIpv4Text(address)});
+}
+
+RM_STATUS MAL_PingIPv6(int32_t function, const uint8_t address[16])
+{
+    return MalAction(tcpIpOf(function), "Ping").provided(isNewIpv6Address(address)).run({malIpv6Text(address)});
+}
+
+// ---- ARP table
+
+static constexpr char ARP_ENTRY[] = "ARPTableEntry";
+
+RM_STATUS MAL_GetArpTable(int32_t function, uint32_t* count, MAL_ArpEntry* table)
+{
+    return readEntries(
+        tcpIpOf(function) / "ARPTable", ARP_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
+        [](const MalNode& node, MAL_ArpEntry* entry) {
+            return readGroup(node, {{MAL_IPV4S, {ROWS(entry, IPAddress)}}, {MAL_MACS, {ROWS(entry, MACAddress)}}});
+        });
+}
+
+// The adapter adds to the table by itself, so the service has to catch up before each change.
+static MalAction changeOfArpTable(int32_t function, const char* name)
+{
+    const MalNode table = tcpIpOf(function) / "ARPTable";
+    const RM_STATUS refreshed = MalAction(table, "RefreshARPTableEntry").run();
+    return MalAction(table.provided(refreshed == RM_STATUS_OK, refreshed), name);
+}
+
+RM_STATUS MAL_AddArpTableEntry(int32_t function, const MAL_ArpEntry* entry)
+{
+    return changeOfArpTable(function, "AddARPTableEntry")
+        .provided(isNewIpAddress(entry->IPAddress) && isNewMacAddress(entry->MACAddress))
+        .run({malIpv4Text(entry->IPAddress), malMacText(entry->MACAddress)});
+}
+
+RM_STATUS MAL_DeleteArpTableEntry(int32_t function, int32_t entry)
+{
+    return changeOfArpTable(function, "DeleteARPTableEntry").runOnChild(ARP_ENTRY, entry);
+}
+
+RM_STATUS MAL_RefreshArpTable()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// ---- Route table
+
+static constexpr char ROUTE_ENTRY[] = "RouteTableEntry";
+
+static MalNode routesOf(int32_t function)
+{
+    return tcpIpOf(function) / "RouteTable";
+}
+
+RM_STATUS MAL_GetRouteTable(int32_t function, uint32_t* count, MAL_RouteEntry* table)
+{
+    return readEntries(routesOf(function), ROUTE_ENTRY, MAL_MAX_TABLE_ENTRIES, count, table,
+                       [](const MalNode& node, MAL_RouteEntry* entry) {
+                           return readGroup(node, {{MAL_IPV4S, {ROWS(entry, Destination, Gateway, SubnetMask)}}});
+                       });
+}
+
+RM_STATUS MAL_AddRouteTableEntry(int32_t function, const MAL_RouteEntry* entry)
+{
+    return MalAction(routesOf(function), "AddRouteTableEntry")
+        .provided(isNewIpAddress(entry->Destination) && isNewIpAddress(entry->Gateway))
+        .run({malIpv4Text(entry->Destination), malIpv4Text(entry->SubnetMask), malIpv4Text(entry->Gateway)});
+}
+
+RM_STATUS MAL_DeleteRouteTableEntry(int32_t function, int32_t entry)
+{
+    return MalAction(routesOf(function), "DeleteRouteTableEntry").runOnChild(ROUTE_ENTRY, entry);
+}
+
+RM_STATUS MAL_RefreshRouteTable()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// ---- Name servers
+
+static constexpr char ISNS_SERVER[] = "iSNSServer";
+
+static MalNode isnsOf(int32_t function)
+{
+    return MalNode(function) / "iSNS";
+}
+
+static RM_STATUS readServer(const MalNode& node, MAL_IsnsServer* server)
+{
+    if (const RM_STATUS failed = readIpAddress(node, "IPAddress", server->address, server->flags))
+        return failed;
+    return readGroup(node, {{MAL_INTEGERS, {ROWS(server, PortNumber)}}});
+}
+
+RM_STATUS MAL_GetiSNSProperties(int32_t function, uint32_t* count, MAL_IsnsProperties* properties)
+{
+    const MalNode isns = isnsOf(function);
+    if (const RM_STATUS failed = readGroup(isns, {{MAL_FLAGS, {ROWS(properties, iSNSEnabled)}}}))
+        return failed;
+    return readEntries(isns, ISNS_SERVER, MAL_MAX_ISNS_SERVERS, count, properties->servers, readServer);
+}
+
+RM_STATUS MAL_SetiSNSState(int32_t function, int32_t enable)
+{
+    return writeFlags(isnsOf(function), MAL_YES_NO, {{"iSNSEnabled", enable}}, std::nullopt);
+}
+
+RM_STATUS MAL_AddiSNSServer(int32_t function, const MAL_IsnsServer* server)
+{
+    const bool addressGiven = isNewIpAddress(server->address.v4) || isNewIpv6Address(server->address.v6.bytes);
+    return MalAction(isnsOf(function), "ConfigureiSNSServer")
+        .provided(addressGiven && server->PortNumber != MAL_NOT_GIVEN)
+        .run({malAddressText(server->address, server->flags), server->PortNumber});
+}
+
+RM_STATUS MAL_DeleteiSNSServer(int32_t function, int32_t server)
+{
+    return MalAction(isnsOf(function), "DeleteiSNSServer").runOnChild(ISNS_SERVER, server);
+}
+
+RM_STATUS MAL_DiscoveriSNSServers(int32_t function)
+{
+    return MalAction(isnsOf(function), "DiscoveryiSNSThruDHCP").run();
+}

@@ -1,0 +1,175 @@
+#include "rmapi/cna/iscsi/MalTargets.h"
+
+#include <algorithm>
+
+#include "rmapi/cna/mal/MalActions.h"
+
+static MalNode discoveryOf(int32_t initiator)
+{
+    return MalNode(initiator) / "Discovery";
+}
+
+// Its text is that of its bytes, whatever form the service gave.
+static RM_STATUS readPortalAddress(const MalNode& portal, const char* property, MAL_IpAddress& address, uint8_t& flags)
+{
+    if (const RM_STATUS failed = readIpAddress(portal, property, address, flags))
+        return failed;
+    if (flags & MAL_IPV6)
+        Ipv6AddressToString(address.v6.bytes, address.v6.text);
+    return RM_STATUS_OK;
+}
+
+// ---- Portals that are asked for targets
+
+RM_STATUS MAL_GetGroup_SendTargetPortal(int32_t tag, MAL_SendTargetPortal* entry)
+{
+    const MalNode portal(tag);
+    if (const RM_STATUS failed = readGroup(portal, {{MAL_INTEGERS, {ROWS(entry, PortNumber)}}}))
+        return failed;
+    if (const RM_STATUS failed = readPortalAddress(portal, "IpAddress", entry->address, entry->flags))
+        return failed;
+    return readGroup(portal, {{MAL_MACS, {ROWS(entry, PortMacAddress)}}});
+}
+
+RM_STATUS MAL_GetSendTargetPortals(int32_t initiator, uint32_t* count, MAL_SendTargetPortal* portals)
+{
+    constexpr uint32_t LEAST_ROOM = 64;
+    if (*count < LEAST_ROOM)
+        return RM_STATUS_ERROR_SMALL_BUFFER;
+    std::vector<int32_t> tags;
+    if (const RM_STATUS failed =
+            discoveryOf(initiator).tagsOf("SendTargetPortal", tags, std::min(*count, MAL_MAX_SEND_TARGET_PORTALS)))
+        return failed;
+    *count = uint32_t(tags.size());
+    for (const int32_t tag : tags)
+        if (const RM_STATUS failed = MAL_GetGroup_SendTargetPortal(tag, portals++))
+            return failed;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_GetSendTargetPortalProperties(int32_t portal, MAL_SendTargetPortalProperties* properties)
+{
+    if (const RM_STATUS failed = readAuthentication(portal, "SendTargetPortal", properties->auth))
+        return failed;
+    return MAL_GetGroup_LoginOptions(portal, "SendTargetPortal", &properties->login);
+}
+
+RM_STATUS MAL_AddSendTargetPortal(int32_t initiator, const MAL_PortalRequest* request)
+{
+    constexpr int32_t PORTAL_EXISTS = 22;
+    return MalAction(discoveryOf(initiator), "AddSendTargetPortal")
+        .provided(isNewAddress(request->address, request->flags) && request->PortNumber != MAL_NOT_GIVEN)
+        .run({malAddressText(request->address, request->flags), request->PortNumber},
+             {.codes = {{PORTAL_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
+}
+
+RM_STATUS MAL_DelSendTargetPortal(int32_t initiator, int32_t portal)
+{
+    return MalAction(discoveryOf(initiator), "DeleteSendTargetPortal").runOnChild("SendTargetPortal", portal);
+}
+
+RM_STATUS MAL_DiscoverTargets(int32_t node)
+{
+    return MalAction(MalNode(node), "DiscoverTargets").run();
+}
+
+RM_STATUS MAL_RefreshTargets(int32_t initiator)
+{
+    return MalAction(discoveryOf(initiator), "RefreshAvailableTargets").run();
+}
+
+// ---- Targets
+
+RM_STATUS MAL_GetGroup_Target(int32_t target, MAL_TargetProperties* all)
+{
+    all->TargetAlias[0] = '\0';
+    return readGroup(MalNode(target), {{MAL_TEXTS, {ROWS(all, TargetAlias)}, MAL_IGNORE},
+                                       {MAL_TEXTS, {ROWS(all, TargetISCSIName)}},
+                                       {MAL_INTEGERS, {ROWS(all, ETO)}}});
+}
+
+RM_STATUS MAL_GetGroup_TargetPortal(int32_t tag, MAL_TargetPortal* entry)
+{
+    const MalNode portal(tag);
+    if (const RM_STATUS failed = readGroup(portal, {{MAL_INTEGERS, {ROWS(entry, TargetPortNumber, PortalGroupTag)}}}))
+        return failed;
+    return readPortalAddress(portal, "TargetIPAddress", entry->address, entry->flags);
+}
+
+RM_STATUS MAL_GetTargetProperties(int32_t target, MAL_TargetProperties* all)
+{
+    if (const RM_STATUS failed = MAL_GetGroup_Target(target, all))
+        return failed;
+    if (const RM_STATUS failed = MAL_GetGroup_LoginOptions(target, "Target", &all->login))
+        return failed;
+    if (const RM_STATUS failed = readAuthentication(target, "Target", all->auth))
+        return failed;
+    std::vector<int32_t> portals;
+    RM_STATUS status = MalNode(target).tagsOf("TargetPortal", portals, MAL_MAX_TARGET_PORTALS);
+    for (size_t i = 0; status == RM_STATUS_OK && i < portals.size(); ++i)
+        status = MAL_GetGroup_TargetPortal(portals[i], &all->portals[i]);
+    return status;
+}
+
+RM_STATUS MAL_SetTargetProperties(int32_t target, const int32_t* eto)
+{
+    return MalNode(target).set("ETO", std::to_string(*eto));
+}
+
+RM_STATUS MAL_AddTarget(int32_t initiator, MAL_AddTargetRequest* request)
+{
+    constexpr int32_t TARGET_EXISTS = 21;
+    const bool whole = request->name[0] && isNewAddress(request->address, request->flags) && request->PortNumber != 0;
+    int32_t made = 0;
+    const RM_STATUS status =
+        MalAction(MalNode(initiator), "AddTarget")
+            .provided(whole, RM_STATUS_ERROR_PARAM_VALUE)
+            .run({malTextIn(request->name), malAddressText(request->address, request->flags), request->PortNumber,
+                  request->option ? "True" : "False"},
+                 {.codes = {{TARGET_EXISTS, RM_STATUS_ERROR_DUPLICATE}}, .rawStatus = true}, &made);
+    request->tag = std::max(made, 0);
+    if (status == RM_STATUS_OK && made <= 0 && malLastStatus().is(TARGET_EXISTS))
+        return RM_STATUS_ERROR_DUPLICATE;
+    return status;
+}
+
+RM_STATUS MAL_DelTarget(int32_t initiator, int32_t target)
+{
+    const MalAction remove(MalNode(initiator), "DeleteTarget");
+    int32_t instance = 0, code = MAL_NO_CODE;
+    if (const RM_STATUS failed =
+            remove.status() ? remove.status() : MAL_TagToInstance(initiator, "Target", target, &instance))
+        return failed;
+    if (const RM_STATUS failed = remove.runWithStatus({instance}, code))
+        return failed;
+    return RM_STATUS(code);
+}
+
+RM_STATUS MAL_AddTargetPortalToTarget(int32_t target, const MAL_TargetPortal* portal)
+{
+    constexpr int32_t ENTRY_EXISTS = 214;
+    return MalAction(MalNode(target), "AddTargetPortal")
+        .provided(portal->TargetPortNumber != 0, RM_STATUS_ERROR_PARAM_VALUE)
+        .run({malAddressText(portal->address, portal->flags), portal->TargetPortNumber},
+             {.codes = {{ENTRY_EXISTS, RM_STATUS_ERROR_DUPLICATE}}});
+}
+
+// ---- LUNs
+
+RM_STATUS MAL_GetGroup_LUN(int32_t lun, MAL_LunProperties* all)
+{
+    return readGroup(
+        MalNode(lun),
+        {{MAL_TEXTS, {ROWS(all, DeviceModelNumber, DeviceVendorName, LUNNumber, LUNSerialNumber, LUNSize, BlockSize)}},
+         {MAL_HEX, {ROWS(all, LUNType)}}});
+}
+
+RM_STATUS MAL_GetLunProperties(int32_t lun, MAL_LunProperties* properties)
+{
+    return MAL_GetGroup_LUN(lun, properties);
+}
+
+RM_STATUS MAL_RescanLuns(int32_t node)
+{
+    return MalAction(MalNode(node), "RescanLUNs").run();
+}

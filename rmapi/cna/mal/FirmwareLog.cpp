@@ -1,0 +1,235 @@
+#include "rmapi/cna/mal/FirmwareLog.h"
+
+#include <algorithm>
+#include <cctype>
+#include <span>
+
+#include "common/Bytes.h"
+#include "rmapi/cna/mal/MalNodes.h"
+#include "rmapi/cna/mal/MalTexts.h"
+
+// ---- Trace levels
+
+// The service's, in the order of ours.
+static constexpr int32_t LEVELS[] = {-1, 255, 0, 1, 4, 5, 8, 16, 32, 48, 64, 128};
+static constexpr int32_t LEVEL_OFF = 1;
+
+RM_STATUS Dmp_MapFromMal_TraceLevel(int32_t* level, int32_t ofService)
+{
+    const int32_t* found = std::ranges::find(LEVELS, ofService);
+    if (found == std::end(LEVELS))
+        return RM_STATUS_ERROR;
+    *level = int32_t(found - LEVELS);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dmp_MapToMal_TraceLevel(int32_t* ofService, int32_t level)
+{
+    if (level < -1 || level >= std::ssize(LEVELS))
+        return RM_STATUS_ERROR;
+    *ofService = LEVELS[std::max(level, 0)];
+    return RM_STATUS_OK;
+}
+
+// ---- Modules
+
+static uint32_t allFunctions(int maskMode)
+{
+    return maskMode == MASK_OF_4_FUNCTIONS ? 0xF : 0xFF;
+}
+
+RM_STATUS Dmp_CopyFromMal_ConfigDataModule(int maskMode, EventLogModuleConfig* module, const MalExtFatModule* ofService)
+{
+    *module = {};
+    strncpy(module->ModuleString, ofService->ModuleString, sizeof module->ModuleString);
+    for (uint32_t i = 0; i < MAL_MAX_LOG_MODES; ++i) {
+        const MalExtFatMode& mode = ofService->modes[i];
+        RM_EVENTLOG_DEST& entry = module->destinations[i];
+        entry.PortMask = mode.PortMask;
+        entry.PCIFunctionMask = mode.PCIFunctionMask & allFunctions(maskMode);
+        int32_t level = 0;
+        if (const RM_STATUS unknown = Dmp_MapFromMal_TraceLevel(&level, int32_t(mode.TraceLevel)))
+            return unknown;
+        entry.traceLevel = uint32_t(level);
+        strncpy(entry.Mode, mode.Mode, sizeof entry.Mode);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dmp_CopyToMal_ConfigDataModule(MalExtFatModule* ofService, const EventLogModuleConfig* module)
+{
+    *ofService = {};
+    copyText(ofService->ModuleString, module->ModuleString);
+    for (uint32_t i = 0; i < MAL_MAX_LOG_MODES; ++i) {
+        const RM_EVENTLOG_DEST& entry = module->destinations[i];
+        MalExtFatMode& mode = ofService->modes[i];
+        if (!entry.Mode[0]) {
+            if (i == 0)
+                return RM_STATUS_ERROR_PARAM_VALUE;
+            mode.PortMask = mode.PCIFunctionMask = mode.TraceLevel = MAL_LOG_UNCHANGED;
+            break;
+        }
+        copyText(mode.Mode, entry.Mode);
+        mode.PortMask = entry.PortMask;
+        mode.PCIFunctionMask = entry.PCIFunctionMask;
+        int32_t level = 0;
+        if (const RM_STATUS unknown = Dmp_MapToMal_TraceLevel(&level, int32_t(entry.traceLevel)))
+            return unknown;
+        mode.TraceLevel = uint32_t(level);
+    }
+    return RM_STATUS_OK;
+}
+
+// The entries up to the first that names no destination; none when the module is not valid.
+static uint32_t countValidModes(EventLogModuleConfig& module, int maskMode)
+{
+    constexpr uint32_t ALL_PORTS = 0xF;
+    const auto fits = [](uint32_t mask, uint32_t all) { return mask <= all || mask == MAL_LOG_UNCHANGED; };
+    if (!module.ModuleString[0])
+        return 0;
+    uint32_t count = 0;
+    for (RM_EVENTLOG_DEST& entry : module.destinations) {
+        for (char& letter : std::span(entry.Mode, strnlen(entry.Mode, sizeof entry.Mode)))
+            letter = char(toupper(uint8_t(letter)));
+        if (!malIsWord(malTextIn(entry.Mode), {"UART", "RAM", "NVRAM", "TFTP"}))
+            break;
+        if (!fits(entry.PCIFunctionMask, allFunctions(maskMode)) || !fits(entry.PortMask, ALL_PORTS))
+            return 0;
+        ++count;
+    }
+    return count;
+}
+
+RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* valid, int maskMode)
+{
+    *valid = countValidModes(*module, maskMode) > 0;
+    return *valid ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
+}
+
+// ---- The configuration of a controller
+
+namespace {
+struct Configuration {
+    uint32_t tags[MAL_MAX_INSTANCES];  // of the modules, in their order
+    uint32_t tagCount = MAL_MAX_INSTANCES;
+    MalExtFatData data{};
+
+    RM_STATUS read(int32_t controller)
+    {
+        if (const RM_STATUS failed = MAL_EnumerateExtFatModules(controller, &tagCount, tags))
+            return failed;
+        return MAL_GetExtFatData(controller, &data);
+    }
+};
+}  // namespace
+
+static uint32_t destinationsIn(const char* supportedModes)
+{
+    constexpr uint32_t TO_UART = 0x1, TO_RAM = 0x2;
+    uint32_t destinations = 0;
+    for (const std::string& mode : malPieces(supportedModes, " ,"))
+        destinations |= malIsWord(mode, {"UART"}) ? TO_UART : malIsWord(mode, {"RAM"}) ? TO_RAM : 0;
+    return destinations;
+}
+
+RM_STATUS GetBcEventLogConfigDataAll(int32_t controller, EventLogConfigAll* all, int maskMode)
+{
+    if (!all)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    Configuration present;
+    if (const RM_STATUS failed = present.read(controller))
+        return failed;
+    const MalExtFatData& data = present.data;
+    all->MaxLogEntries = uint32_t(data.MaxLogEntries);
+    all->LogEntrySize = uint32_t(data.LogEntrySize);
+    all->modeCount = data.modeCount;
+    all->moduleCount = data.moduleCount;
+    all->destinations = destinationsIn(data.SupportedModes);
+    copyText(all->LoggingType, data.LoggingType);
+    for (uint32_t i = 0; i < data.moduleCount; ++i)
+        if (const RM_STATUS failed = Dmp_CopyFromMal_ConfigDataModule(maskMode, &all->modules[i], &data.modules[i]))
+            return failed;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig* module, int maskMode)
+{
+    const uint32_t validModes = module ? countValidModes(*module, maskMode) : 0;
+    if (validModes == 0)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    EventLogModuleConfig validated = *module;
+    std::fill(validated.destinations + validModes, std::end(validated.destinations), RM_EVENTLOG_DEST{});
+
+    Configuration present;
+    if (const RM_STATUS failed = present.read(controller))
+        return failed;
+    for (uint32_t i = 0; i < std::min(present.data.moduleCount, present.tagCount); ++i) {
+        if (strncmp(present.data.modules[i].ModuleString, module->ModuleString, sizeof module->ModuleString) != 0)
+            continue;
+        MalExtFatModule settings;
+        if (const RM_STATUS failed = Dmp_CopyToMal_ConfigDataModule(&settings, &validated))
+            return failed;
+        return MAL_SetExtFatModule(int32_t(present.tags[i]), &settings);
+    }
+    return RM_STATUS_ERROR_PARAM_VALUE;
+}
+
+RM_STATUS SetBcEventLogTraceLevel(int32_t controller, int32_t level, int first, int second, int third, int fourth)
+{
+    if (!first && !second && !third && !fourth)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    if (level == LEVEL_OFF)
+        return MAL_DisableLoggingOnAllModules(controller, first, second, third, fourth);
+    int32_t ofService = 0;
+    if (const RM_STATUS unknown = Dmp_MapToMal_TraceLevel(&ofService, level))
+        return unknown;
+    return MAL_EnableLoggingOnAllModules(controller, ofService, first, second, third, fourth);
+}
+
+RM_STATUS SetBcDefaultLoggingConfig(int32_t controller)
+{
+    return MAL_SetDefaultLoggingConfig(controller);
+}
+
+// ---- Dumps
+
+RM_STATUS Dmp_CopyToMal_SnapshotMode(char* text, uint32_t size, int snapshotMode)
+{
+    constexpr const char* NAMES[] = {"FLASH", "RAM", "DDR"};
+    if (size < sizeof "FLASH" || size_t(snapshotMode) >= std::size(NAMES))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    strcpy(text, NAMES[snapshotMode]);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path, int)
+{
+    char mode[8];
+    if (!path || Dmp_CopyToMal_SnapshotMode(mode, sizeof mode, snapshotMode) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return MAL_RetrieveArmLog(controller, path, mode);
+}
+
+RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* path)
+{
+    constexpr RM_STATUS NO_PATH = 37;
+    constexpr struct {
+        RM_STATUS code, status;
+    } CODES[] = {{MAL_SUCCESS, RM_STATUS_OK},
+                 {6, RM_STATUS_ERROR_INVALID_ARG},
+                 {17, RM_STATUS_ERROR_INVALID_ARG},
+                 {239, RM_STATUS_ERROR_REBOOT_REQUIRED},
+                 {319, RM_STATUS_ERROR_CREATE_DUMP}};
+    if (!path)
+        return NO_PATH;
+    const RM_STATUS code = MAL_RetrieveCoreDump(controller, path, option);
+    for (const auto& known : CODES)
+        if (known.code == code)
+            return known.status;
+    return RM_STATUS_ERROR_MAL;
+}
+
+RM_STATUS Dmp_DizaReport(uint32_t, FILE*)
+{
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,152 @@
+#include "rmapi/cna/mal/MalController.h"
+
+#include "rmapi/cna/mal/MalActions.h"
+
+// ---- Properties
+
+int MAL_isControllerAlive(int32_t controller)
+{
+    std::string state;
+    MalNode(controller).get("ControllerStatus", state);
+    return !malIsWord(state, {"Dead"});
+}
+
+static MalList textsOrNotAvailable(std::initializer_list<MalRow> rows)
+{
+    return {MAL_TEXTS, rows, MAL_ONLY_BUSY, MAL_EMPTY_NOT_AVAILABLE};
+}
+
+static RM_STATUS readOwnProperties(const MalNode& controller, MAL_ControllerProperties* all)
+{
+    const RM_STATUS status = readGroup(
+        controller,
+        {textsOrNotAvailable({ROWS(all, ActiveFirmwareVersion, BIOSVersion, BootCodeVersion, Capabilities,
+                                   ControllerStatus, Description, FirmwareStatus, FirmwareVersionOnFlash, Manufacturer,
+                                   ModelNumber, SerialNumber, PHYFirmwareVersion, PHYConfigurationId)}),
+         {MAL_INTEGERS, {ROWS(all, BandcoreOnDieTemperature)}, MAL_ONLY_BUSY},
+         textsOrNotAvailable(
+             {ROWS(all, IPLFileName, FCoEUniversalVersion, FCoEx86BIOSVersion, FCoEEFIVersion, FCoEFCODEVersion,
+                   UEFIBIOSVersion, UEFINICVersion, UEFIFCODEVersion, UEFISCSIVersion, PXEBIOSVersion)}),
+         textsOrNotAvailable({ROWS(all, PCIExpressLinkSpeed, PCIExpressBusWidth)}),
+         textsOrNotAvailable({ROWS(all, FFVName)})});
+    all->BandcoreOnDieTemperature &= 0xFF;
+    return status;
+}
+
+// Not every controller has these nodes.
+static RM_STATUS readIfThere(const MalNode& node, std::initializer_list<MalList> lists)
+{
+    return node.status() ? RM_STATUS{RM_STATUS_OK} : readGroup(node, lists);
+}
+
+RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* all)
+{
+    const MalNode controller(tag);
+    if (const RM_STATUS busy = readOwnProperties(controller, all))
+        return busy;
+    if (const RM_STATUS busy = readIfThere(
+            controller / "OEM", {{MAL_HEX, {ROWS(all, PersonalityManagementWord)}, MAL_ONLY_BUSY},
+                                 {MAL_TEXTS, {ROWS(all, OEMSerialNumber, DovoveSerialNumber)}, MAL_ONLY_BUSY}}))
+        return busy;
+
+    all->FATDataValid = MAL_DISABLED;
+    if (const RM_STATUS busy = readIfThere(controller / "FATData", {{MAL_FLAGS, {ROWS(all, FATDataValid)}}}))
+        return busy;
+
+    all->MaxSupportedController = 0;
+    all->ControllerType[0] = all->PortControllerName[0] = all->ProtocolSupported[0] = '\0';
+    if (const RM_STATUS busy = readIfThere(
+            controller / "NICCIM",
+            {{MAL_INTEGERS, {ROWS(all, MaxSupportedController)}, MAL_ONLY_BUSY},
+             {MAL_TEXTS, {ROWS(all, ControllerType, PortControllerName, ProtocolSupported)}, MAL_ONLY_BUSY}}))
+        return busy;
+
+    all->NCSIVersion[0] = '\0';
+    return readLists(controller / "NCSI", {textsOrNotAvailable({ROWS(all, NCSIVersion)})});
+}
+
+RM_STATUS MAL_SetDizaDebugLevel(uint32_t level)
+{
+    return MalNode(MAL_ROOT).set("DIZADebugLevel", std::to_string(level));
+}
+
+// ---- Event log
+
+static RM_STATUS refreshEventLog(const MalNode& log)
+{
+    return MalAction(log, "RefreshEventLog").run();
+}
+
+RM_STATUS MAL_GetEventLogEntry(int32_t controller, uint32_t index, MAL_EventLogEntry* entry)
+{
+    const MalNode log = MalNode(controller) / "EventLog";
+    if (const RM_STATUS failed = index == 0 ? refreshEventLog(log) : log.status())
+        return failed;
+    return readGroup(log.instance("EventLogEntry", index),
+                     {{MAL_TEXTS, {ROWS(entry, Severity, Description)}},
+                      {MAL_INTEGERS, {ROWS(entry, SequenceNumber, TimeStamp, ErrorCode)}}});
+}
+
+RM_STATUS MAL_ClearEventLog(int32_t controller)
+{
+    const MalNode log = MalNode(controller) / "EventLog";
+    if (const RM_STATUS failed = refreshEventLog(log))
+        return failed;
+    return MalAction(log, "ClearEventLog").run();
+}
+
+// ---- Data for the analysis of failures
+
+RM_STATUS MAL_GetFatData(int32_t controller, const char* path)
+{
+    const MalNode data = MalNode(controller) / "FATData";
+    int32_t valid = MAL_STATE_UNKNOWN;
+    if (readGroup(data, {{MAL_FLAGS, {{"FATDataValid", valid}}}}) == RM_STATUS_OK && valid == MAL_DISABLED)
+        return MAL_NO_FAT_DATA;
+    return MalAction(data, "RetrieveFATData").run({path});
+}
+
+RM_STATUS MAL_ClearFatData(int32_t controller)
+{
+    return MalAction(MalNode(controller) / "FATData", "ClearFATData").run();
+}
+
+// ---- Firmware and configuration
+
+RM_STATUS MAL_UpgradeFlash(int32_t node, const char* path)
+{
+    const MalAction upgrade(MalNode(node), "UpgradeFlashROM");
+    if (upgrade.status())
+        return upgrade.status();
+    int32_t code = MAL_NO_CODE;
+    const RM_STATUS status = upgrade.runWithStatus({path}, code);
+    return status == RM_STATUS_OK && code == MAL_NO_CODE ? MAL_NO_UPGRADE_STATUS : RM_STATUS(code);
+}
+
+RM_STATUS MAL_ResetFactoryDefaults(int32_t node)
+{
+    int32_t code = MAL_NO_CODE;
+    const RM_STATUS status = MalAction(MalNode(node), "ResetFactoryDefaults").runWithStatus({MalSlot()}, code);
+    return status == RM_STATUS_OK || code == MAL_NO_CODE ? status : RM_STATUS(code);
+}
+
+RM_STATUS MAL_EraseConfiguration(int32_t node)
+{
+    return MalAction(MalNode(node), "EraseConfiguration").run({MalSlot()});
+}
+
+RM_STATUS MAL_EraseConfig(int32_t node, const char* action, uint8_t marker)
+{
+    constexpr RM_STATUS AT_NEXT_REBOOT = 55;
+    const RM_STATUS status = MalAction(MalNode(node), action).run({std::string(1, char(marker))}, {.rawStatus = true});
+    if (status == AT_NEXT_REBOOT)
+        return RM_STATUS_ERROR_REBOOT_REQUIRED;
+    return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
+}
+
+RM_STATUS MAL_Run_FwCli(int32_t controller, const char* command, const char* output)
+{
+    if (!command || !*command || !output || !*output)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return MalAction(MalNode(controller), "RetrieveFwCliData").run({output, command}, {.rawStatus = true});
+}

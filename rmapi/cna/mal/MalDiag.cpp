@@ -1,0 +1,144 @@
+#include "rmapi/cna/mal/MalDiag.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "common/Settings.h"
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalRows.h"
+
+static MalNode diagnosticsOf(int32_t controller)
+{
+    return MalNode(controller) / "Diagnostics";
+}
+
+RM_STATUS MAL_GetDiagnosticsProperties(int32_t controller, int32_t* loopbackSupported)
+{
+    return readGroup(diagnosticsOf(controller),
+                     {{MAL_FLAGS, {{"IsLoopbackSupported", *loopbackSupported}}, MAL_IGNORE}});
+}
+
+// ---- Loopback mode
+
+// Empty for an unknown kind.
+static const char* loopbackName(int kind)
+{
+    constexpr const char* NAMES[] = {"MacLoopBack", "PhyLoopBack", "OnePortLoopBack"};
+    return kind >= MAL_MAC_LOOPBACK && kind <= MAL_EXTERNAL_LOOPBACK ? NAMES[kind - MAL_MAC_LOOPBACK] : "";
+}
+
+RM_STATUS MAL_EnterLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort, int kind)
+{
+    return MalAction(diagnosticsOf(controller), "EnterLoopBackMode")
+        .provided(*loopbackName(kind), RM_STATUS_ERROR_PARAM_VALUE)
+        .run({firstPort, secondPort, loopbackName(kind)});
+}
+
+RM_STATUS MAL_ExitLoopbackMode(int32_t controller, int32_t firstPort, int32_t secondPort)
+{
+    return MalAction(diagnosticsOf(controller), "ExitLoopBackMode").run({firstPort, secondPort});
+}
+
+// ---- One chunk
+
+static std::string patternOf(const DIZA_DiagCtl& control)
+{
+    return malTextIn(control.TestPattern).substr(0, sizeof control.TestPattern - 1);
+}
+
+static RM_STATUS addCompletedCycles(const MalNode& diagnostics, DIZA_DiagCtl& control)
+{
+    uint32_t completed = 0;
+    const RM_STATUS status = readGroup(diagnostics, {{MAL_INTEGERS, {{"TotalCompleteCycles", completed}}}});
+    control.ComplCycles += completed;
+    return status;
+}
+
+RM_STATUS RunOneDmaTest(int32_t controller, uint32_t cycles, DIZA_DiagCtl* control)
+{
+    const MalNode diagnostics = diagnosticsOf(controller);
+    const MalAction test(diagnostics, "HostToDDRDMATest");
+    if (const RM_STATUS failed = test.run({patternOf(*control), int32_t(control->ByteCount), int32_t(cycles)}))
+        return failed;
+    return addCompletedCycles(diagnostics, *control);
+}
+
+RM_STATUS RunOneNWLoopbackTest(int32_t controller, int32_t port, uint32_t cycles, DIZA_DiagCtl* control)
+{
+    constexpr uint32_t SETTLING_US = 1000000;
+    const MalNode diagnostics = diagnosticsOf(controller);
+    const MalAction test(diagnostics, "NetworkLoopBackTest");
+    if (test.status())
+        return test.status();
+
+    RM_STATUS status = MAL_EnterLoopbackMode(controller, port, port, control->LBTest);
+    if (status == RM_STATUS_OK) {
+        riz_usleep(SETTLING_US);
+        status = test.run({patternOf(*control), int32_t(control->ByteCount), int32_t(cycles), port, port,
+                           loopbackName(control->LBTest)});
+    }
+    const RM_STATUS left = MAL_ExitLoopbackMode(controller, port, port);  // a failed entry may have got half the way
+    if (status || left)
+        return status ? status : left;
+    return addCompletedCycles(diagnostics, *control);
+}
+
+// ---- All cycles
+
+template <typename RunChunk>
+static RM_STATUS runInChunks(DIZA_DiagCtl& control, uint32_t fewestBytes, uint32_t mostBytes, RunChunk runChunk)
+{
+    constexpr uint32_t CHUNK = 4096;
+    if (control.ByteCount < fewestBytes || control.ByteCount > mostBytes)
+        return RM_STATUS_ERROR_CNA_MAXIMUM;
+    const bool endless = control.NumCycles == 0;
+    RM_STATUS firstFailure = RM_STATUS_OK;
+    for (uint32_t left = control.NumCycles; endless || left;) {
+        if (!std::atomic_ref(control.RunTest).load())
+            return MAL_TEST_CANCELLED;
+        const uint32_t cycles = endless ? CHUNK : std::min(left, CHUNK);
+        left -= std::min(left, cycles);
+        const RM_STATUS status = runChunk(cycles);
+        if (status && control.StopOnError)
+            return status;
+        if (!firstFailure)
+            firstFailure = status;
+    }
+    return firstFailure;
+}
+
+RM_STATUS RunDIZADmaTest(int32_t controller, DIZA_DiagCtl* control)
+{
+    constexpr uint32_t FEWEST_BYTES = 4, MOST_BYTES = 4096;
+    return runInChunks(*control, FEWEST_BYTES, MOST_BYTES,
+                       [&](uint32_t cycles) { return RunOneDmaTest(controller, cycles, control); });
+}
+
+RM_STATUS RunNUVINWLoopbackTest(int32_t controller, int32_t port, DIZA_DiagCtl* control)
+{
+    constexpr uint32_t FEWEST_BYTES = 64, MOST_BYTES = 8192;
+    return runInChunks(*control, FEWEST_BYTES, MOST_BYTES,
+                       [&](uint32_t cycles) { return RunOneNWLoopbackTest(controller, port, cycles, control); });
+}
+
+// ---- 10GBASE-T
+
+RM_STATUS RunMDIOSelfTest(int32_t port, uint32_t* result)
+{
+    constexpr uint32_t TEST_FAILED = 1;
+    *result = TEST_FAILED;
+    uint32_t read = 0;  // apart, since the reader's 0 for a failure would say "passed"
+    if (const RM_STATUS failed = MAL_10GBaseT_SelfTest(port))
+        return failed;
+    if (const RM_STATUS failed = MAL_10GBaseT_GetSelfTestResult(port, &read))
+        return failed;
+    *result = read;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RunTDRTest(int32_t port, Mal10GBaseTTdrResult* result)
+{
+    if (const RM_STATUS failed = MAL_10GBaseT_RunTDR(port))
+        return failed;
+    return MAL_10GBaseT_GetTDRResult(port, result);
+}

@@ -1,0 +1,59 @@
+#include "rmapi/cna/mal/MalFunction.h"
+
+#include "rmapi/cna/mal/MalActions.h"
+
+RM_STATUS MAL_GetGroup_PCI(int32_t function, MAL_PciGroup* pci)
+{
+    return readGroup(MalNode(function) / "PCI", {{MAL_HEX,
+                                                  {ROWS(pci, DomainNumber, BusNumber, DeviceID, DeviceNumber,
+                                                        FunctionNumber, SubsysDeviceID, SubsysVendorID, VendorID)}}});
+}
+
+RM_STATUS MAL_GetGroup_Driver(int32_t function, MAL_DriverGroup* driver)
+{
+    return readGroup(MalNode(function) / "Driver", {{MAL_TEXTS, {ROWS(driver, DriverName, DriverVersion)}}});
+}
+
+RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic)
+{
+    *vnic = {};
+    const MalNode node = MalNode(parent) / "vNIC";
+    const RM_STATUS status = readGroup(node, {{MAL_FLAGS, {ROWS(vnic, vNICEnabled)}}});
+    if (status || vnic->vNICEnabled == MAL_DISABLED)
+        return status;
+    return readGroup(node, {{MAL_TEXTS, {ROWS(vnic, vNICName)}},
+                            {MAL_INTEGERS, {ROWS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
+}
+
+RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT])
+{
+    std::string text;
+    const RM_STATUS status = MalNode(function).get("LogicalLinkStatus", text);
+    strcpy(link, status == RM_STATUS_OK ? text.c_str() : "n/a");
+    return status;
+}
+
+RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES])
+{
+    constexpr int32_t BLOCK = 64;  // as much as a status text holds
+    const MalAction dump(MalNode(function) / "PCI", action);
+    for (int32_t offset = 0; offset < int32_t{MAL_PCI_CONFIG_BYTES}; offset += BLOCK) {
+        std::string text;
+        if (const RM_STATUS failed = dump.runForText({offset, BLOCK}, text))
+            return failed;
+        malStoreDump(text, bytes + offset, BLOCK);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6])
+{
+    // The reader keeps quiet about a current address that it cannot read, but leaves zeros.
+    const bool known =
+        readGroup(node, {{MAL_MACS, {{"MACAddress", current}}}}) == RM_STATUS_OK && isNewMacAddress(current);
+    const RM_STATUS status = readGroup(node, {{MAL_MACS, {{"PermanentMACAddress", permanent}}}});
+    if (status == RM_STATUS_OK || !known)
+        return status;
+    memcpy(permanent, current, sizeof permanent);
+    return RM_STATUS_OK;
+}

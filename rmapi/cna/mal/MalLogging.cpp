@@ -1,0 +1,133 @@
+#include "rmapi/cna/mal/MalLogging.h"
+
+#include <algorithm>
+
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalRows.h"
+
+static constexpr char MODE[] = "ExtFATMode";
+
+static MalNode loggingOf(int32_t controller)
+{
+    return MalNode(controller) / "ExtFATData";
+}
+
+// ---- Reading
+
+static RM_STATUS readModule(const MalNode& node, uint32_t modeCount, MalExtFatModule* module)
+{
+    constexpr uint32_t ALL_PORTS = 0xF, ALL_FUNCTIONS = 0xFF;
+    RM_STATUS status = readGroup(node, {{MAL_TEXTS, {ROWS(module, ModuleString)}}});
+    for (uint32_t i = 0; status == RM_STATUS_OK && i < modeCount; ++i) {
+        MalExtFatMode* mode = &module->modes[i];
+        status = readGroup(node.instance(MODE, i), {{MAL_TEXTS, {ROWS(mode, Mode)}},
+                                                    {MAL_INTEGERS, {ROWS(mode, TraceLevel)}},
+                                                    {MAL_HEX, {ROWS(mode, PortMask, PCIFunctionMask)}}});
+        mode->PortMask &= ALL_PORTS;
+        mode->PCIFunctionMask &= ALL_FUNCTIONS;
+    }
+    return status;
+}
+
+RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
+{
+    if (const RM_STATUS failed =
+            readGroup(loggingOf(controller),
+                      {{MAL_INTEGERS, {ROWS(data, MaxLogEntries, LogEntrySize, MaxLoggingFunctions, MaxLoggingPorts)}},
+                       {MAL_TEXTS, {ROWS(data, LoggingType, SupportedModes)}}}))
+        return failed;
+    uint32_t modules[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
+    if (const RM_STATUS failed = MAL_EnumerateExtFatModules(controller, &count, modules))
+        return failed;
+
+    const std::string_view modes = data->SupportedModes;
+    data->moduleCount = std::min(count, MAL_MAX_LOG_MODULES);
+    data->modeCount = modes.empty() ? 0 : std::min(uint32_t(std::ranges::count(modes, ',')) + 1, MAL_MAX_LOG_MODES);
+    for (uint32_t i = 0; i < data->moduleCount; ++i)
+        if (const RM_STATUS failed = readModule(MalNode(int32_t(modules[i])), data->modeCount, &data->modules[i]))
+            return failed;
+    return RM_STATUS_OK;
+}
+
+// ---- Changing
+
+static constexpr uint32_t SETTABLE_MODES = 2;
+
+static RM_STATUS writeValues(const MalNode& node, const MalExtFatMode& mode)
+{
+    const struct {
+        const char* name;
+        uint32_t value;
+        std::string text;
+    } values[] = {{"PCIFunctionMask", mode.PCIFunctionMask, malHexText(mode.PCIFunctionMask)},
+                  {"PortMask", mode.PortMask, malHexText(mode.PortMask)},
+                  {"TraceLevel", mode.TraceLevel, std::to_string(int32_t(mode.TraceLevel))}};
+    for (const auto& [name, value, text] : values)
+        if (value != MAL_LOG_UNCHANGED)
+            if (const RM_STATUS failed = node.set(name, text))
+                return failed;
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS writeMode(const MalNode& module, const MalExtFatMode& mode)
+{
+    for (uint32_t i = 0; i < SETTABLE_MODES; ++i) {
+        const MalNode node = module.instance(MODE, i);
+        std::string name;
+        if (const RM_STATUS failed = node.get("Mode", name))
+            return failed;
+        if (name == malTextIn(mode.Mode))
+            return writeValues(node, mode);
+    }
+    return RM_STATUS_ERROR_PARAM_VALUE;
+}
+
+RM_STATUS MAL_SetExtFatModule(int32_t module, const MalExtFatModule* settings)
+{
+    for (uint32_t i = 0; i < SETTABLE_MODES && settings->modes[i].Mode[0]; ++i)
+        if (const RM_STATUS failed = writeMode(MalNode(module), settings->modes[i]))
+            return failed;
+    return RM_STATUS_OK;
+}
+
+static const char* yesOrNo(int flag)
+{
+    return flag ? "Yes" : "No";
+}
+
+RM_STATUS MAL_EnableLoggingOnAllModules(int32_t controller, int32_t level, int first, int second, int third, int fourth)
+{
+    return MalAction(loggingOf(controller), "EnableLoggingOnAllModules")
+        .run({level, yesOrNo(first), yesOrNo(second), yesOrNo(third), yesOrNo(fourth)});
+}
+
+RM_STATUS MAL_DisableLoggingOnAllModules(int32_t controller, int first, int second, int third, int fourth)
+{
+    return MalAction(loggingOf(controller), "DisableLoggingOnAllModules")
+        .run({yesOrNo(first), yesOrNo(second), yesOrNo(third), yesOrNo(fourth)});
+}
+
+RM_STATUS MAL_SetDefaultLoggingConfig(int32_t controller)
+{
+    return MalAction(loggingOf(controller), "SetDefaultLoggingConfiguration").run();
+}
+
+// ---- Dumps
+
+RM_STATUS MAL_RetrieveArmLog(int32_t controller, const char* path, const char* snapshotMode)
+{
+    constexpr int32_t NO_SUCH_LOG = 205;
+    return MalAction(loggingOf(controller), "RetrieveARMLog")
+        .run({path, snapshotMode},
+             {.codes = {{NO_SUCH_LOG, RM_STATUS_ERROR_NO_ENTITY}}, .otherwise = RM_STATUS_ERROR_CREATE_DUMP});
+}
+
+RM_STATUS MAL_RetrieveCoreDump(int32_t controller, const char* path, const char* option)
+{
+    const MalAction retrieve(MalNode(controller), "RetrieveCobalinkCoreDump");
+    if (retrieve.status())
+        return retrieve.status();
+    retrieve.run({path, absentUnless(option && *option, option)}, {.rawStatus = true});
+    const MalLastStatus last = malLastStatus();
+    return last.fetched == MAL_SUCCESS ? RM_STATUS(last.code) : last.fetched;
+}

@@ -1,0 +1,173 @@
+#include "rmapi/cna/mal/MalNic.h"
+
+#include "common/Bytes.h"
+#include "rmapi/cna/mal/MalActions.h"
+
+static MalNode networkBootOf(int32_t nic)
+{
+    return MalNode(nic) / "NetworkBootConfiguration";
+}
+
+// ---- Reading
+
+RM_STATUS MAL_GetGroup_NetworkBootConfiguration(int32_t nic, MAL_NetworkBootGroup* boot)
+{
+    return readLists(networkBootOf(nic),
+                     {{MAL_FLAGS, {ROWS(boot, NetworkBootState)}, MAL_IGNORE},
+                      {MAL_TEXTS, {ROWS(boot, AvailableNetworkBootMethods, NetworkBootMethod)}, MAL_IGNORE},
+                      {MAL_INTEGERS, {ROWS(boot, VLANId, VLANPriority)}, MAL_IGNORE, MAL_ALL_ONES},
+                      {MAL_MACS, {ROWS(boot, VolatileMACAddress)}, MAL_REMEMBER, MAL_ALL_ONES}});
+}
+
+RM_STATUS MAL_GetGroup_Cim(int32_t nic, MAL_CimGroup* cim)
+{
+    return readGroup(MalNode(nic) / "CIM",
+                     {{MAL_TEXTS,
+                       {ROWS(cim, Capabilities, EnabledCapabilities, LinkTechnology, ProtocolIfType, AddressOrigin,
+                             IPProtocolEndPointName, IPProtocolIfType)},
+                       MAL_IGNORE},
+                      {MAL_IPV4S, {ROWS(cim, IPv4Address, SubnetMask, GateWay)}},
+                      {MAL_IPV6S, {ROWS(cim, IPv6Address, IPv6Gateway)}}});
+}
+
+RM_STATUS MAL_GetGroup_NicPhysicalHBA(int32_t tag, MAL_NicPhysicalProperties* all)
+{
+    const MalNode nic(tag);
+    if (readGroup(nic, {{MAL_TEXTS, {ROWS(all, IfName, LogicalLinkStatus, PortSpeed)}}}) && !all->LogicalLinkStatus[0])
+        copyText(all->LogicalLinkStatus, "n/a");
+    readGroup(nic, {{MAL_INTEGERS, {ROWS(all, MinBitsPerSecond, MaxBitsPerSecond, MTUSize, PortNumber, MaxMTUSize)}}});
+    readMacAddresses(nic, all->MACAddress, all->PermanentMACAddress);
+    return readGroup(nic, {{MAL_MACS, {ROWS(all, FactoryDefaultMACAddress)}, MAL_IGNORE, MAL_ALL_ONES},
+                           {MAL_FLAGS, {ROWS(all, VEPAState, SRIOVState, IsVF, IsRoCEEnabled)}, MAL_IGNORE}});
+}
+
+RM_STATUS MAL_GetNicPhysicalProperties(int32_t nic, MAL_NicPhysicalProperties* all)
+{
+    MAL_GetGroup_NicPhysicalHBA(nic, all);
+    MAL_GetGroup_Cim(nic, &all->cim);
+    MAL_GetGroup_Driver(nic, &all->driver);
+    MAL_GetGroup_PCI(nic, &all->pci);
+    if (MAL_GetGroup_vNIC(nic, &all->vnic) != RM_STATUS_OK)
+        all->vnic.vNICEnabled = MAL_DISABLED;
+    MAL_GetGroup_NetworkBootConfiguration(nic, &all->boot);
+    MAL_Dump_PciConfigRegion(nic, "DumpNICPCIConfigRegion", all->pciConfig);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_GetNicPhysicalPropertiesForDiscovery(int32_t nic, MAL_NicPhysicalProperties* all)
+{
+    MAL_GetGroup_NicPhysicalHBA(nic, all);
+    return MAL_GetGroup_PCI(nic, &all->pci);
+}
+
+// ---- Changing
+
+RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSettings* settings)
+{
+    const MalNode nic(tag);
+    if (const RM_STATUS failed = writeFlags(nic, MAL_ENABLED_DISABLED, {ROWS(settings, SRIOVState, VEPAState)}))
+        return failed;
+    if (isNewMacAddress(settings->MACAddress))
+        if (const RM_STATUS failed = nic.set("MacAddress", malMacText(settings->MACAddress)))
+            return failed;
+    if (settings->MaxBitsPerSecond <= 0)
+        return RM_STATUS_OK;
+    return nic.set("MaxBitsPerSecond", std::to_string(settings->MaxBitsPerSecond));
+}
+
+RM_STATUS MAL_SetNetbootParams(int32_t nic, const char* method, int enable)
+{
+    return MalAction(networkBootOf(nic), "SetNetworkBoot")
+        .run({MAL_ENABLED_DISABLED.of(enable), method}, MAL_LAST_CODE_DECIDES);
+}
+
+RM_STATUS MAL_SetVLANProps(int32_t nic, uint32_t id, uint32_t priority)
+{
+    return MalAction(networkBootOf(nic), "ConfigureVLAN")
+        .run({std::to_string(id), std::to_string(priority)}, MAL_LAST_CODE_DECIDES);
+}
+
+RM_STATUS MAL_SetVolatileMACAddress(int32_t nic, HBA_NAME address)
+{
+    if (!isNewMacAddress(address.wwn))
+        return RM_STATUS_ERROR_ILLEGAL_MAC;
+    return networkBootOf(nic).set("VolatileMACAddress", malMacText(address.wwn));
+}
+
+RM_STATUS MAL_SetNonVolatileMACAddress(int32_t nic, HBA_NAME address)
+{
+    if (!isNewMacAddress(address.wwn))
+        return RM_STATUS_ERROR_ILLEGAL_MAC;
+    return MalNode(nic).set("PermanentMacAddress", malMacText(address.wwn));
+}
+
+// ---- Virtual functions
+
+static constexpr char VIRTUAL_FUNCTION[] = "NICLogicalHBA";
+
+static RM_STATUS readAddress(const MalNode& function, MAL_MacAddress& address)
+{
+    return readGroup(function, {{MAL_MACS, {{"MACAddress", address}}}});
+}
+
+RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t tag, MalSriovVfList* list)
+{
+    const MalNode nic = MalNode(tag).refreshed();
+    if (nic.status())
+        return nic.status();
+    const uint32_t room = list->count;
+    std::vector<uint32_t> numbers;
+    RM_STATUS status = nic.numbersOf(VIRTUAL_FUNCTION, numbers);
+    list->count = uint32_t(numbers.size());
+    if (room < numbers.size())
+        return RM_STATUS_ERROR_MORE_DATA;
+    for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
+        status = readAddress(nic.instance(VIRTUAL_FUNCTION, numbers[i]), list->entries[i]);
+    if (status != RM_STATUS_OK)
+        list->count = 0;
+    return status;
+}
+
+RM_STATUS MAL_GetNICLogicalHbaTag(int32_t nicTag, HBA_NAME address, int32_t* tag)
+{
+    *tag = 0;
+    const MalNode nic(nicTag);
+    std::vector<uint32_t> numbers;
+    if (const RM_STATUS failed = nic.numbersOf(VIRTUAL_FUNCTION, numbers))
+        return failed;
+    for (const uint32_t number : numbers) {
+        const MalNode function = nic.instance(VIRTUAL_FUNCTION, number);
+        MAL_MacAddress own{};  // and zeros it stays when it cannot be read
+        if (readAddress(function, own) == RM_STATUS_OK && isNewMacAddress(own.bytes) &&
+            memcmp(own.bytes, address.wwn, sizeof own.bytes) == 0) {
+            *tag = function.tag();
+            return RM_STATUS_OK;
+        }
+    }
+    return RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION;
+}
+
+RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = MAL_refresh_group(nic))
+        return failed;
+    if (const RM_STATUS failed = MAL_GetNICLogicalHbaTag(nic, address, &tag))
+        return failed;
+
+    const MalNode function(tag);
+    *properties = {};
+    if (readGroup(function, {{MAL_TEXTS, {ROWS(properties, LinkStatus)}}}))
+        copyText(properties->LinkStatus, "Unknown");
+    const RM_STATUS status = readGroup(function, {{MAL_INTEGERS, {ROWS(properties, VLANID, TxRate)}}});
+    if (status != RM_STATUS_OK) {
+        properties->VLANID = -1;
+        properties->TxRate = 0;
+    }
+    return status;
+}
+
+RM_STATUS MAL_SetNIC_SRIOV_VFProps()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

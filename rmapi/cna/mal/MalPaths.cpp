@@ -1,0 +1,133 @@
+#include "rmapi/cna/mal/MalPaths.h"
+
+#include <algorithm>
+#include <span>
+
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalTexts.h"
+
+RM_STATUS _GetDizaTagFromPath(const char* path, int32_t* tag, int32_t* parent)
+{
+    constexpr char SEPARATORS[] = "/\\";
+    constexpr size_t SHORTEST = 3;
+    *tag = *parent = MAL_ROOT;
+    if (!path || strlen(path) < SHORTEST || !strchr(SEPARATORS, path[0]))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const std::vector<std::string> names = malPieces(path, SEPARATORS);
+    if (names.empty())
+        return RM_STATUS_ERROR_INVALID_ARG;
+    for (const std::string& name : names) {
+        *parent = *tag;
+        if (MAL_get_node_tag(*parent, name.c_str(), tag, MAL_PATH) != RM_STATUS_OK) {
+            *tag = 0;
+            return RM_STATUS_ERROR_TARGET_NOT_FOUND;
+        }
+    }
+    return RM_STATUS_OK;
+}
+
+static void tell(int32_t* serviceStatus, int32_t code)
+{
+    if (serviceStatus)
+        *serviceStatus = code;
+}
+
+// ---- Properties
+
+static RM_STATUS withLastCode(RM_STATUS status, int32_t* serviceStatus)
+{
+    if (status != RM_STATUS_OK)
+        if (const MalLastStatus last = malLastStatus(); last.fetched == MAL_SUCCESS)
+            tell(serviceStatus, last.code);
+    return status;
+}
+
+RM_STATUS MAL_GetPropValFromPath(const char* path, char* value, uint32_t* room, int32_t* serviceStatus)
+{
+    tell(serviceStatus, MAL_SUCCESS);
+    if (!path || !value || !room || *room == 0)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    int32_t property = 0, parent = 0;
+    if (const RM_STATUS failed = _GetDizaTagFromPath(path, &property, &parent))
+        return failed;
+    char text[MAL_TEXT] = "";
+    if (const RM_STATUS failed = MAL_get_property_val(parent, property, text, sizeof text))
+        return withLastCode(failed, serviceStatus);
+
+    const std::string read = malTextIn(text);
+    if (read.size() >= *room) {
+        *room = uint32_t(read.size() + 1);
+        return RM_STATUS_ERROR_MORE_DATA;
+    }
+    strcpy(value, read.c_str());
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_SetPropValFromPath(const char* path, const char* value, uint32_t length, int32_t* serviceStatus)
+{
+    tell(serviceStatus, MAL_SUCCESS);
+    if (!path || !value || length == 0)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    int32_t property = 0, parent = 0;
+    if (const RM_STATUS failed = _GetDizaTagFromPath(path, &property, &parent))
+        return failed;
+    return withLastCode(MAL_set_property_val(parent, property, value, length), serviceStatus);
+}
+
+// ---- Actions
+
+namespace {
+struct Argument {
+    std::string name, value;
+};
+}  // namespace
+
+static bool splitArguments(uint32_t count, const char* const* texts, std::vector<Argument>& arguments)
+{
+    if (count > MAL_MAX_PARAMETERS || (count && !texts))
+        return false;
+    for (const char* text : std::span(texts, count)) {
+        const std::vector<std::string> pieces = malPieces(text ? text : "", "=");
+        if (pieces.size() < 2)
+            return false;
+        arguments.push_back({pieces[0], pieces[1]});
+    }
+    return true;
+}
+
+static bool fillSlots(const MalActionDescription& action, const std::vector<Argument>& arguments, MalSlots& slots)
+{
+    if (arguments.size() > action.count)
+        return false;
+    for (uint32_t i = 0; i < std::min(action.count, MAL_MAX_PARAMETERS); ++i) {
+        const std::string name = malTextIn(action.parameters[i].name);
+        const auto given =
+            std::ranges::find_if(arguments, [&](const Argument& argument) { return malIsWord(argument.name, {name}); });
+        if (given != arguments.end())
+            slots[i] = given->value;
+        else if (action.parameters[i].required)
+            return false;
+    }
+    return true;
+}
+
+RM_STATUS MAL_DoActionFromPath(const char* path, uint32_t count, const char* const* parameters, int32_t* serviceStatus)
+{
+    tell(serviceStatus, MAL_SUCCESS);
+    int32_t action = 0, parent = 0;
+    if (const RM_STATUS failed = _GetDizaTagFromPath(path, &action, &parent))
+        return failed;
+    std::vector<Argument> arguments;
+    if (!splitArguments(count, parameters, arguments))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    MalActionDescription description{};
+    if (const RM_STATUS failed = malDescribeAction(parent, action, description))
+        return failed;
+    MalSlots slots(MAL_MAX_PARAMETERS);
+    if (!fillSlots(description, arguments, slots))
+        return RM_STATUS_ERROR_INVALID_ARG;
+
+    const RM_STATUS status = MalAction(parent, action).run(slots, {.rawStatus = true});
+    tell(serviceStatus, int32_t(status));
+    return status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAL;
+}

@@ -1,0 +1,166 @@
+#include "rmapi/cna/mal/MalPort.h"
+
+#include "rmapi/cna/CnaRecords.h"
+#include "rmapi/cna/mal/MalActions.h"
+
+// ---- State
+
+RM_STATUS MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t port, MAL_PortProperties* all)
+{
+    return readGroup(
+        MalNode(port),
+        {{MAL_TEXTS, {ROWS(all, PhysicalLinkStatus, PortName, FCoEWWPN, InterfaceType, FCoELinkSpeed)}, MAL_IGNORE},
+         {MAL_FLAGS, {ROWS(all, PortState, BeaconState)}, MAL_IGNORE},
+         {MAL_INTEGERS, {ROWS(all, PortNumber)}, MAL_IGNORE},
+         {MAL_HEX, {ROWS(all, PHYType)}, MAL_IGNORE}});
+}
+
+RM_STATUS MAL_Dump_Transceiver(int32_t port, const char* page, uint32_t words[MAL_TRANSCEIVER_WORDS])
+{
+    std::string text;
+    if (const RM_STATUS failed = MalAction(MalNode(port), "DumpTransceiverData").runForText({page}, text))
+        return failed;
+    malStoreDump(text, words, MAL_TRANSCEIVER_WORDS);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_GetPortPhysicalProperties(int32_t port, MAL_PortProperties* all)
+{
+    MAL_GetGroup_PortDiscoveryAndConfiguration(port, all);
+    if (const RM_STATUS failed = MAL_Dump_Transceiver(port, "A0", all->pageA0))
+        return failed;
+    return MAL_Dump_Transceiver(port, "A2", all->pageA2);
+}
+
+RM_STATUS MAL_GetPhysicalLinkStatus(int32_t tag, char link[MAL_TEXT], int32_t* state)
+{
+    const MalNode port(tag);
+    readGroup(port, {{MAL_TEXTS, {{"PhysicalLinkStatus", link, MAL_TEXT}}}});
+    std::string word;
+    const RM_STATUS status = port.get("PortState", word);
+    if (malIsWord(word, {"disabled"}))
+        *state = MAL_DISABLED;
+    else if (malIsWord(word, {"enabled"}))
+        *state = MAL_ENABLED;
+    else if (malIsWord(word, {"Not Supported", "NA", "N/A", ""}))
+        *state = MAL_STATE_UNKNOWN;
+    else
+        return RM_STATUS_ERROR_MAL;
+    return status;
+}
+
+RM_STATUS MAL_SetPortPhysicalProperties(int32_t tag, const MAL_PortSettings* settings)
+{
+    constexpr int32_t BEACON_SECONDS = 60, BEACON_ACTIVE = 236;
+    const MalNode port(tag);
+    if (settings->PortState == MAL_ENABLED || settings->PortState == MAL_DISABLED)
+        if (const RM_STATUS failed = writeFlags(port, MAL_ENABLED_DISABLED, {ROWS(settings, PortState)}))
+            return failed;
+
+    if (settings->Beacon == MAL_ENABLED)
+        return MalAction(port, "Beacon")
+            .run({BEACON_SECONDS, "0", "Enabled"},
+                 {.codes = {{BEACON_ACTIVE, RM_STATUS_ERROR_BEACON_ONE_PORT}}, .otherwise = RM_STATUS_ERROR_MAL});
+    if (settings->Beacon == MAL_DISABLED)
+        return MalAction(port, "Beacon").run({"0", "0", "Disabled"});
+    return RM_STATUS_OK;
+}
+
+// ---- Speed
+
+static constexpr struct {
+    int mode;
+    const char* name;
+} SPEED_MODES[] = {{PHY_SPEED_DEFAULT, "Default"}, {PHY_SPEED_AUTO, "Auto-Negotiate"}, {PHY_SPEED_FORCE, "Force"}};
+
+static const MalFailureRule SPEED_REFUSALS = {.codes = {{6, RM_STATUS_ERROR_PHY_VALUES},
+                                                        {7, RM_STATUS_ERROR_PHY_VALUES},
+                                                        {222, RM_STATUS_ERROR_SET_PORT_SPEED},
+                                                        {223, RM_STATUS_ERROR_PHY_VALUES},
+                                                        {224, RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED},
+                                                        {225, RM_STATUS_ERROR_SPEED_REQUIRED},
+                                                        {226, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
+                                                        {229, RM_STATUS_ERROR_HW_NOT_SUPPORTED},
+                                                        {240, RM_STATUS_OK},
+                                                        {260, RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED}},
+                                              .otherwise = RM_STATUS_ERROR_MAL};
+
+RM_STATUS MAL_GetPhyPortSpeedSettings(int32_t port, MalPhySpeedSettings* settings)
+{
+    char mode[MAL_TEXT] = "";
+    settings->ConfiguredSpeed[0] = '\0';
+    const RM_STATUS status = readGroup(
+        MalNode(port),
+        {{MAL_TEXTS, {ROWS(settings, ANSpeedsSupported, ForceSpeedsSupported, ConfiguredSpeed), {"Mode", mode}}},
+         {MAL_INTEGERS, {ROWS(settings, DACCableLength)}}});
+    if (malIsWord(settings->ConfiguredSpeed, {"n/a"}))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    for (const auto& known : SPEED_MODES)
+        if (malIsWord(mode, {known.name}))
+            settings->mode = known.mode;
+    return status;
+}
+
+RM_STATUS MAL_SetPhyPortSpeedSettings(int32_t port, const char* speed, int mode, int8_t cableLength)
+{
+    const MalAction action(MalNode(port), "SetPortSpeed");
+    if (action.status())
+        return action.status();
+    for (const auto& known : SPEED_MODES)
+        if (known.mode == mode)
+            return action.run({absentUnless(speed && *speed, speed), known.name,
+                               absentUnless(cableLength >= 0, int32_t{cableLength})},
+                              SPEED_REFUSALS);
+    return RM_STATUS_ERROR_INVALID_ARG;
+}
+
+RM_STATUS MAL_GetTxThrottle(int32_t port, int32_t* value)
+{
+    return readGroup(MalNode(port), {{MAL_INTEGERS, {{"TxThrottle", *value}}}});
+}
+
+RM_STATUS MAL_SetTxThrottle(int32_t port, int32_t value)
+{
+    return MalNode(port).set("TxThrottle", std::to_string(value));
+}
+
+// ---- VN-tags
+
+RM_STATUS MAL_GetVNTagState(int32_t port, int32_t* enabled)
+{
+    std::string state;
+    if (MalNode(port).get("VNTagState", state) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    *enabled = malIsWord(state, {"enabled"});
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_SetVNTagState(int32_t port, int32_t enable)
+{
+    int32_t enabled = 0;
+    if (const RM_STATUS failed = MAL_GetVNTagState(port, &enabled))
+        return failed;
+    if (const RM_STATUS failed = MalNode(port).set("VNTagState", MAL_ENABLED_DISABLED.of(enable)))
+        return failed;
+    return enabled == (enable != 0) ? RM_STATUS_OK : RM_STATUS_ERROR_REBOOT_REQUIRED;
+}
+
+RM_STATUS MAL_VNTagConfigProvisionInfo(int32_t tag, int32_t function, const char* configuration)
+{
+    constexpr char PROFILE[] = "VNTagProfile";
+    const MalNode port(tag);
+    std::vector<uint32_t> numbers;
+    if (const RM_STATUS failed = port.numbersOf(PROFILE, numbers))
+        return failed;
+    for (const uint32_t number : numbers) {
+        const MalNode profile = port.instance(PROFILE, number);
+        if (profile.status())
+            continue;
+        int32_t itsFunction = 0;
+        if (const RM_STATUS failed = readGroup(profile, {{MAL_INTEGERS, {{"FunctionNumber", itsFunction}}}}))
+            return failed;
+        if (itsFunction == function)
+            return MalAction(profile, "ConfigureProvisionInfo").run({configuration}, MAL_LAST_CODE_DECIDES);
+    }
+    return numbers.empty() ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;
+}

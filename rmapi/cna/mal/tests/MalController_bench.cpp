@@ -1,0 +1,40 @@
+// What the rows cost: the record of a controller against the same lookups and reads made bare.
+#include "rmapi/cna/mal/MalController.h"
+
+#include <benchmark/benchmark.h>
+
+#include "platform/testing/TestService.h"
+
+static void controllerRecord(benchmark::State& state)
+{
+    TestService service;
+    service.keepRequests(false);
+    const int32_t controller = service.tag(converged::OLDER);
+    MAL_ControllerProperties properties;
+    for (auto _ : state)
+        benchmark::DoNotOptimize(MAL_GetBCProperties(controller, &properties));
+}
+BENCHMARK(controllerRecord);
+
+static void itsPrimitivesBare(benchmark::State& state)
+{
+    TestService service;
+    service.keepRequests(false);
+    const service::Node& controller = service.at(converged::OLDER);
+    std::vector<const service::Node*> nodes = {&controller};
+    for (const char* child : {"OEM", "FATData", "NICCIM", "NCSI"})
+        nodes.push_back(&controller.at(child));
+    char value[MAL_TEXT];
+    for (auto _ : state) {
+        for (const service::Node* node : nodes) {
+            int32_t owner = controller.tag(), property = 0;
+            if (node != &controller)
+                MAL_get_node_tag(controller.tag(), node->name().c_str(), &owner, MAL_CHILD);
+            for (const auto& [name, text] : node->properties()) {
+                MAL_get_node_tag(owner, name.c_str(), &property, MAL_PROPERTY);
+                benchmark::DoNotOptimize(MAL_get_property_val(owner, property, value, sizeof value));
+            }
+        }
+    }
+}
+BENCHMARK(itsPrimitivesBare);
