@@ -58,8 +58,7 @@ RM_STATUS MAL_GetiSCSINicConfigProperties(int32_t function, MAL_NicConfigGroup* 
 
 RM_STATUS MAL_GetiSCSILogicalLinkStatus(int32_t function, char link[MAL_TEXT])
 {
-    const MalNode node = MalNode(function) / "Network" / "NICConfiguration";
-    return node.status() ? node.status() : MAL_GetLogicalLinkStatus(node.tag(), link);
+    return readLogicalLink(MalNode(function) / "Network" / "NICConfiguration", link);
 }
 
 RM_STATUS MAL_Ping(int32_t function, const uint8_t address[4])

@@ -25,12 +25,17 @@ RM_STATUS MAL_GetGroup_vNIC(int32_t parent, MAL_VnicGroup* vnic)
                             {MAL_INTEGERS, {ROWS(vnic, OuterVLANID, MinBandwidth, MaxBandwidth)}}});
 }
 
-RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT])
+RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT])
 {
     std::string text;
-    const RM_STATUS status = MalNode(function).get("LogicalLinkStatus", text);
+    const RM_STATUS status = node.get("LogicalLinkStatus", text);
     strcpy(link, status == RM_STATUS_OK ? text.c_str() : "n/a");
     return status;
+}
+
+RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT])
+{
+    return readLogicalLink(MalNode(function), link);
 }
 
 RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES])

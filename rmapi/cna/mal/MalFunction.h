@@ -36,5 +36,6 @@ RM_API RM_STATUS MAL_GetLogicalLinkStatus(int32_t function, char link[MAL_TEXT])
 // Bytes that the service does not tell stay as they are.
 RM_API RM_STATUS MAL_Dump_PciConfigRegion(int32_t function, const char* action, uint8_t bytes[MAL_PCI_CONFIG_BYTES]);
 
+RM_STATUS readLogicalLink(const MalNode& node, char link[MAL_TEXT]);  // "n/a" with a failure
 // "MACAddress" and "PermanentMACAddress" of a node; where only the first can be read, it is both.
 RM_STATUS readMacAddresses(const MalNode& node, uint8_t (&current)[6], uint8_t (&permanent)[6]);

@@ -81,6 +81,8 @@ TEST_F(MalNetwork, TheInterface)
     char link[MAL_TEXT];
     EXPECT_EQ(MAL_GetiSCSILogicalLinkStatus(function, link), 0u);
     EXPECT_STREQ(link, "Up");
+    EXPECT_EQ(MAL_GetiSCSILogicalLinkStatus(tag(NIC), link), 114u);
+    EXPECT_STREQ(link, "n/a");
 
     lack("MACAddress");
     EXPECT_EQ(MAL_GetiSCSINicConfigProperties(function, &config), 114u);
