@@ -3,32 +3,60 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
 #include "rmapi/firmware/Download.h"
 
 // ---- State of a port
 
-static RM_STATUS readAttribute(PortBlock::Builder build, const HBA_NAME& port, uint16_t tag, uint32_t& value)
+static std::optional<uint32_t> numberIn(const PortBlock& block, uint16_t tag)
 {
-    const PortBlock block(build, port);
     Attribute entry;
-    value = 0;
-    if (block.status() == RM_STATUS_OK && block.find(tag, entry))
-        memcpy(&value, entry.value, std::min<size_t>(entry.length, sizeof value));
-    return block.status();
+    if (!block.find(tag, entry))
+        return std::nullopt;
+    uint32_t value = 0;
+    memcpy(&value, entry.value, std::min<size_t>(entry.length, sizeof value));
+    return value;
 }
 
 RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
 {
-    uint32_t value;
-    const RM_STATUS status = readAttribute(buildPortAttributes, port, PhysicalPortState, value);
-    if (status == RM_STATUS_OK)
-        *state = uint8_t(value);
-    return status;
+    const PortBlock block(buildPortAttributes, port);
+    if (block.status() == RM_STATUS_OK)
+        *state = uint8_t(numberIn(block, PhysicalPortState).value_or(0));
+    return block.status();
+}
+
+// The block shows a port as in service when the driver's setting could not be read, so the state counts only when a
+// reading that tells of its failures agrees.
+static RM_STATUS confirmState(const HBA_NAME& port, uint8_t state)
+{
+    uint32_t reading = state;
+    const RM_STATUS status = updateFCPortState(port, &reading);
+    const bool agrees = status == RM_STATUS_ERROR_NOT_SUPPORTED || (status == RM_STATUS_OK && reading == state);
+    return agrees ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
+}
+
+// Below SLI-4 the block shows a boot BIOS that could not be read as disabled or missing. The wake-up record tells for
+// sure.
+static RM_STATUS confirmNoBoot(const HBA_NAME& port)
+{
+    const int board = RizGetBoardNumber(&port);
+    const AdapterLock lock(board);
+    if (!lock)
+        return lock.status();
+    KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
+    WakeupRecord record;
+    if (KDL_GetDrvInfo(board, &driver) != KDL_OK || driver.sliMode == KDL_SLI_4 || ReadWakeupParms(board, &record) != 0)
+        return RM_STATUS_ERROR_LIBKDL;
+    const bool romIsEmpty = HasExpansionRom(AdapterFamily(board)) == 0 && record.expansionRom.words[0] == 0;
+    return record.bootBios.words[0] == 0 || romIsEmpty ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
 RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
@@ -36,11 +64,17 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     constexpr uint32_t ENABLED = 1;
     if (hasFeature(port, FEATURE_CNA))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    uint32_t value;
-    const RM_STATUS status = readAttribute(buildHbaAttributes, port, BootBiosState, value);
-    if (status == RM_STATUS_OK)
-        *boot = value == ENABLED;
-    return status;
+    const PortBlock block(buildHbaAttributes, port);
+    if (const RM_STATUS failed = block.status())
+        return failed;
+    const std::optional<uint32_t> state = numberIn(block, BootBiosState);
+    if (!state)  // every such port has one, which the block leaves out when it cannot be read
+        return RM_STATUS_ERROR_LIBKDL;
+    if (state != ENABLED && numberIn(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC)
+        if (const RM_STATUS doubt = confirmNoBoot(port))
+            return doubt;
+    *boot = state == ENABLED;
+    return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
@@ -129,6 +163,8 @@ static RM_STATUS changeLocked(int board, bool enable, uint8_t state, uint8_t* ac
 static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t state, uint8_t* activation)
 {
     constexpr char CALL[] = "CRM_SetPortEnabled";
+    if (const RM_STATUS doubt = confirmState(port, state))
+        return doubt;
     const bool isDisabled = state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
     if (enable != isDisabled)
         return RM_STATUS_OK;  // as it is

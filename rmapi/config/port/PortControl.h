@@ -9,7 +9,8 @@
 RM_API RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
 // Of the HBA API, or an RM_PortStateValue (RmAttributes.h); 0: unknown.
 RM_API RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state);
-RM_API RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);  // 2 for a converged function
+// 2 for a converged function, 12 when it could not be read.
+RM_API RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot);
 
 // These two take no semaphore. The state is one of KDL_LINK_*; 1: it cannot be read.
 RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);

@@ -2,6 +2,7 @@
 #include "RmPortControl.h"
 #include "common/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
+#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/boot/BootSwitch.h"
@@ -11,6 +12,8 @@ namespace {
 
 constexpr HBA_NAME HERE{}, CIM_HOST{{0xFE}}, STRANGER{{0x10, 0, 0, 0, 0, 0, 0, 9}};
 constexpr uint8_t UNTOUCHED = 9;
+constexpr uint16_t KINDS[] = {0xF100, 0xE200, 0xF500};
+constexpr int GET_BOOT_CONFIG = 0x142;
 
 class PortControl : public StartedAdapterTest {
 protected:
@@ -48,7 +51,7 @@ protected:
 TEST_F(PortControl, ADisabledPortStaysDownUntilItIsEnabled)
 {
     enum { ONLINE = 2, STILL_UP = 20, HELD_DOWN = 22 };
-    for (const uint16_t kind : {0xF100, 0xE200, 0xF500}) {
+    for (const uint16_t kind : KINDS) {
         SCOPED_TRACE(kind);
         sim::Port& port = dataPort(kind);
         const struct {
@@ -129,6 +132,56 @@ TEST_F(PortControl, WhatCannotBeDisabledStaysInService)
     setCapability(other, FEATURE_PORTDISABLE, 0);
     EXPECT_EQ(enable(other, 0, activation), 2u);
     EXPECT_EQ(other->persistLinkDown, 0);
+}
+
+TEST_F(PortControl, NoFailedCallLetsTheBootPortBeDisabled)
+{
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(kind);
+        sim::Port& port = this->port(kind);
+        ASSERT_EQ(SetBootBiosState(nameOf(port), 1), 0u);
+        uint8_t activation;
+        for (const bool lasting : {false, true})
+            sim::sweep({
+                .prepare = [&] { port->persistLinkDown = 0; },
+                .operation = [&] { return enable(port, 0, activation); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_NE(outcome.status, 0u);
+                        EXPECT_EQ(port->persistLinkDown, 0);
+                        if (outcome.failed.command == GET_BOOT_CONFIG) {
+                            EXPECT_EQ(outcome.status, 12u);
+                        }
+                    },
+                .expected = 221,
+                .sampleAbove = 8,
+                .lasting = lasting,
+            });
+    }
+}
+
+TEST_F(PortControl, WhateverCallFailsAChangeIsMadeOrRefused)
+{
+    for (const uint16_t kind : KINDS) {
+        sim::Port& port = dataPort(kind);
+        uint8_t activation;
+        for (const int on : {0, 1}) {
+            SCOPED_TRACE(testing::Message() << kind << (on ? ", enabling" : ", disabling"));
+            sim::sweep({
+                .prepare = [&] { port->persistLinkDown = uint16_t(on); },
+                .operation = [&] { return enable(port, on, activation); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_EQ(port->persistLinkDown != on, outcome.status == 0) << outcome.status;
+                        if (on && outcome.failed.name == "KDL_GetPersistLinkDown") {
+                            EXPECT_EQ(outcome.status, 12u);
+                        }
+                        EXPECT_EQ(enable(port, on, activation), 0u) << "once more";
+                    },
+                .sampleAbove = 8,
+            });
+        }
+    }
 }
 
 TEST_F(PortControl, TheDriverDoesNotDisableConvergedPorts)
