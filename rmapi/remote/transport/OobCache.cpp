@@ -9,7 +9,7 @@
 
 namespace {
 
-// At most 16 connections, the latest used first. Each serves one user at a time.
+// At most 16 connections, those in use first, then the latest used. Each serves one user at a time.
 class HandleCache {
 public:
     // The handle of an idle connection, which is then in use, or 0.
@@ -19,6 +19,7 @@ public:
     // False when the connection is to be closed: it is not in the cache, or not any more.
     bool release(uint32_t handle);
     void forget(uint32_t handle);
+    bool closeIdle();  // the one that was not used for the longest time; false when all are in use
     void close();
 
     bool keepsOpen();
@@ -43,6 +44,7 @@ private:
     {
         return std::find_if(m_entries.begin(), m_entries.end(), [=](const Entry& e) { return e.handle == handle; });
     }
+    bool closeLast();  // unless it is in use
 
     std::mutex m_mutex;
     std::vector<Entry> m_entries;
@@ -60,9 +62,9 @@ HandleCache& cache()
 uint32_t HandleCache::take(const RM_IP_INFO& peer, uint16_t localPort)
 {
     std::lock_guard lock(m_mutex);
-    const Position entry =
-        std::find_if(m_entries.begin(), m_entries.end(), [&](const Entry& e) { return leadsTo(e, peer, localPort); });
-    if (entry == m_entries.end() || entry->inUse)
+    const Position entry = std::find_if(m_entries.begin(), m_entries.end(),
+                                        [&](const Entry& e) { return !e.inUse && leadsTo(e, peer, localPort); });
+    if (entry == m_entries.end())
         return 0;
     entry->inUse = true;
     std::rotate(m_entries.begin(), entry, entry + 1);
@@ -72,15 +74,23 @@ uint32_t HandleCache::take(const RM_IP_INFO& peer, uint16_t localPort)
 void HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle)
 {
     std::lock_guard lock(m_mutex);
-    if (!m_entries.empty() && m_entries.front().inUse && leadsTo(m_entries.front(), peer, localPort))
-        return;
-    if (m_entries.size() == CAPACITY) {
-        if (m_entries.back().inUse)
-            return;
-        RizOBTcpSockCloseRemoteHost(m_entries.back().handle);
-        m_entries.pop_back();
-    }
-    m_entries.insert(m_entries.begin(), {peer, localPort, handle, true});
+    if (m_entries.size() < CAPACITY || closeLast())
+        m_entries.insert(m_entries.begin(), {peer, localPort, handle, true});
+}
+
+bool HandleCache::closeIdle()
+{
+    std::lock_guard lock(m_mutex);
+    return closeLast();
+}
+
+bool HandleCache::closeLast()
+{
+    if (m_entries.empty() || m_entries.back().inUse)
+        return false;
+    RizOBTcpSockCloseRemoteHost(m_entries.back().handle);
+    m_entries.pop_back();
+    return true;
 }
 
 static bool isReusable(uint32_t handle)
@@ -162,7 +172,10 @@ int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reo
         if (*handle)
             return OOB_OK;
     }
-    const int status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
+    int status;
+    do {
+        status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
+    } while (status == OOB_TABLE_FULL && cache().closeIdle());
     if (status == OOB_OK && cached)
         cache().add(peer, localPort, *handle);
     return status;

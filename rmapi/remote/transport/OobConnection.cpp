@@ -11,9 +11,9 @@ int OobConnection::submit(OobItem& item)
     if (item.deadline <= OobClock::now())
         return OOB_DEADLINE;
     std::lock_guard lock(m_mutex);
+    expire();
     if (!m_open)
         return OOB_LOST;
-    expire();
     if (itemsInUse() >= OOB_MAX_REQUESTS)
         return OOB_NO_ITEM;
     m_items.push_back(&item);
@@ -79,9 +79,12 @@ void OobConnection::finish(OobItem& item, int status)
 void OobConnection::expire()
 {
     const OobClock::time_point now = OobClock::now();
-    for (size_t i = m_items.size(); i-- > 0;)
+    const size_t count = m_items.size();
+    for (size_t i = count; i-- > 0;)
         if (m_items[i]->deadline <= now)
             finish(*m_items[i], OOB_DEADLINE);
+    if (m_items.size() < count)
+        expired();
 }
 
 void OobConnection::lose()

@@ -68,12 +68,14 @@ protected:
     virtual void payloadArrived() = 0;
     virtual void frameWritten(OobItem& item) = 0;
     virtual void lost() {}
+    virtual void expired() {}  // the time of an item was over
     virtual size_t itemsInUse() const { return m_items.size(); }
 
     void expectPayload(uint8_t* to, uint32_t room, uint32_t length);  // what exceeds the room is dropped
     void dropPayload(uint32_t length) { m_surplus = length; }         // whatever it looks like
     void finish(OobItem& item, int status);
     void expire();  // finishes the items whose time is over
+    void lose();
 
     std::mutex m_mutex;
     bool m_open = true;
@@ -82,7 +84,6 @@ protected:
     OobReceiveBuffer m_received;
 
 private:
-    void lose();
     void write();
     size_t send(iovec* parts, size_t count);
     bool writeRest();

@@ -33,6 +33,8 @@ private:
     void payloadArrived() override { m_requests.push_back(std::move(m_incoming)); }
     void frameWritten(OobItem& item) override { finish(item, OOB_OK); }
     void lost() override;
+    // A station that does not read would hold the callback, and so all other stations, with each of its requests.
+    void expired() override { lose(); }
     size_t itemsInUse() const override;
 
     Request m_incoming;  // has a payload while one comes in

@@ -28,26 +28,29 @@ TEST_F(OobCacheTest, RequestsInARowShareAConnection)
     EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(first), OOB_OK);
     EXPECT_EQ(open(1), first);
     EXPECT_NE(open(2), first);
-
-    // A second user at the same time gets a connection of his own, which stays open if another host was used between.
-    const uint32_t second = open(1), third = open(1);
-    EXPECT_NE(second, first);
-    EXPECT_NE(third, second);
-    for (const uint32_t handle : {first, second, third})
-        EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
-    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(third), OOB_HANDLE);
-    EXPECT_TRUE(isOpen(first));
-    EXPECT_TRUE(isOpen(second));
 }
 
-// Only the connection at the front tells that its host has one in use.
-TEST_F(OobCacheTest, IdleConnectionsGoBehindThoseInUse)
+TEST_F(OobCacheTest, UsersAtOnceKeepTheirConnectionsAndAnyIdleOneIsTaken)
 {
-    open(1);
-    OOB_RizOBTcpSockCloseRemoteHost(open(2));
-    const uint32_t second = open(1);
-    OOB_RizOBTcpSockCloseRemoteHost(second);
-    EXPECT_FALSE(isOpen(second));
+    const uint32_t first = open(1), second = open(1), third = open(1);
+    EXPECT_NE(second, first);
+    EXPECT_NE(third, second);
+    for (const uint32_t handle : {first, second, third}) {  // while the others are in use
+        EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+        EXPECT_EQ(open(1), handle);
+    }
+}
+
+TEST_F(OobCacheTest, AnIdleConnectionMakesRoomInAFullTable)
+{
+    const uint32_t idle = open(1);
+    for (int i = 1; i < OOB_MAX_CONNECTIONS; ++i)
+        open(2);
+    uint32_t handle;
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_TABLE_FULL);
+    OOB_RizOBTcpSockCloseRemoteHost(idle);
+    open(3);
+    EXPECT_FALSE(isOpen(idle));
 }
 
 TEST_F(OobCacheTest, SixteenConnectionsStayOpen)

@@ -212,7 +212,7 @@ TEST_F(OobServerTest, ThirtyStations)
 }
 
 // The station does not read, so nothing can be written after a while.
-TEST_F(OobServerTest, ResponseThatCannotBeWritten)
+TEST_F(OobServerTest, AWithdrawnResponseIsWrittenToItsEnd)
 {
     std::atomic<uint32_t> own = 0;
     react = [&](const std::string&, uint32_t, uint32_t handle) {
@@ -226,12 +226,9 @@ TEST_F(OobServerTest, ResponseThatCannotBeWritten)
 
     const auto text = std::make_unique<std::string>(16 << 20, 'x');
     std::optional<OobRequest> large(std::in_place);
-    OobRequest small, last;
+    OobRequest last;
     EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 0), OOB_DEADLINE);
-    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 1), OOB_QUEUED);
-    EXPECT_EQ(small.respond(own, 2, "small", 5, 1), OOB_QUEUED);
-    EXPECT_EQ(large->wait(), OOB_DEADLINE);
-    EXPECT_EQ(small.wait(), OOB_DEADLINE);
+    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 60), OOB_QUEUED);
     large.reset();
     const std::string expected = frameOf(1, *text);
     text->assign(text->size(), 'y');
@@ -240,6 +237,31 @@ TEST_F(OobServerTest, ResponseThatCannotBeWritten)
     EXPECT_EQ(station.readFrame(), expected);
     EXPECT_EQ(station.readFrame(), frameOf(3, "last"));
     EXPECT_EQ(last.wait(), OOB_OK);
+}
+
+TEST_F(OobServerTest, AStationThatDoesNotReadHoldsUpTheOthersOnce)
+{
+    const std::string text(16 << 20, 'x');
+    std::atomic<int> calls = 0;
+    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+        if (payload != "deaf")
+            return respond(handle, tag, payload);
+        ++calls;
+        OobRequest response;
+        response.respond(handle, tag, text.data(), uint32_t(text.size()), 1);
+        EXPECT_EQ(response.wait(), OOB_DEADLINE);
+        return 0;
+    };
+    const PlainSocket deaf = connectTo(), other = connectTo();
+    deaf.write(frameOf(1, "deaf") + frameOf(2, "deaf") + frameOf(3, "deaf"));
+    while (calls == 0)
+        std::this_thread::sleep_for(1ms);
+    for (uint32_t tag = 0; tag < 3; ++tag) {
+        other.write(frameOf(tag, "now?"));
+        EXPECT_EQ(other.readFrame(), frameOf(tag, "now?"));
+    }
+    EXPECT_EQ(calls, 1);
+    EXPECT_LT(deaf.read(text.size()).size(), text.size()) << "its connection was closed";
 }
 
 // Its requests fill the buffer, it reads no response, and then it is gone.
