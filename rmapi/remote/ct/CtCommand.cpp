@@ -6,10 +6,12 @@
 #include <atomic>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "common/Log.h"
 #include "common/SecureMgmt.h"
 #include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/ct/HostTurn.h"
 #include "rmapi/remote/transport/AddressTable.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
@@ -196,11 +198,12 @@ static int transmit(const CtCommand& command, const Frame& frame, uint32_t handl
 }
 
 // 0 and the outcome of the exchange, or why there was none.
-static RM_STATUS attempt(const CtCommand& command, const RM_IP_INFO& peer, uint32_t room, RM_STATUS* outcome)
+static RM_STATUS attempt(const CtCommand& command, const RM_IP_INFO& peer, bool secured, uint32_t room,
+                         RM_STATUS* outcome)
 {
     const uint16_t opcode = preambleOf(command.request).command;
     Frame frame(command);
-    if (getSecureEnabled() && isActiveGsCommand(opcode, ACTIVE_ALL))
+    if (secured)
         if (RM_STATUS status = frame.secure())
             return status;
     Connection connection(peer);
@@ -243,13 +246,19 @@ static RM_STATUS refusalStatus(const CtPreamble& reply)
     }
 }
 
-// Tries again when another request has spent the key in between, or a lost reply was one to this request.
+// Tries again when another process has spent the key in between, or a lost reply was one to this request.
 static RM_STATUS sendWithGoodDigest(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS* outcome)
 {
     constexpr int MAX_ATTEMPTS = 3;
+    constexpr std::chrono::seconds LONGEST_WAIT(30);
+    const bool secured = getSecureEnabled() && isActiveGsCommand(preambleOf(command.request).command, ACTIVE_ALL);
+    std::optional<HostTurn> turn;
+    if (secured && !turn.emplace(peer, LONGEST_WAIT))
+        return RM_STATUS_ERROR_HBA_BUSY;  // not a time-out, which callers take for an adapter that restarts
+
     const uint32_t room = *command.replySize;
     for (int attempts = 1;; ++attempts) {
-        const RM_STATUS status = attempt(command, peer, room, outcome);
+        const RM_STATUS status = attempt(command, peer, secured, room, outcome);
         if (status != RM_STATUS_OK || *outcome != RM_STATUS_OK)
             return status;
         const CtPreamble reply = ctPreambleOf(command.reply);

@@ -2,6 +2,8 @@
 // run: threads
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "RmHost.h"
 #include "common/SecureMgmt.h"
 #include "common/Settings.h"
@@ -115,6 +117,19 @@ TEST_F(CtSecured, IsTriedThreeTimesWhenItsDigestIsNotGood)
     agent.tell("refuse 1ff ff 0 22");
     agent.tell("times 1ff 2");
     EXPECT_EQ(echo(), 0u) << "the third time it is good";
+}
+
+TEST_F(CtSecured, ThreadsDoNotSpendEachOthersKeys)
+{
+    constexpr size_t THREADS = 4, ROUNDS = 3;
+    std::vector<std::jthread> threads;
+    for (size_t i = 0; i < THREADS; ++i)
+        threads.emplace_back([this] {
+            for (size_t round = 0; round < ROUNDS; ++round)
+                EXPECT_EQ(echo(), 0u);
+        });
+    threads.clear();
+    EXPECT_EQ(agent.received().size(), 2 * THREADS * ROUNDS) << "none was tried again";
 }
 
 TEST_F(CtSecured, KeepsTheLengthOfALongRequest)

@@ -1,5 +1,8 @@
 // run: simhost --scenario none --net ct-timeouts=10.33.0.1 --speed 20
+#include "common/SecureMgmt.h"
+#include "common/Settings.h"
 #include "platform/testing/CtTest.h"
+#include "rmapi/remote/ct/HostTurn.h"
 
 class CtTimeouts : public CtTest {
 protected:
@@ -14,11 +17,17 @@ protected:
 
 TEST_F(CtTimeouts, AreTheCallersForLongOperationsOnly)
 {
-    for (const char* opcode : {"128", "151", "301"})
-        agent.tell(std::string("late ") + opcode + " 5000");
-    EXPECT_EQ(ask(0x128, 2), 302u);
-    EXPECT_EQ(ask(0x301, 60), 0u);
-    EXPECT_EQ(ask(0x151, 2), 0u);
+    const auto askLate = [this](uint16_t opcode) {
+        agent.tell((testing::Message() << "late " << std::hex << opcode << " 5000").GetString());
+        return ask(opcode, 1);
+    };
+    for (const uint16_t opcode :
+         {0x128, 0x301, 0x306, 0x319, 0x31F, 0x320, 0x324, 0x325, 0x329, 0x32A, 0x330, 0x331, 0x604, 0x720})
+        EXPECT_EQ(askLate(opcode), 302u) << std::hex << opcode;
+    EXPECT_EQ(askLate(0x151), 0u);
+
+    agent.tell("late 301 35000");
+    EXPECT_EQ(ask(0x301, 600), 0u) << "longer than others wait";
 }
 
 TEST_F(CtTimeouts, AreTheCallersOnceTheConnectionWasLost)
@@ -27,6 +36,24 @@ TEST_F(CtTimeouts, AreTheCallersOnceTheConnectionWasLost)
     agent.restart();
     agent.tell("late 151 5000");
     EXPECT_EQ(ask(0x151, 2), 302u);
+}
+
+TEST_F(CtTimeouts, WhoGetsNoTurnForASecuredRequestSendsNothing)
+{
+    constexpr uint16_t ECHO = 0x1FF, RESULTS = 0x128, CANCEL = 0x129;
+    replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled");
+    ASSERT_EQ(SM_Init(), 0u);
+    {
+        const HostTurn another(agent.address(), {});
+        EXPECT_EQ(ask(ECHO, 4), 64u);
+        EXPECT_TRUE(agent.received().empty());
+        EXPECT_EQ(ask(RESULTS, 60), 0u);
+        EXPECT_EQ(ask(CANCEL, 4), 0u);
+        EXPECT_TRUE(HostTurn({{10, 33, 0, 3}}, {})) << "with another host";
+    }
+    EXPECT_TRUE(HostTurn(agent.address(), {}));
+    replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
+    SM_Init();
 }
 
 TEST_F(CtTimeouts, EndTheWaitForASilentAgent)

@@ -1,0 +1,52 @@
+#include "rmapi/remote/ct/HostTurn.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <mutex>
+#include <utility>
+#include <vector>
+
+#include "rmapi/remote/transport/OobTransport.h"
+
+namespace {
+
+// Who has a turn or waits for one, for all hosts.
+struct Line {
+    std::mutex mutex;
+    std::vector<HostTurn*> turns;
+    pid_t process = 0;
+};
+
+Line& line()
+{
+    static auto& line = *new Line;  // stays for threads that outlive main
+    return line;
+}
+
+}  // namespace
+
+HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit) : m_host(host)
+{
+    m_host.port = 0;
+    std::unique_lock lock(line().mutex);
+    if (const pid_t process = getpid(); std::exchange(line().process, process) != process)
+        line().turns.clear();  // a forked child does not have those threads
+    line().turns.push_back(this);
+    m_hasCome = m_change.wait_for(lock, limit, [this] { return firstInLine() == this; });
+}
+
+HostTurn::~HostTurn()
+{
+    std::lock_guard lock(line().mutex);
+    std::erase(line().turns, this);
+    if (HostTurn* next = firstInLine())
+        next->m_change.notify_one();
+}
+
+HostTurn* HostTurn::firstInLine() const
+{
+    const auto first = std::ranges::find_if(
+        line().turns, [this](const HostTurn* turn) { return OOB_RizIpInfoEqual(&turn->m_host, &m_host); });
+    return first == line().turns.end() ? nullptr : *first;
+}

@@ -1,0 +1,26 @@
+// An agent keeps one request key for each station, and a new one takes the place of the last. So the threads of a
+// process take turns with their secured exchanges (key, then command) with one host, in the order in which they came.
+#pragma once
+
+#include <chrono>
+#include <condition_variable>
+
+#include "RmHost.h"
+
+class HostTurn {
+public:
+    // Waits for those who came before, at most so long.
+    HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit);
+    ~HostTurn();
+    HostTurn(const HostTurn&) = delete;
+    HostTurn& operator=(const HostTurn&) = delete;
+
+    explicit operator bool() const { return m_hasCome; }
+
+private:
+    HostTurn* firstInLine() const;
+
+    RM_IP_INFO m_host;  // without its port
+    std::condition_variable m_change;
+    bool m_hasCome = false;
+};
