@@ -95,6 +95,8 @@ static constexpr BlockRequest STATISTICS_BLOCK = {
 
 static RM_STATUS takeBlock(const CtExchange& exchange, RM_AttributeBlock* block, uint32_t* size)
 {
+    if (exchange.announced() < CT_GS3_REPLY_DATA + sizeof block->count)
+        return RM_STATUS_ERROR_BAD_DATA;
     const RM_STATUS status = exchange.copyData(CT_GS3_REPLY_DATA, block, size);
     if (status == RM_STATUS_OK)
         swapAttrBlock(block, *size, SWAP_RECEIVED);

@@ -8,7 +8,7 @@
 
 enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
-// Takes what the list has room for: a number, and its entries right behind it, as they are on the wire. 188 when they
+// Takes what the list has room for: a number, and its entries right behind it, as they are on the wire. 188 when those
 // did not all arrive. 191 when there are more; the list then tells how many.
 template <typename List>
 static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List* list)
@@ -18,7 +18,7 @@ static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List
     const uint32_t count = reply.u32be(), room = list->count;
     const size_t taken = std::min(count, room) * ENTRY_SIZE;
     const uint8_t* entries = reply.take(taken);
-    if (!entries || exchange.announced() < position + sizeof count + count * ENTRY_SIZE)
+    if (!entries)
         return RM_STATUS_ERROR_BAD_DATA;
     memcpy(list->entries, entries, taken);
     list->count = count;
@@ -63,6 +63,9 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 
     const uint32_t room = list->count;
     trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.announced());
+    const uint64_t told = exchange.reply(COUNT).u32be();
+    if (exchange.announced() < COUNT + sizeof list->count + told * sizeof list->entries[0])
+        return RM_STATUS_ERROR_BAD_DATA;
     const RM_STATUS status = takeEntries(exchange, COUNT, list);
     if (status == RM_STATUS_ERROR_BAD_DATA)
         return status;

@@ -80,6 +80,22 @@ TEST_F(RemoteAttributes, FitTheCallersBlockOrStayOutside)
     EXPECT_EQ(Block(12).read(RRM_GetHBAAttributes, agent.host(), PORT), 1u);
 }
 
+TEST_F(RemoteAttributes, AreNoBlockWithoutAWholeCount)
+{
+    const std::pair<BlockCall, const char*> calls[] = {
+        {RRM_GetServerAttributes, "101"},       {RRM_GetHBAAttributes, "102"},  {RRM_GetPortAttributes, "103"},
+        {RRM_GetOriginalPortStatistics, "105"}, {RRM_GetPortStatistics, "109"}, {RRM_GetDiscoveryAttributes, "1b6"},
+    };
+    for (const auto& [call, opcode] : calls) {
+        for (const char* data : {"7f", "7f7f7f"}) {
+            answer(opcode, ACCEPT, data);
+            Block block(4);
+            EXPECT_EQ(block.read(call, agent.host(), PORT), 188u) << opcode;
+            EXPECT_EQ(block.content(), "eeeeeeee") << opcode;
+        }
+    }
+}
+
 TEST_F(RemoteAttributes, OfAHotAdapterComeWithTheStatus)
 {
     const std::string tooHot = "80014000 00ffe700";

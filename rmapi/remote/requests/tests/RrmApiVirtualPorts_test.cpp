@@ -172,5 +172,17 @@ TEST_F(RemoteVirtualPorts, FunctionsAreListed)
 
     agent.tell("normal");
     agent.tell("surplus 2");  // three functions, said to be five
-    EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), 188u);
+    EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, FunctionRoom(4).list()), 188u);
+}
+
+TEST_F(RemoteVirtualPorts, AReplyNeedHoldOnlyTheFunctionsThatFit)
+{
+    for (const size_t sent : {4, 6}) {
+        const std::string header(2 * (248 - 104), '0'), entries(2 * 8 * sent, '7');
+        agent.tell(acceptWith("501", header + "00000006" + entries));
+        FunctionRoom functions(4);
+        EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, functions.list()), 191u) << sent;
+        EXPECT_EQ(functions.count(), 6u);
+        EXPECT_EQ(hex(functions[3]), "7777777777777777");
+    }
 }
