@@ -1,15 +1,12 @@
 #include "rmapi/remote/requests/RrmApiAttributes.h"
 
-#include <algorithm>
-
 #include "common/Log.h"
 #include "rmapi/remote/ct/ByteOrder.h"
-#include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/ct/Request.h"
 
 namespace {
 
 enum RequestCode : uint16_t {
-    SERVER_ATTRIBUTES = 0x101,
     HBA_ATTRIBUTES = 0x102,
     PORT_ATTRIBUTES = 0x103,
     ORIGINAL_PORT_STATISTICS = 0x105,
@@ -35,7 +32,7 @@ namespace {
 struct BlockRequest {
     const char* builder;
     uint16_t opcode;
-    RM_STATUS (*refusal)(const CtExchange& exchange);
+    ReplyRule refusal;
     bool tellsTransport = true;           // why there was no reply; else 1
     bool describesHotAdapter = false;     // a refusal with 231 brings the block all the same
     const BlockRequest* older = nullptr;  // for agents that do not know this one
@@ -43,34 +40,24 @@ struct BlockRequest {
 
 }  // namespace
 
-static RM_STATUS explainedRefusal(const CtExchange& exchange)
-{
-    return exchange.refusal(std::max<RM_STATUS>(exchange.explanation(), RM_STATUS_ERROR));
-}
-
 static RM_STATUS discoveryRefusal(const CtExchange& exchange)
 {
     if (!exchange.rejected() || exchange.reason() != CT_REASON_UNKNOWN_COMMAND)
-        return explainedRefusal(exchange);
+        return rule::explanation(exchange);
     trace(TRACE_REMOTE, "RRM_GetDiscoveryAttributes: Got a reject - not supported on remote host");
     return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-static RM_STATUS vendorRefusal(const CtExchange& exchange)
-{
-    return exchange.vendorRefusal();
 }
 
 static constexpr BlockRequest HBA_BLOCK = {
     .builder = "RRM_GetHbaAttributes",
     .opcode = HBA_ATTRIBUTES,
-    .refusal = explainedRefusal,
+    .refusal = rule::explanation,
     .describesHotAdapter = true,
 };
 static constexpr BlockRequest PORT_BLOCK = {
     .builder = "RRM_GetPortAttributes",
     .opcode = PORT_ATTRIBUTES,
-    .refusal = explainedRefusal,
+    .refusal = rule::explanation,
 };
 static constexpr BlockRequest DISCOVERY_BLOCK = {
     .builder = "RRM_GetDiscoveryAttributes",
@@ -82,13 +69,13 @@ static constexpr BlockRequest DISCOVERY_BLOCK = {
 static constexpr BlockRequest ORIGINAL_STATISTICS_BLOCK = {
     .builder = "RRM_GetOriginalPortStatistics",
     .opcode = ORIGINAL_PORT_STATISTICS,
-    .refusal = vendorRefusal,
+    .refusal = rule::vendorReject,
     .tellsTransport = false,
 };
 static constexpr BlockRequest STATISTICS_BLOCK = {
     .builder = "RRM_GetPortStatistics",
     .opcode = PORT_STATISTICS,
-    .refusal = vendorRefusal,
+    .refusal = rule::vendorReject,
     .tellsTransport = false,
     .older = &ORIGINAL_STATISTICS_BLOCK,
 };
@@ -150,14 +137,10 @@ RM_STATUS RRM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock*
 
 RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    constexpr uint32_t SIZE = 120, PORT = 8;  // names no host
-    CtExchange exchange(SERVER_ATTRIBUTES, SIZE, CtExchange::replyRoom(*size));
-    exchange.payload(PORT).raw(port);
-    if (const RM_STATUS failed = exchange.issue(host, port))
-        return failed;
-    if (const RM_STATUS refused = exchange.refusal(RM_STATUS_ERROR))
-        return refused;
-    return takeBlock(exchange, block, size);
+    constexpr RequestRow SERVER_ATTRIBUTES = {{.rule = rule::plain}, 0x101, 120, 0, {8, NOWHERE}};
+    Request request(SERVER_ATTRIBUTES.withRoom(CtExchange::replyRoom(*size)), host, port);
+    const RM_STATUS failed = request.send();
+    return failed ? failed : takeBlock(request.exchange(), block, size);
 }
 
 // ---- Questions to a fabric, which the transport does not reach: it refuses them

@@ -6,12 +6,11 @@
 #include "common/Log.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/config/port/FwParams.h"
-#include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/ct/Request.h"
 
 enum : uint16_t {
     DRIVER_PARAMS = 0x107,
     DRIVER_PARAMS_GLOBAL = 0x108,
-    SET_DRIVER_PARAM = 0x117,
     SET_FW_PARAM = 0x18A,
     FW_PARAMS = 0x18B,
 };
@@ -26,7 +25,7 @@ static RM_STATUS findRecords(const CtExchange& exchange, const Record*& records,
 {
     if (exchange.announced() <= RECORDS)
         return RM_STATUS_ERROR_BAD_DATA;
-    if (const RM_STATUS refused = exchange.refusal(std::max<RM_STATUS>(exchange.vendorUnique(), RM_STATUS_ERROR)))
+    if (const RM_STATUS refused = rule::vendorByte(exchange))
         return refused;
     const uint32_t size = exchange.announced() - RECORDS;
     const uint64_t room = uint64_t(*count) * sizeof(Record);
@@ -126,12 +125,10 @@ RM_STATUS RRM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam
 
 RM_STATUS RRM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
-    constexpr uint32_t REQUEST = 24;
+    constexpr RequestRow SET_DRIVER_PARAM = {{.rule = rule::vendorByteOrUnknown}, 0x117, 132, 112};
     const uint32_t length = uint32_t(strlen(request));
-    CtExchange exchange(SET_DRIVER_PARAM, 132 + length, 112);
-    exchange.address(host, port, uint32_t(flags));
-    exchange.payload(REQUEST).bytes(request, length + 1);
-    if (const RM_STATUS failed = exchange.issue(host, port))
-        return failed;
-    return exchange.refusal(exchange.vendorUnique());
+    return Request(SET_DRIVER_PARAM.withSize(SET_DRIVER_PARAM.size + length), host, port)
+        .word(4, uint32_t(flags))
+        .bytes(24, request, length + 1)
+        .send();
 }

@@ -1,14 +1,20 @@
 #include "rmapi/remote/requests/RrmApiPortControl.h"
 
 #include "common/Log.h"
-#include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/ct/Request.h"
 
 enum : uint16_t {
     RESET = 0x124,
     STATUS = 0x152,
     DRIVER_LIBRARY_VERSION = 0x183,
-    PORT_ENABLED = 0x431,
 };
+
+constexpr RequestTrace PORT_ENABLED_TRACE = {
+    .before = nullptr,
+    .after = "\n%s: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x",
+    .accepted = "\n%s: rSize=%08x",
+};
+constexpr RequestRow PORT_ENABLED = {{.lines = PORT_ENABLED_TRACE}, 0x431, 132, CT_REPLY_SIZE, {12, 20}, 30};
 
 RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 {
@@ -27,27 +33,7 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 
 RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
 {
-    constexpr uint32_t ACTIVATION = 112;  // in the reply
-    trace(TRACE_ENTRY, "RRM_SetPortEnabled:");
-    CtExchange exchange(PORT_ENABLED, 132, CT_REPLY_SIZE, CT_GS3, nullptr);
-    ByteWriter& payload = exchange.payload(8);
-    payload.u32be(uint8_t(enable));
-    payload.raw(port);
-    payload.raw(host);
-    const RM_STATUS failed = exchange.issue(host, port, 30);
-    trace(TRACE_REMOTE, "\nRRM_SetPortEnabled: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x", failed,
-          exchange.announced());
-    if (failed)
-        return failed;
-    if (const RM_STATUS refused = exchange.vendorRefusal())
-        return refused;
-
-    trace(TRACE_DETAIL, "\nRRM_SetPortEnabled: rSize=%08x", exchange.announced());
-    uint32_t value;
-    if (const RM_STATUS cut = exchange.readNumber(ACTIVATION, &value))
-        return cut;
-    *activation = uint8_t(value);
-    return RM_STATUS_OK;
+    return Request(PORT_ENABLED, host, port).word(8, uint8_t(enable)).readWord(8, activation);
 }
 
 RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
