@@ -44,7 +44,7 @@ private:
     {
         return std::find_if(m_entries.begin(), m_entries.end(), [=](const Entry& e) { return e.handle == handle; });
     }
-    bool closeLast();  // unless it is in use
+    uint32_t dropLast();  // its handle, to be closed without the lock; 0 when it is in use
 
     std::mutex m_mutex;
     std::vector<Entry> m_entries;
@@ -73,24 +73,32 @@ uint32_t HandleCache::take(const RM_IP_INFO& peer, uint16_t localPort)
 
 void HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle)
 {
-    std::lock_guard lock(m_mutex);
-    if (m_entries.size() < CAPACITY || closeLast())
+    std::unique_lock lock(m_mutex);
+    const uint32_t dropped = m_entries.size() == CAPACITY ? dropLast() : 0;
+    if (m_entries.size() < CAPACITY)
         m_entries.insert(m_entries.begin(), {peer, localPort, handle, true});
+    lock.unlock();
+    if (dropped)
+        RizOBTcpSockCloseRemoteHost(dropped);
 }
 
 bool HandleCache::closeIdle()
 {
-    std::lock_guard lock(m_mutex);
-    return closeLast();
+    std::unique_lock lock(m_mutex);
+    const uint32_t dropped = dropLast();
+    lock.unlock();
+    if (dropped)
+        RizOBTcpSockCloseRemoteHost(dropped);
+    return dropped != 0;
 }
 
-bool HandleCache::closeLast()
+uint32_t HandleCache::dropLast()
 {
     if (m_entries.empty() || m_entries.back().inUse)
-        return false;
-    RizOBTcpSockCloseRemoteHost(m_entries.back().handle);
+        return 0;
+    const uint32_t handle = m_entries.back().handle;
     m_entries.pop_back();
-    return true;
+    return handle;
 }
 
 static bool isReusable(uint32_t handle)
@@ -101,11 +109,12 @@ static bool isReusable(uint32_t handle)
 
 bool HandleCache::release(uint32_t handle)
 {
+    const bool reusable = isReusable(handle);
     std::lock_guard lock(m_mutex);
     const Position entry = find(handle);
     if (entry == m_entries.end())
         return false;
-    if (!(m_control & OOB_CACHE_KEEP_OPEN) || !isReusable(handle)) {
+    if (!(m_control & OOB_CACHE_KEEP_OPEN) || !reusable) {
         m_entries.erase(entry);
         return false;
     }

@@ -37,6 +37,8 @@ private:
     }
 
     void frameWritten(OobItem&) override {}  // its reply is still to come
+    // What follows the last reply is read before the next request goes out: that saves each request a system call.
+    bool expectsInput() const override { return !m_items.empty(); }
 
     OobPoller m_poller;
     bool m_hasReader = false;

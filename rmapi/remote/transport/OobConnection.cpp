@@ -177,8 +177,11 @@ bool OobConnection::beginFrame(OobItem& item)
 void OobConnection::read(OobPoller& poller)
 {
     constexpr int MAX_READS = 16;  // then the other connections have their turn
+    const bool wasExpecting = expectsInput();
     for (int reads = 0; m_open; ++reads) {
         useReceived();
+        if (wasExpecting && !expectsInput())
+            return;
         if (m_received.full()) {
             if (isOver(m_socket.get()))
                 lose();

@@ -67,6 +67,7 @@ protected:
     virtual bool accept(const OobFrameHeader& header) = 0;
     virtual void payloadArrived() = 0;
     virtual void frameWritten(OobItem& item) = 0;
+    virtual bool expectsInput() const { return true; }  // reading ends when it no longer does
     virtual void lost() {}
     virtual void expired() {}  // the time of an item was over
     virtual size_t itemsInUse() const { return m_items.size(); }

@@ -15,6 +15,7 @@
 #include "rmapi/remote/transport/OobFrame.h"
 
 constexpr uint16_t PORT = 23401;
+constexpr int MOST_THREADS = 20;
 constexpr uint32_t REPLY_SIZE = CT_GS3_REPLY_DATA + sizeof(uint32_t);
 using RequestFrame = std::array<uint8_t, OOB_HEADER_SIZE + CT_REQUEST_SIZE>;
 using ReplyFrame = std::array<uint8_t, OOB_HEADER_SIZE + REPLY_SIZE>;
@@ -57,10 +58,13 @@ static bool startPeer()
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
     if (bind(listener, reinterpret_cast<const sockaddr*>(&PEER), sizeof PEER) != 0 || listen(listener, SOMAXCONN) != 0)
         return false;
-    std::thread([listener] {
-        for (int socket; (socket = accept(listener, nullptr, nullptr)) >= 0; ++connections)
-            std::thread(answer, withoutDelay(socket)).detach();
-    }).detach();
+    for (int i = 0; i < OOB_MAX_CONNECTIONS + MOST_THREADS; ++i)
+        std::thread([listener] {
+            for (int socket; (socket = accept(listener, nullptr, nullptr)) >= 0;) {
+                ++connections;
+                answer(withoutDelay(socket));
+            }
+        }).detach();
     return true;
 }
 
@@ -87,7 +91,7 @@ static void publicCall(benchmark::State& state)
     state.counters["failed"] = failed;
     state.counters["connects"] = {double(connections.exchange(0)), benchmark::Counter::kAvgIterations};
 }
-BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(20)->UseRealTime();
+BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(MOST_THREADS)->UseRealTime();
 
 static void bareExchange(benchmark::State& state)
 {
@@ -100,4 +104,4 @@ static void bareExchange(benchmark::State& state)
         if (!transmit(client, request) || !receive(client, reply))
             state.SkipWithError("no reply");
 }
-BENCHMARK(bareExchange)->Threads(1)->Threads(4)->Threads(20)->UseRealTime();
+BENCHMARK(bareExchange)->Threads(1)->Threads(4)->Threads(MOST_THREADS)->UseRealTime();
