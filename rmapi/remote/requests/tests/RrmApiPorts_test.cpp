@@ -1,6 +1,8 @@
 // run: simhost --scenario none --net rrm-ports=10.42.0.1
+// run: threads
 #include "rmapi/remote/requests/RrmApiPorts.h"
 
+#include <thread>
 #include <vector>
 
 #include "RmStorage.h"
@@ -68,4 +70,15 @@ TEST_F(RemotePorts, AnswerSmallQuestions)
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 6u);
     agent.tell("refuse 11f 9 5 0");
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 1u);
+}
+
+TEST_F(RemotePorts, AreToldToMoreThreadsThanConnectionsStayOpen)
+{
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 20; ++i)
+        threads.emplace_back([this] {
+            RM_NodeAddrList none{};
+            for (int round = 0; round < 100; ++round)
+                ASSERT_EQ(RRM_GetAllNodeAddr(agent.host(), &none), 0u);
+        });
 }
