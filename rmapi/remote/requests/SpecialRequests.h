@@ -4,7 +4,7 @@
 #include "RmHost.h"
 #include "RmServices.h"
 
-RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record);
+RM_API RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record);
 RM_API RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* remoteName, const char* localName,
                                           void* unused);
