@@ -1,6 +1,8 @@
 // Connections that stay open between requests, and what the rest of the library and the agent call.
 #include <algorithm>
+#include <condition_variable>
 #include <cstring>
+#include <list>
 #include <mutex>
 #include <vector>
 
@@ -12,7 +14,8 @@ namespace {
 // At most 16 connections, those in use first, then the latest used. Each serves one user at a time.
 class HandleCache {
 public:
-    // The handle of an idle connection, which is then in use, or 0.
+    // The handle of an idle connection, which is then in use, or 0. When all places are in use it waits a moment for
+    // one: a connection that is made for a single request costs as much as many requests.
     uint32_t take(const RM_IP_INFO& peer, uint16_t localPort);
     // The connection is in use. It stays outside when there is no place for it.
     void add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle);
@@ -34,7 +37,13 @@ private:
     };
     using Position = std::vector<Entry>::iterator;
 
+    struct Waiter {
+        Entry wanted;  // its handle is 0 until one is handed over
+        std::condition_variable change;
+    };
+
     static constexpr size_t CAPACITY = 16;
+    static constexpr std::chrono::milliseconds LONGEST_WAIT{2};
 
     static bool leadsTo(const Entry& entry, const RM_IP_INFO& peer, uint16_t localPort)
     {
@@ -45,9 +54,12 @@ private:
         return std::find_if(m_entries.begin(), m_entries.end(), [=](const Entry& e) { return e.handle == handle; });
     }
     uint32_t dropLast();  // its handle, to be closed without the lock; 0 when it is in use
+    uint32_t awaitHandOver(std::unique_lock<std::mutex>& lock, const RM_IP_INFO& peer, uint16_t localPort);
+    bool handOver(const Entry& entry);  // to who has waited longest for such a one; it stays in use
 
     std::mutex m_mutex;
     std::vector<Entry> m_entries;
+    std::list<Waiter> m_waiters;
     int m_control = OOB_CACHE_KEEP_OPEN;
 };
 
@@ -61,14 +73,39 @@ HandleCache& cache()
 
 uint32_t HandleCache::take(const RM_IP_INFO& peer, uint16_t localPort)
 {
-    std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     const Position entry = std::find_if(m_entries.begin(), m_entries.end(),
                                         [&](const Entry& e) { return !e.inUse && leadsTo(e, peer, localPort); });
     if (entry == m_entries.end())
-        return 0;
+        return awaitHandOver(lock, peer, localPort);
     entry->inUse = true;
     std::rotate(m_entries.begin(), entry, entry + 1);
     return m_entries.front().handle;
+}
+
+uint32_t HandleCache::awaitHandOver(std::unique_lock<std::mutex>& lock, const RM_IP_INFO& peer, uint16_t localPort)
+{
+    const bool hasPlace = m_entries.size() < CAPACITY || !m_entries.back().inUse;
+    if (hasPlace || std::ranges::none_of(m_entries, [&](const Entry& e) { return leadsTo(e, peer, localPort); }))
+        return 0;
+    const auto waiter = m_waiters.emplace(m_waiters.end());
+    waiter->wanted = {peer, localPort, 0, true};
+    waiter->change.wait_for(lock, LONGEST_WAIT, [&] { return waiter->wanted.handle != 0; });
+    const uint32_t handle = waiter->wanted.handle;
+    m_waiters.erase(waiter);
+    return handle;
+}
+
+bool HandleCache::handOver(const Entry& entry)
+{
+    const auto waiter = std::ranges::find_if(m_waiters, [&](const Waiter& w) {
+        return w.wanted.handle == 0 && leadsTo(w.wanted, entry.peer, entry.localPort);
+    });
+    if (waiter == m_waiters.end())
+        return false;
+    waiter->wanted.handle = entry.handle;
+    waiter->change.notify_one();
+    return true;
 }
 
 void HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle)
@@ -118,6 +155,8 @@ bool HandleCache::release(uint32_t handle)
         m_entries.erase(entry);
         return false;
     }
+    if (handOver(*entry))
+        return true;
     entry->inUse = false;
     const Position nextIdle = std::find_if(entry + 1, m_entries.end(), [](const Entry& e) { return !e.inUse; });
     std::rotate(entry, entry + 1, nextIdle);

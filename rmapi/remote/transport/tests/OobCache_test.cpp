@@ -1,4 +1,8 @@
 // run: simhost
+#include <mutex>
+#include <set>
+#include <thread>
+
 #include "rmapi/remote/transport/tests/OobTest.h"
 
 class OobCacheTest : public testing::Test {
@@ -39,6 +43,27 @@ TEST_F(OobCacheTest, UsersAtOnceKeepTheirConnectionsAndAnyIdleOneIsTaken)
         EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
         EXPECT_EQ(open(1), handle);
     }
+}
+
+TEST_F(OobCacheTest, MoreUsersThanPlacesNeverShareAConnection)
+{
+    std::mutex mutex;
+    std::set<uint32_t> inUse;
+    const auto isNowInUse = [&](uint32_t handle, bool used) {
+        std::lock_guard lock(mutex);
+        return used ? inUse.insert(handle).second : inUse.erase(handle) == 1;
+    };
+    std::vector<std::jthread> users;
+    for (int user = 0; user < 20; ++user)
+        users.emplace_back([&] {
+            for (int request = 0; request < 3; ++request) {  // all fit the backlog of the listener
+                const uint32_t handle = open(1);
+                EXPECT_TRUE(isNowInUse(handle, true));
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                EXPECT_TRUE(isNowInUse(handle, false));
+                EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+            }
+        });
 }
 
 TEST_F(OobCacheTest, AnIdleConnectionMakesRoomInAFullTable)
