@@ -24,18 +24,3 @@ RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, R
         [&] { return RRM_VPListTargets(host, port, virtualPort, list); },
         [&] { return CIM_VPListTargets(host, port, virtualPort, list); });
 }
-
-// A function is looked for here only when no other host was named.
-RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIST* list)
-{
-    if (!list)
-        return RM_STATUS_ERROR_INVALID_ARG;
-    const auto askRemote = [&] { return RRM_GetVirtualFunctionList(host, function, list); };
-    return dispatchByHost(
-        host,
-        [&] {
-            return dispatch(
-                function, [&] { return LRM_GetVirtualFunctionList(function, list); }, askRemote);
-        },
-        askRemote, [&] { return CIM_GetVirtualFunctionList(host, function, list); });
-}

@@ -191,8 +191,8 @@ public:
     template <typename Entry, typename Count, typename Convert>
     RM_STATUS readList(const ListPlaces& places, Entry* entries, Count* count, Convert convert)
     {
-        if (require(count).status())
-            return m_status;
+        if (!count)
+            return require(false).status();
         uint32_t number = uint32_t(*count);
         if (const uint8_t* wire = takeList(places, sizeof(Entry), number))
             convertFrom(wire, entries, number, convert);

@@ -4,7 +4,6 @@
 // This header only gathers those of the subjects.
 #pragma once
 
-#include "rmapi/remote/requests/IscsiRequests.h"
 #include "rmapi/remote/requests/RrmApiAttributes.h"
 #include "rmapi/remote/requests/RrmApiBindings.h"
 #include "rmapi/remote/requests/RrmApiNames.h"
@@ -15,3 +14,11 @@
 #include "rmapi/remote/requests/RrmApiServices.h"
 #include "rmapi/remote/requests/RrmApiVirtualPorts.h"
 #include "rmapi/remote/requests/SpecialRequests.h"
+#include "rmapi/remote/requests/cna/ChannelRequests.h"
+#include "rmapi/remote/requests/cna/DcbRequests.h"
+#include "rmapi/remote/requests/cna/EventLogRequests.h"
+#include "rmapi/remote/requests/cna/FcoeRequests.h"
+#include "rmapi/remote/requests/cna/IscsiRequests.h"
+#include "rmapi/remote/requests/cna/NetworkRequests.h"
+#include "rmapi/remote/requests/cna/NicRequests.h"
+#include "rmapi/remote/requests/cna/ProfileRequests.h"

@@ -1,0 +1,26 @@
+// Channels: where the calls run.
+#include "rmapi/api/dispatch/cna/Call.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/cna/ChannelRequests.h"
+
+RM_STATUS RM_GetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
+{
+    return Call(host, port, info).run(LRM_GetChannelMgmtCNAInfo, RRM_GetChannelMgmtCNAInfo, CIM_GetChannelMgmtCNAInfo);
+}
+
+RM_STATUS RM_SetChannelMgmtCNAInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
+{
+    return Call(host, port, info).run(LRM_SetChannelMgmtCNAInfo, RRM_SetChannelMgmtCNAInfo, CIM_SetChannelMgmtCNAInfo);
+}
+
+RM_STATUS RM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
+{
+    return Call(host, port, info)
+        .run(LRM_GetChannelMgmtPortInfo, RRM_GetChannelMgmtPortInfo, CIM_GetChannelMgmtPortInfo);
+}
+
+RM_STATUS RM_SetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, const RM_CHANNEL_PORT_INFO* info)
+{
+    return Call(host, port, info)
+        .run(LRM_SetChannelMgmtPortInfo, RRM_SetChannelMgmtPortInfo, CIM_SetChannelMgmtPortInfo);
+}

@@ -1,0 +1,66 @@
+// Profiles, link configurations and personalities: where the calls run.
+#include "rmapi/api/dispatch/cna/Call.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/cna/ProfileRequests.h"
+
+RM_STATUS RM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
+{
+    return Call(host, port, config).run(LRM_GetAdapterPortConfig, RRM_GetAdapterPortConfig, CIM_GetAdapterPortConfig);
+}
+
+RM_STATUS RM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
+{
+    return Call(host, port, config).run(LRM_SetAdapterPortConfig, RRM_SetAdapterPortConfig, CIM_SetAdapterPortConfig);
+}
+
+RM_STATUS RM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
+{
+    return Call(host, port)
+        .run(LRM_SetAdapterPortConfigDefaults, RRM_SetAdapterPortConfigDefaults, CIM_SetAdapterPortConfigDefaults);
+}
+
+RM_STATUS RM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count)
+{
+    return Call(host, port, count).run(LRM_SetAriFuncs, RRM_SetAriFuncs, CIM_SetAriFuncs);
+}
+
+RM_STATUS RM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
+{
+    return Call(host, port, info)
+        .run(LRM_GetPortLinkReConfigInfo, RRM_GetPortLinkReConfigInfo, CIM_GetPortLinkReConfigInfo);
+}
+
+RM_STATUS RM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
+{
+    return Call(host, port, id, factoryDefaults)
+        .run(LRM_SetPortLinkReConfigInfo, RRM_SetPortLinkReConfigInfo, CIM_SetPortLinkReConfigInfo);
+}
+
+RM_STATUS RM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
+{
+    trace(TRACE_ENTRY, "%s", __func__);
+    return Call(host, port, list).run(LRM_ListProfiles, RRM_ListProfiles, CIM_ListProfiles);
+}
+
+RM_STATUS RM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId)
+{
+    trace(TRACE_ENTRY, "%s", __func__);
+    return Call(host, port, mix, profileId)
+        .run(LRM_SetPortProtocols, RRM_SetPortProtocols, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info)
+{
+    return Call(host, port, info)
+        .traced()
+        .require(info, RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_GetAdapterPersonalityInfo, RRM_GetAdapterPersonalityInfo, CIM_GetAdapterPersonalityInfo);
+}
+
+RM_STATUS RM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name)
+{
+    return Call(host, port, name)
+        .traced()
+        .require(name, RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_ChangeAdapterPersonality, RRM_ChangeAdapterPersonality, CIM_ChangeAdapterPersonality);
+}

@@ -1,0 +1,173 @@
+#include "rmapi/remote/requests/cna/NetworkRequests.h"
+
+#include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/requests/cna/Styles.h"
+
+constexpr RequestStyle TABLE = {
+    .rule = rule::toldByAccept<rule::vendorReject>,
+    .otherHosts = ISCSI.otherHosts,
+    .lines = {.before = nullptr, .after = ISCSI_LINES.after, .accepted = "\n%.0sRRM_Ini_GetARPTable: rSize=%08x"}};
+
+// clang-format off
+constexpr RequestRow PING           = {ISCSI, 0x33B, 148, CT_REPLY_SIZE, PORT_ONLY,     20};
+constexpr RequestRow GET_SETTINGS   = {ISCSI, 0x33C, 128, CT_REPLY_SIZE, {8, 16},       30, "RRM_iSCSI_GetNetworkProperties"};
+constexpr RequestRow SET_SETTINGS   = {ISCSI, 0x319, 292, CT_REPLY_SIZE, {8, 16},       60, "RRM_iSCSI_SetNetworkProperties"};
+constexpr RequestRow GET_SERVERS    = {ISCSI, 0x32F, 124, CT_REPLY_SIZE, {12, NOWHERE}, 20};
+constexpr RequestRow ADD_SERVER     = {ISCSI, 0x330, 148, CT_REPLY_SIZE, PORT_ONLY,     60};
+constexpr RequestRow REMOVE_SERVER  = {ISCSI, 0x331, 148, CT_REPLY_SIZE, PORT_ONLY,     60};
+constexpr RequestRow SET_ISNS_STATE = {ISCSI, 0x332, 132, CT_REPLY_SIZE, PORT_ONLY,     20};
+constexpr RequestRow GET_ISNS_STATE = {ISCSI, 0x333, 128, CT_REPLY_SIZE, PORT_ONLY,     20};
+constexpr RequestRow FIND_SERVERS   = {ISCSI, 0x334, 128, CT_REPLY_SIZE, PORT_ONLY,     20};
+constexpr RequestRow GET_QOS        = {ISCSI, 0x32D, 120, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestRow SET_QOS        = {ISCSI, 0x32E, 132, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestRow GET_ARP_TABLE  = {TABLE, 0x335, 156, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestRow ADD_ARP        = {ISCSI, 0x336, 148, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestRow DELETE_ARP     = {ISCSI, 0x337, 148, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestRow GET_ROUTES     = {TABLE, 0x338, 180, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestRow ADD_ROUTE      = {ISCSI, 0x339, 172, CT_REPLY_SIZE, PORT_ONLY,     30};
+constexpr RequestRow DELETE_ROUTE   = {ISCSI, 0x33A, 172, CT_REPLY_SIZE, PORT_ONLY,     30};
+// clang-format on
+constexpr RequestRow GET_IPV4_SETTINGS = GET_SETTINGS.withOpcode(0x303);  // of agents that know no IPv6
+
+// ---- Addresses
+
+RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result)
+{
+    Request request(PING, host, port);
+    if (const RM_STATUS refused = request.require(result).record(24, address, swap_IpInfo).status())
+        return refused;
+    request.take(8, sizeof(uint32_t));
+    *result = uint8_t(request.answer(8).u32be());  // of a refusal too
+    return request.status();
+}
+
+static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config, const char* builder)
+{
+    _RM_NIC_CONFIG wire{};
+    if (const RM_STATUS failed =
+            Request(GET_IPV4_SETTINGS, host, port, builder).readBytes(8, &wire, offsetof(_RM_NIC_CONFIG, reserved2)))
+        return failed;
+    swap_NicConfig(config, &wire);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config)
+{
+    Request request(GET_SETTINGS, host, port);
+    request.read(8, config, swap_NicConfigIPv6);
+    return request.unknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
+}
+
+RM_STATUS RRM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config)
+{
+    return Request(SET_SETTINGS, host, port).record(24, config, swap_NicConfig).send();
+}
+
+// ---- Name servers
+
+RM_STATUS RRM_iSCSI_GetiSNSServers(HBA_NAME host, HBA_NAME port, _RM_ISNS_SERVER_LIST* list)
+{
+    Request request(GET_SERVERS, host, port);
+    if (const RM_STATUS refused = request.require(list).status())
+        return refused;
+    trace(TRACE_DETAIL, "\n%s: EntryCount=%d", __func__, list->num_entries);
+    return request.word(8, list->num_entries)
+        .readList({.count = 8, .entries = 16}, list->entries, &list->num_entries, swap_IpInfo);
+}
+
+RM_STATUS RRM_iSCSI_AddiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
+{
+    return Request(ADD_SERVER, host, port).record(24, server, swap_IpInfo).send();
+}
+
+RM_STATUS RRM_iSCSI_RemoveiSNSServer(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* server)
+{
+    return Request(REMOVE_SERVER, host, port).record(24, server, swap_IpInfo).send();
+}
+
+RM_STATUS RRM_iSCSI_SetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t enabled)
+{
+    return Request(SET_ISNS_STATE, host, port).byte(24, enabled).send();
+}
+
+RM_STATUS RRM_iSCSI_GetiSNSState(HBA_NAME host, HBA_NAME port, uint8_t* enabled)
+{
+    return Request(GET_ISNS_STATE, host, port).read(8, enabled, asStored);
+}
+
+RM_STATUS RRM_iSCSI_DiscoveriSNSServersViaDHCP(HBA_NAME host, HBA_NAME port)
+{
+    return Request(FIND_SERVERS, host, port).send();
+}
+
+// ---- Limits
+
+RM_STATUS RRM_GetQoS(HBA_NAME host, HBA_NAME port, _RM_QOS_INFO* qos)
+{
+    return Request(GET_QOS, host, port).read(8, qos, [](_RM_QOS_INFO* to, const _RM_QOS_INFO* wire) {
+        swap_QoSInfo(to, wire, byteSwap(wire->valid), byteSwap(wire->kind));
+    });
+}
+
+RM_STATUS RRM_SetQoS(HBA_NAME host, HBA_NAME port, const _RM_QOS_INFO* qos)
+{
+    const auto convert = [](auto* wire, auto* from) { swap_QoSInfo(wire, from, from->valid, from->kind); };
+    return Request(SET_QOS, host, port).record(16, qos, convert).send();
+}
+
+// ---- Tables
+
+constexpr uint32_t MAX_ENTRIES = 12;  // in the reply
+
+template <typename Table, typename Convert>
+static RM_STATUS readTable(Request& request, Table* table, Convert convert)
+{
+    if (const RM_STATUS refused = request.require(table).status())
+        return refused;
+    request.word(16, table->num_entries);
+    readIscsiList(request, {.count = 8, .entries = 16, .needed = 8}, table, MAX_ENTRIES, &table->max_entries, convert);
+    if (request.answered() && request.exchange().accepted())
+        trace(TRACE_DETAIL, "\nRRM_Ini_GetARPTable: num_entries=%d", table->num_entries);
+    return request.status();
+}
+
+static void convertArpEntry(_RM_ARP_TABLE_ENTRY* to, const _RM_ARP_TABLE_ENTRY* from)
+{
+    swap_IpInfo(&to->IPAddress, &from->IPAddress);
+    to->MACAddress = from->MACAddress;
+}
+
+RM_STATUS RRM_Ini_GetARPTable(HBA_NAME host, HBA_NAME port, _RM_ARP_TABLE* table)
+{
+    Request request(GET_ARP_TABLE, host, port);
+    return readTable(request, table, convertArpEntry);
+}
+
+RM_STATUS RRM_Ini_AddARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
+{
+    return Request(ADD_ARP, host, port).record(16, entry, convertArpEntry).send();
+}
+
+RM_STATUS RRM_Ini_DeleteARPTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ARP_TABLE_ENTRY* entry)
+{
+    return Request(DELETE_ARP, host, port).record(16, entry, convertArpEntry).send();
+}
+
+RM_STATUS RRM_Ini_GetRouteTable(HBA_NAME host, HBA_NAME port, _RM_ROUTE_TABLE* table)
+{
+    Request request(GET_ROUTES, host, port);
+    if (readTable(request, table, swap_RouteTableEntry) == RM_STATUS_ERROR_MORE_DATA && request.answered() &&
+        request.exchange().accepted())
+        table->max_entries = request.answer(MAX_ENTRIES).u32be();
+    return request.status();
+}
+
+RM_STATUS RRM_Ini_AddRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
+{
+    return Request(ADD_ROUTE, host, port).record(16, entry, swap_RouteTableEntry).send();
+}
+
+RM_STATUS RRM_Ini_DeleteRouteTableEntry(HBA_NAME host, HBA_NAME port, const _RM_ROUTE_TABLE_ENTRY* entry)
+{
+    return Request(DELETE_ROUTE, host, port).record(16, entry, swap_RouteTableEntry).send();
+}

@@ -1,0 +1,232 @@
+#include "rmapi/remote/requests/cna/ProfileRequests.h"
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/requests/cna/Styles.h"
+
+static RM_STATUS ariRule(const CtExchange& exchange)
+{
+    const bool isTold = exchange.accepted() || (exchange.rejected() && exchange.reason() == CT_REASON_VENDOR);
+    return isTold ? rule::vendorReject(exchange) : RM_STATUS(RM_STATUS_ERROR_INTERNAL_CALL);
+}
+
+constexpr RequestStyle PLAIN = {.rule = rule::statusWord, .type = CT_GS4};
+constexpr RequestStyle PAGE = {.rule = rule::extendedForm, .type = CT_GS4, .lines = {.entry = nullptr}};
+
+// clang-format off
+constexpr RequestRow GET_CONFIG        = {EXTENDED,      0x703, EXTENDED_REQUEST_SIZE, 11180};
+constexpr RequestRow SET_CONFIG        = {EXTENDED,      0x704, 11196,                 EXTENDED_STATUS_ROOM};
+constexpr RequestRow RESTORE_CONFIG    = {EXTENDED,      0x705, EXTENDED_REQUEST_SIZE, EXTENDED_STATUS_ROOM};
+constexpr RequestRow SET_ARI           = {{ariRule},     0x707, CT_REQUEST_SIZE,       CT_GS3_REPLY_DATA};
+constexpr RequestRow GET_LINK_CONFIGS  = {EXTENDED_FORM, 0x741, EXTENDED_REQUEST_SIZE, 1412};
+constexpr RequestRow SET_LINK_CONFIG   = {EXTENDED_FORM, 0x740, 272,                   EXTENDED_STATUS_ROOM};
+constexpr RequestRow GET_PROFILES      = {PLAIN,         0x706, EXTENDED_REQUEST_SIZE, 2564};
+constexpr RequestRow GET_PERSONALITIES = {PAGE,          0x455, 268};
+constexpr RequestRow SET_PERSONALITY   = {PLAIN.with(rule::extendedForm),        0x456, 269, EXTENDED_STATUS_ROOM};
+constexpr RequestRow GET_PROTOCOLS     = {PLAIN.with(rule::vendorByte),          0x701, EXTENDED_REQUEST_SIZE};
+constexpr RequestRow SET_PROTOCOLS     = {PLAIN.with(rule::statusWordOrUnknown), 0x702, 1360, CT_REPLY_SIZE, {}, 60};
+// clang-format on
+
+// ---- Ports and functions
+
+// Up to this version of the record the active profile knows no SR-IOV, and a change must be sent twice.
+constexpr uint32_t LAST_OLD_VERSION = 3;
+
+namespace {
+SELECTION(ConfigHead, RM_ADAPTER_CONFIG_INFO, FIELDS_TO(version, capabilities), FIELD(rebootRequired))
+SELECTION(ProfileHead, RM_PROFILE_CONFIG, FIELD(profileId), FIELD(flags), FIELD(PortList.count))
+SELECTION(Function, RM_FUNCTION_CONFIG, FIELD(protocol), FIELD(functionNumber), FIELDS_TO(mac, reserved2))
+SELECTION(Port, RM_PORT_CONFIG, FIELD(mcType), FIELD(functionCount), FIELD_PART(funcConfig.Function, Function),
+          FIELD(portNumber))
+}  // namespace
+
+// flags: the bits of a function that count in this profile.
+static void takeProfile(RM_PROFILE_CONFIG& to, const RM_PROFILE_CONFIG& wire, uint32_t ports, uint8_t flags)
+{
+    transferFields(&to, &wire, ProfileHead::FIELDS);
+    to.PortList.count = std::min(to.PortList.count, ports);
+    for (uint32_t i = 0; i < ports; ++i) {
+        RM_PORT_CONFIG& port = to.PortList.Port[i];
+        transferFields(&port, &wire.PortList.Port[i], Port::FIELDS);
+        port.functionCount = std::min<uint32_t>(port.functionCount, ADAPTER_CONFIG_MAX_FUNCTIONS);
+        for (uint32_t j = 0; j < ADAPTER_CONFIG_MAX_FUNCTIONS; ++j) {
+            uint8_t& kept = port.funcConfig.Function[j].flags;
+            kept = (kept & ~flags) | (wire.PortList.Port[i].funcConfig.Function[j].flags & flags);
+        }
+    }
+}
+
+static void workOutSriov(RM_PROFILE_CONFIG& profile, uint32_t ports)
+{
+    bool someEnabled = false, someDisabled = false;
+    for (const RM_PORT_CONFIG& port : std::span(profile.PortList.Port, ports)) {
+        const RM_FUNCTION_CONFIG& first = port.funcConfig.Function[0];
+        if (first.protocol == PROTOCOL_NIC)
+            (first.flags & SRIOV_Enabled ? someEnabled : someDisabled) = true;
+    }
+    profile.flags &= ~(PROFILE_SRIOV_ENABLED | PROFILE_SRIOV_MIXED);
+    if (someEnabled)
+        profile.flags |= someDisabled ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
+}
+
+static void takeConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO* wire)
+{
+    constexpr uint8_t ALL_FLAGS = 0x3F;
+    transferFields(to, wire, ConfigHead::FIELDS);
+    to->portNodes = std::min<uint32_t>(to->portNodes, ADAPTER_CONFIG_MAX_PORTS);
+    to->portCount = std::min<uint32_t>(to->portCount, ADAPTER_CONFIG_MAX_PORTS);
+    takeProfile(to->Active, wire->Active, to->portCount, to->version > LAST_OLD_VERSION ? SRIOV_Enabled : 0);
+    takeProfile(to->Configured, wire->Configured, to->portCount, ALL_FLAGS);
+    if (to->version == 2 || to->version == 3)
+        workOutSriov(to->Configured, to->portCount);
+}
+
+RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
+{
+    return Request(GET_CONFIG, host, port).read(8, config, takeConfig);
+}
+
+RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTER_CONFIG_INFO* config)
+{
+    constexpr uint32_t RECORD = 24;
+    Request first(SET_CONFIG, host, port);
+    if (const RM_STATUS refused = first.require(config).status())
+        return refused;
+    std::vector<uint8_t> prepared(SET_CONFIG.size);
+    prep_CTRequest_SetAdaptrPortConfig(host, port, reinterpret_cast<CT_Req*>(prepared.data()), nullptr, config);
+    const uint8_t* record = prepared.data() + CT_GS4_HEADER_SIZE + RECORD;
+
+    first.bytes(RECORD, record, sizeof *config).send();
+    if (!first.answered() || config->version > LAST_OLD_VERSION)
+        return first.status();
+    return Request(SET_CONFIG, host, port).bytes(RECORD, record, sizeof *config).send();
+}
+
+RM_STATUS RRM_SetAdapterPortConfigDefaults(HBA_NAME host, HBA_NAME port)
+{
+    return Request(RESTORE_CONFIG, host, port).send();
+}
+
+RM_STATUS RRM_SetAriFuncs(HBA_NAME host, HBA_NAME port, int32_t count)
+{
+    return Request(SET_ARI, host, port).word(4, uint32_t(count)).send();
+}
+
+// ---- Link configurations
+
+TRAVELS(RM_LINK_CONFIG_ENTRY, FIELD(id), FIELD(description))
+
+RM_STATUS RRM_GetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, RM_LINK_RECONFIG_INFO* info)
+{
+    constexpr uint32_t OTHER_LAYOUT = 1272;  // the length of a reply whose entries are not these
+    Request request(GET_LINK_CONFIGS, host, port);
+    struct {
+        uint32_t active, configured, count;
+    } head;
+    if (const RM_STATUS failed = request.require(info).read(8, &head, byWords))
+        return failed;
+    const uint32_t count = std::min<uint32_t>(head.count, LINK_CONFIGS_OF_AN_ADAPTER);
+    request.require(request.exchange().announced() != OTHER_LAYOUT, RM_STATUS_ERROR_BAD_DATA);
+    const uint8_t* entries = request.take(20, count * sizeof(RM_LINK_CONFIG_ENTRY));
+    if (!entries)
+        return request.status();
+    info->activeId = head.active;
+    info->configuredId = head.configured;
+    info->count = count;
+    for (uint32_t i = 0; i < count; ++i)
+        transferFields(&info->entries[i], entries + i * sizeof(RM_LINK_CONFIG_ENTRY),
+                       Travels<RM_LINK_CONFIG_ENTRY>::FIELDS);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_SetPortLinkReConfigInfo(HBA_NAME host, HBA_NAME port, uint32_t id, uint8_t factoryDefaults)
+{
+    return Request(SET_LINK_CONFIG, host, port).word(24, id).word(28, factoryDefaults).send();
+}
+
+// ---- Profiles
+
+// The flags travel in the first byte of their word.
+TRAVELS(RM_PROFILE_ENTRY, FIELD(id), FIELD(description),
+        bitsAt<uint8_t>(offsetof(Record, flags), PROFILE_OFFERS_ROCE | PROFILE_NIC_ONLY))
+
+RM_STATUS RRM_ListProfiles(HBA_NAME host, HBA_NAME port, RM_PROFILE_LIST* list)
+{
+    Request request(GET_PROFILES, host, port);
+    struct {
+        uint32_t active, configured;
+    } head;
+    if (const RM_STATUS failed = request.require(list).read(8, &head, byWords))
+        return failed;
+    if (request.readList({.count = 16, .entries = 20}, list->entries, &list->count, byFields) !=
+        RM_STATUS_ERROR_BAD_DATA) {
+        list->activeProfile = head.active;
+        list->configuredProfile = head.configured;
+    }
+    return request.status();
+}
+
+RM_STATUS RRM_SetPortProtocols(HBA_NAME host, HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint32_t profileId)
+{
+    constexpr uint32_t NO_MIX = 0xFFFFFFFF;
+    Request request(SET_PROTOCOLS, host, port);
+    return (mix ? request.record(24, mix, asStored) : request.word(24, NO_MIX)).word(1116, profileId).send();
+}
+
+RM_STATUS RRM_GetProtocolInfo(HBA_NAME host, HBA_NAME port, void* info)
+{
+    return Request(GET_PROTOCOLS, host, port).readBytes(8, info, PROTOCOL_INFO_SIZE);
+}
+
+// ---- Personalities. Their names come page by page.
+
+static RM_STATUS readPersonalities(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info, const char* builder)
+{
+    constexpr size_t NAME = sizeof info->names[0];
+    struct {
+        uint32_t count, total, current, configured;
+    } page;
+    uint32_t received = 0;
+    do {
+        Request request(GET_PERSONALITIES, host, port, builder);
+        if (const RM_STATUS failed = request.require(info).wordLe(24, received).read(8, &page, byWords))
+            return failed;
+        if (page.total > info->NumberOfEntries) {
+            info->NumberOfEntries = page.total;
+            return RM_STATUS_ERROR_MORE_DATA;
+        }
+        if (page.total <= received)
+            break;
+        const uint32_t taken = std::min(page.count, page.total - received);
+        const auto* names = reinterpret_cast<const char*>(request.take(28, taken * NAME));
+        if (!names || taken == 0)
+            return RM_STATUS_ERROR_BAD_DATA;
+        for (const char* name = names; name < names + taken * NAME; name += NAME)
+            copyText(info->names[received++], std::string_view(name, strnlen(name, NAME)));
+    } while (received < page.total);
+    info->NumberOfEntries = page.total;
+    info->CurrentPersonalityInd = page.current;
+    info->ConfigPersonalityInd = page.configured;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_GetAdapterPersonalityInfo(HBA_NAME host, HBA_NAME port, RM_PersonalityInfo* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    const RM_STATUS status = readPersonalities(host, port, info, __func__);
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_MORE_DATA)
+        trace(TRACE_REMOTE, FAILED_LINE, __func__, status);
+    return status;
+}
+
+RM_STATUS RRM_ChangeAdapterPersonality(HBA_NAME host, HBA_NAME port, const char* name)
+{
+    const auto length = uint32_t(name ? strlen(name) : 0);
+    return Request(SET_PERSONALITY.withSize(SET_PERSONALITY.size + length), host, port)
+        .word(24, length)
+        .bytes(28, name, length)
+        .send();
+}

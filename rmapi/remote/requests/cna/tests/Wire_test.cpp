@@ -1,0 +1,342 @@
+// run: simhost --scenario none --net cna-wire=10.61.0.1
+// Every request against bytes written by hand, and against replies that are not what they should be.
+#include <functional>
+
+#include "platform/testing/ConvergedTest.h"
+#include "rmapi/remote/requests/RrmApi.h"
+
+namespace {
+
+// ---- What is sent
+
+const RM_IP_INFO PORTAL = ip("192.168.20.50", 3260);
+constexpr char PORTAL_SENT[] = "c0a81432 00000000 00000000 00000000 0cbc 0000";
+constexpr _RM_ISCSI_LOGIN_INFO LOGIN = {1, 2, 3, 4};
+constexpr _RM_ISCSI_AUTH_INFO AUTH = {.AuthMethod = 2, .InitCHAPName = "i"};
+constexpr char AUTH_SENT[] = "00000002 69";
+constexpr _RM_ISCSI_SESSION_ID SESSION = {1, {9, 9, 9}, 0x141, {9}, {.port = 5}};
+constexpr char SESSION_SENT[] = "01000000 00000141 00000000 00000000 00000000 00000000 00000000 0005";
+const std::string TARGET_SENT = hex(std::string(DATABASE));
+constexpr _RM_ISCSI_INITIATOR_PROPERTIES INITIATOR = {"n", "a", "d", LOGIN, AUTH};
+const _RM_ISCSI_SEND_TARGET_PORTAL_PROPS PORTAL_PROPERTIES = {PORTAL, LOGIN, AUTH, 7};
+constexpr _RM_ISCSI_TARGET_INFO TARGET_INFO = {{"t", "", 0xFF}, 0x102, 3, 4, 5, 6};
+const _RM_NIC_CONFIG NETWORK = {
+    .IPAddress = PORTAL, .VLANID = 0x102, .reserved = 9, .VLANEnabled = 1, .Ipv6Available = 1, .Ipv6Gateway = PORTAL};
+constexpr _RM_QOS_INFO QOS = {1, 2, 3, 4, 5, 6};
+const _RM_ARP_TABLE_ENTRY NEIGHBOUR = {PORTAL, {{1, 2, 3, 4, 5, 6}}};
+constexpr _RM_ROUTE_TABLE_ENTRY ROUTE = {1, {2}, {3}, {4}};
+
+constexpr RM_CEE_FEATURE FEATURE = {1, 2, 3, 4, 5, 6};
+constexpr char SIX[] = "00000001 00000002 00000003 00000004 00000005 00000006";
+constexpr uint32_t NINE[] = {1, 2, 3, 4, 5, 6, 0, 8, 9};
+constexpr RM_CEE_LLDP LLDP = {1, 2, 3, 4, 5, 6, {7}};
+constexpr RM_CEE_DCBX DCBX = {1, 0, 0, 4, {7}};
+constexpr RM_CEE_PFC PFC = {8, FEATURE, {7}};
+constexpr RM_CEE_PG_SETTINGS GROUPS = {FEATURE, {7}, {8}, {9}, 10, 11, {7}};
+constexpr RM_CEE_APP_TLV TLV = {FEATURE, {7}, {{0, 0x8906}}, {7}};
+constexpr RM_CEE_PARAMS ALL = {.lldp = LLDP, .tlvAdministered = {FEATURE}, .defaults = 1};
+constexpr RM_QCN_SETTING QCN = {7, FEATURE, {7}, 8, 9};
+constexpr RM_FCOE_FIP_PARAMS FIP = {1, {}, {0x0E, 0xFC, 2}, 1, 0x304};
+constexpr struct {
+    uint8_t head[4] = {1, 2, 3};
+    RM_FCF_CONNECT_ENTRY entries[2] = {{0x18, 0x102, {}, {{0x20}}}, {0x08, 5}};
+} CONNECTIONS;
+
+constexpr RM_CHANNEL_CNA_INFO MODE = {7, 7, 1, 7, 5, {7}};
+constexpr RM_CHANNEL_PORT_INFO CHANNELS = {4, 1, {{7, 1, 2, 3, {1, 2, 3, 4, 5, 6}, {7}, 4, 5, 6, "c", 8, {7}}, {7, 7}}};
+constexpr RM_ADAPTER_CONFIG_INFO CONFIG = {.version = 5,
+                                           .portNodes = 7,
+                                           .portCount = 1,
+                                           .capabilities = 2,
+                                           .Active = {7},
+                                           .Configured = {17, 3, {7, {{5, 1, {{{4, 0xFF, {}, 7, {7}}}}, 7}, {7}}}}};
+constexpr RM_PORT_PROTOCOLS MIX = {1, {{2, {1, 3}}}};
+constexpr HBA_NAME VIRTUAL_FUNCTION = {{0x06, 0xBB, 0, 0, 0, 2}};
+
+// ---- The table
+
+// What a request fills, in exactly its size.
+struct Out {
+    size_t size = 0;
+    uint32_t room = 0;  // of a list
+    size_t count = 0;   // where that stands
+};
+
+struct Target {
+    void* bytes;
+    template <typename Record>
+    operator Record*() const
+    {
+        return static_cast<Record*>(bytes);
+    }
+};
+
+struct Row {
+    uint16_t opcode;
+    size_t size;
+    HBA_NAME port;
+    std::function<RM_STATUS(HBA_NAME host, HBA_NAME port, Target out)> call;
+    std::vector<std::pair<size_t, std::string>> fields;  // P: the port, H: the host; all else is 0
+    Out out = {};
+};
+
+#define CALL(builder, ...)                                          \
+    [](HBA_NAME host, HBA_NAME port, [[maybe_unused]] Target out) { \
+        return builder(host, port __VA_OPT__(, ) __VA_ARGS__);      \
+    }
+
+_RM_ISCSI_DEFAULT_LOGIN_OPTIONS someOptions;
+_RM_ISCSI_LOGIN_INFO someLogin;
+
+// clang-format off
+const Row ROWS[] = {
+    {0x302,  128, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetInitiatorProperties, out, &someOptions), {{8, "PH"}}, {2316}},
+    {0x32B, 2444, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetInitiatorProperties, &INITIATOR),
+     {{8, "6e"}, {264, "61"}, {520, "64"}, {776, "01020304"}, {780, AUTH_SENT}, {2324, "PH"}}},
+    {0x32C,  128, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetPortStatistics, out), {{8, "PH"}}, {1308}},
+    {0x309,  124, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSendTargetPortals, out), {{8, "00000002 P"}}, {8 + 2 * 20, 2}},
+    {0x31F, 1692, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddSendTargetPortal, &PORTAL, 7, &LOGIN, nullptr),
+     {{8, "P"}, {16, PORTAL_SENT}, {36, "01020304"}, {1585, "07 01 00"}}},
+    {0x31F, 1692, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddSendTargetPortal, &PORTAL, 0, nullptr, &AUTH),
+     {{8, "P"}, {16, PORTAL_SENT}, {40, AUTH_SENT}, {1585, "00 00 01"}}},
+    {0x308,  140, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSendTargetPortalProperties, &PORTAL, out), {{8, "P"}, {16, PORTAL_SENT}}, {1572}},
+    {0x315, 1712, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetSendTargetPortalProperties, &PORTAL, &PORTAL_PROPERTIES),
+     {{8, "P"}, {16, PORTAL_SENT}, {36, PORTAL_SENT}, {56, "01020304"}, {60, AUTH_SENT}, {1604, "00000007"}}},
+    {0x324,  140, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveSendTargetPortal, &PORTAL), {{8, "P"}, {16, PORTAL_SENT}}},
+    {0x301,  136, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargets, 1, out), {{12, "00000001 PH"}}, {8 + 3 * 516, 3}},
+    {0x320, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddTarget, 5, DATABASE, &PORTAL, &LOGIN, nullptr),
+     {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {292, "01020304"}, {1840, "01 01 00"}}},
+    {0x320, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddBootTarget, 0, DATABASE, &PORTAL, nullptr, &AUTH),
+     {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {296, AUTH_SENT}, {1840, "02 00 01"}}},
+    {0x325,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveTarget, std::string(300, 'a').c_str()), {{8, "P"}, {16, hex(std::string(255, 'a'))}}},
+    {0x30A,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetProperties, DATABASE, out), {{8, "P"}, {16, TARGET_SENT}}, {524}},
+    {0x316,  900, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetProperties, DATABASE, &TARGET_INFO),
+     {{8, "P"}, {16, TARGET_SENT}, {272, "74"}, {784, "c0000000 0102 0003 0004 05 06"}}},
+    {0x30B,  376, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetLoginAuthProperties, DATABASE, out, &someLogin), {{8, "P"}, {16, TARGET_SENT}}, {1544}},
+    {0x317, 1928, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetLoginAuthProperties, DATABASE, &AUTH, nullptr),
+     {{8, "P"}, {16, TARGET_SENT}, {272, AUTH_SENT}, {1822, "01 00"}}},
+    {0x317, 1928, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetTargetLoginAuthProperties, DATABASE, nullptr, &LOGIN),
+     {{8, "P"}, {16, TARGET_SENT}, {1816, "01020304"}, {1822, "00 01"}}},
+    {0x30C,  380, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetTargetPortals, DATABASE, out), {{8, "00000002 P"}, {20, TARGET_SENT}}, {8 + 2 * 24, 2}},
+    {0x329, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogin, DATABASE, 5, &PORTAL, nullptr, &AUTH),
+     {{8, "P"}, {16, TARGET_SENT}, {272, PORTAL_SENT}, {296, AUTH_SENT}, {1840, "05 01 00 01"}}},
+    {0x329, 1948, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogin, DATABASE, 0, nullptr, &LOGIN, &AUTH),
+     {{8, "P"}, {16, TARGET_SENT}, {292, "01020304"}, {296, AUTH_SENT}, {1840, "00 00 01 01"}}},
+    {0x32A,  408, ISCSI_FUNCTION, CALL(RRM_iSCSI_TargetLogout, DATABASE, &SESSION), {{8, "P"}, {16, TARGET_SENT}, {272, SESSION_SENT}}},
+    {0x304,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSessions, DATABASE, out), {{4, "00000002"}, {12, TARGET_SENT}, {268, "PH"}}, {8 + 2 * 32, 2}},
+    {0x305,  416, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetSessionInfo, DATABASE, &SESSION, out), {{8, SESSION_SENT}, {40, TARGET_SENT}, {296, "PH"}}, {672}},
+    {0x31A,  556, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetBootSession, DATABASE, &SESSION, 1),
+     {{8, "00000001"}, {12, SESSION_SENT}, {44, TARGET_SENT}, {300, "PH"}}},
+    {0x306,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetLuns, DATABASE, out), {{4, "00000003"}, {12, TARGET_SENT}, {268, "PH"}}, {8 + 3 * 8, 3}},
+    {0x307,  388, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetLunProperties, DATABASE, 5, out), {{4, "00000005"}, {12, TARGET_SENT}, {268, "PH"}}, {1516}},
+
+    {0x33B,  148, ISCSI_FUNCTION, CALL(RRM_Ping, &PORTAL, out), {{8, "P"}, {24, PORTAL_SENT}}, {1}},
+    {0x33C,  128, ISCSI_FUNCTION, CALL(RRM_Ini_GetNetworkProperties, out), {{8, "PH"}}, {164}},
+    {0x319,  292, ISCSI_FUNCTION, CALL(RRM_Ini_SetNetworkProperties, &NETWORK), {{8, "PH"}, {32, PORTAL_SENT}, {94, "0102 00 01"}}},
+    {0x32F,  124, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetiSNSServers, out), {{8, "00000002 P"}}, {8 + 2 * 20, 2}},
+    {0x330,  148, ISCSI_FUNCTION, CALL(RRM_iSCSI_AddiSNSServer, &PORTAL), {{8, "P"}, {24, PORTAL_SENT}}},
+    {0x331,  148, ISCSI_FUNCTION, CALL(RRM_iSCSI_RemoveiSNSServer, &PORTAL), {{8, "P"}, {24, PORTAL_SENT}}},
+    {0x332,  132, ISCSI_FUNCTION, CALL(RRM_iSCSI_SetiSNSState, 1), {{8, "P"}, {24, "01"}}},
+    {0x333,  128, ISCSI_FUNCTION, CALL(RRM_iSCSI_GetiSNSState, out), {{8, "P"}}, {1}},
+    {0x334,  128, ISCSI_FUNCTION, CALL(RRM_iSCSI_DiscoveriSNSServersViaDHCP), {{8, "P"}}},
+    {0x32D,  120, ISCSI_FUNCTION, CALL(RRM_GetQoS, out), {{8, "P"}}, {12}},
+    {0x32E,  132, ISCSI_FUNCTION, CALL(RRM_SetQoS, &QOS), {{8, "P 0001 0002 0000 0000 0005 0006"}}},
+    {0x335,  156, ISCSI_FUNCTION, CALL(RRM_Ini_GetARPTable, out), {{8, "P 00000003"}}, {8 + 3 * 28, 3}},
+    {0x336,  148, ISCSI_FUNCTION, CALL(RRM_Ini_AddARPTableEntry, &NEIGHBOUR), {{8, "P"}, {16, PORTAL_SENT}, {36, "010203040506"}}},
+    {0x337,  148, ISCSI_FUNCTION, CALL(RRM_Ini_DeleteARPTableEntry, &NEIGHBOUR), {{8, "P"}, {16, PORTAL_SENT}, {36, "010203040506"}}},
+    {0x338,  180, ISCSI_FUNCTION, CALL(RRM_Ini_GetRouteTable, out), {{8, "P 00000002"}}, {8 + 2 * 52, 2}},
+    {0x339,  172, ISCSI_FUNCTION, CALL(RRM_Ini_AddRouteTableEntry, &ROUTE), {{8, "P 00000001 02"}, {36, "03"}, {52, "04"}}},
+    {0x33A,  172, ISCSI_FUNCTION, CALL(RRM_Ini_DeleteRouteTableEntry, &ROUTE), {{8, "P 00000001 02"}, {36, "03"}, {52, "04"}}},
+    {0x106,  136, FC_PORT, CALL(RRM_GetComstarPortStatistics, out), {{16, "PH"}}, {384}},
+
+    {0x401,  124, ROCE_NIC, CALL(RRM_CNA_GetLldp, out), {{4, "PH"}}, {40}},
+    {0x402,  164, ROCE_NIC, CALL(RRM_CNA_SetLldp, &LLDP), {{4, "PH"}, {20, SIX}}},
+    {0x403,  124, ROCE_NIC, CALL(RRM_CNA_GetDcbxPortVars, out), {{4, "PH"}}, {24}},
+    {0x404,  148, ROCE_NIC, CALL(RRM_CNA_SetDcbxPortVars, &DCBX), {{4, "PH 00000001"}, {32, "00000004"}}},
+    {0x405,  128, ROCE_NIC, CALL(RRM_CNA_GetPFC, out, 1), {{8, "PH"}}, {60}},
+    {0x406,  188, ROCE_NIC, CALL(RRM_CNA_SetPFC, &PFC), {{8, "00000008"}, {12, SIX}, {68, "PH"}}},
+    {0x407,  128, ROCE_NIC, CALL(RRM_CNA_GetPGPriorityBitmaps, out, 1), {{4, "01000000 PH"}}, {32}},
+    {0x408,  160, ROCE_NIC, CALL(RRM_CNA_SetPGPriorityBitmaps, NINE), {{4, "00000009"}, {8, SIX}, {36, "00000008 PH"}}},
+    {0x409,  128, ROCE_NIC, CALL(RRM_CNA_GetPGBandwidth, out, 1), {{8, "PH"}}, {32}},
+    {0x40A,  160, ROCE_NIC, CALL(RRM_CNA_SetPGBandwidth, NINE), {{8, SIX}, {36, "00000008 PH"}}},
+    {0x411,  128, ROCE_NIC, CALL(RRM_CNA_GetPGSetting, out, 1), {{8, "PH"}}, {124}},
+    {0x412,  252, ROCE_NIC, CALL(RRM_CNA_SetPGSetting, &GROUPS),
+     {{8, SIX}, {48, "00000008"}, {80, "00000009"}, {112, "0000000a 0000000b"}, {132, "PH"}}},
+    {0x413,  128, ROCE_NIC, CALL(RRM_CNA_GetTLV, out, 1), {{4, "00000001 PH"}}, {296}},
+    {0x414,  420, ROCE_NIC, CALL(RRM_CNA_SetTLV, &TLV), {{4, "PH"}, {20, SIX}, {64, "00008906"}}},
+    {0x415,  128, ROCE_NIC, CALL(RRM_CNA_GetCEE_Params, out), {{4, "PH 00000001"}}, {1520, 1, 1504}},
+    {0x416, 1644, ROCE_NIC, CALL(RRM_CNA_SetCEE_Params, &ALL), {{4, "PH"}, {20, SIX}, {1228, SIX}}},
+    {0x434,  124, ROCE_NIC, CALL(RRM_CNA_GetQCN_Params, out), {{4, "PH"}}, {228}},
+    {0x435,  192, ROCE_NIC, CALL(RRM_CNA_SetQCN_Params, &QCN), {{8, "00000001 00000002 00000003 00000004"}, {48, "00000008"}, {72, "PH"}}},
+    {0x40B,  136, FCOE_FUNCTION, CALL(RRM_CNA_FCOE_GetFIPParams, out), {{4, "PH"}}, {12}},
+    {0x40C,  136, FCOE_FUNCTION, CALL(RRM_CNA_FCOE_SetFIPParams, &FIP), {{4, "01000000 0efc0201 03040000 PH"}}},
+    {0x40D,  128, FCOE_FUNCTION, CALL(RRM_CNA_FCOE_GetFCFConnectList, out), {{4, "PH"}}, {32}},
+    {0x40E,  184, FCOE_FUNCTION, CALL(RRM_CNA_FCOE_SetFCFConnectList, reinterpret_cast<const RM_FCF_CONNECT_LIST*>(&CONNECTIONS)),
+     {{4, "PH 01020300 00000018 01020000 20"}, {52, "00000008 0005"}}},
+    {0x40F,  128, FCOE_FUNCTION, CALL(RRM_CNA_FCOE_GetFcfList, out), {{4, "00000004 PH"}}, {8 + 4 * 552, 4}},
+    {0x432,  132, FIRST_NIC, CALL(RRM_CNA_GetEventLog, out), {{12, "PH"}}, {4 + 4 * 524, 4}},
+    {0x433,  124, FIRST_NIC, CALL(RRM_CNA_ClearEventLog), {{4, "PH"}}},
+
+    {0x601,  264, FIRST_NIC, CALL(RRM_GetChannelMgmtCNAInfo, out), {{8, "PH"}}, {32}},
+    {0x602,  296, FIRST_NIC, CALL(RRM_SetChannelMgmtCNAInfo, &MODE), {{8, "PH"}, {32, "00000001"}, {40, "00000005"}}},
+    {0x603, 2388, FIRST_NIC, CALL(RRM_GetChannelMgmtPortInfo, out), {{8, "PH"}}, {2124}},
+    {0x604, 2388, FIRST_NIC, CALL(RRM_SetChannelMgmtPortInfo, &CHANNELS),
+     {{8, "PH 00000004 00000001"}, {36, "00000001 00000002 00000003 010203040506 0000 00000004 00000005 00000006 63"}, {100, "00000008"}}},
+    {0x703,  264, ROCE_NIC, CALL(RRM_GetAdapterPortConfig, out), {{8, "PH"}}, {10932}},
+    {0x704, 11196, ROCE_NIC, CALL(RRM_SetAdapterPortConfig, &CONFIG),
+     {{8, "PH"}, {32, "00000001"}, {44, "00000002"}, {5632, "00000011 00000003 00000000 00000005 00000001 00000004 20"}}},
+    {0x705,  264, ROCE_NIC, CALL(RRM_SetAdapterPortConfigDefaults), {{8, "PH"}}},
+    {0x707,  128, ROCE_NIC, CALL(RRM_SetAriFuncs, 16), {{4, "00000010 PH"}}},
+    {0x741,  264, ROCE_NIC, CALL(RRM_GetPortLinkReConfigInfo, out), {{8, "PH"}}, {1164}},
+    {0x740,  272, ROCE_NIC, CALL(RRM_SetPortLinkReConfigInfo, 5, 1), {{8, "PH 00000005 00000001"}}},
+    {0x12D,  400, ROCE_NIC, CALL(RRM_SetPhyPortSpeedSettings, std::string(130, 'b').c_str(), 3, -1),
+     {{8, "PH"}, {24, hex(std::string(128, 'b'))}, {152, "00000003 ffffffff"}}},
+    {0x502,  276, SRIOV_NIC, CALL(RRM_GetVirtualFunctionProperties, VIRTUAL_FUNCTION, out), {{8, "PH 06bb000000020000 01"}}, {48, 1}},
+    {0x706,  264, ROCE_NIC, CALL(RRM_ListProfiles, out), {{8, "PH"}}, {12 + 5 * 72, 5, 8}},
+    {0x701,  264, ROCE_NIC, CALL(RRM_GetProtocolInfo, out.bytes), {{8, "PH"}}, {2456}},
+    {0x702, 1360, ROCE_NIC, CALL(RRM_SetPortProtocols, &MIX, 17), {{8, "PH 01000000 02000000 01000000 03000000"}, {1116, "00000011"}}},
+    {0x702, 1360, ROCE_NIC, CALL(RRM_SetPortProtocols, nullptr, 17), {{8, "PH ffffffff"}, {1116, "00000011"}}},
+    {0x455,  268, ROCE_NIC, CALL(RRM_GetAdapterPersonalityInfo, out), {{8, "PH"}}, {16 + 4 * 64, 4}},
+    {0x456,  272, ROCE_NIC, CALL(RRM_ChangeAdapterPersonality, "NIC"), {{8, "PH 00000003 4e494300"}}},
+};
+// clang-format on
+
+class CnaWire : public ConvergedTest {
+protected:
+    CnaWire() : ConvergedTest("cna-wire=10.61.0.2") {}
+
+    struct Result {
+        RM_STATUS status;
+        std::vector<uint8_t> out;
+        bool operator==(const Result&) const = default;
+    };
+
+    Result call(const Row& row, std::optional<HBA_NAME> other = {}) const
+    {
+        std::vector<uint8_t> out(row.out.size);
+        if (row.out.room)
+            storeLe(&out[row.out.count], row.out.room);
+        const RM_STATUS status = row.call(other.value_or(host), row.port, {out.data()});
+        return {status, std::move(out)};
+    }
+
+    static std::string opcodeOf(const Row& row) { return (testing::Message() << std::hex << row.opcode).GetString(); }
+    static size_t headerOf(const Row& row)
+    {
+        const bool isLong = row.opcode == 0x31A || row.opcode == 0x12D || (row.opcode >= 0x455 && row.opcode != 0x707);
+        return isLong ? 240 : 104;
+    }
+
+    std::string payloadOf(const Row& row) const
+    {
+        std::string payload = bytes("000000c9");
+        payload.resize(row.size - headerOf(row));
+        for (const auto& [offset, field] : row.fields) {
+            std::string digits;
+            for (const char each : field)
+                digits += each == 'P' ? hex(row.port) : each == 'H' ? hex(host) : std::string(1, each);
+            payload.replace(offset, bytes(digits).size(), bytes(digits));
+        }
+        return payload;
+    }
+};
+
+}  // namespace
+
+TEST_F(CnaWire, RequestsAreTheseBytes)
+{
+    for (const Row& row : ROWS) {
+        SCOPED_TRACE(opcodeOf(row));
+        agent.tell("forget");
+        agent.tell("refuse " + opcodeOf(row) + " ff 0 55 112 55");
+        EXPECT_EQ(call(row).status, 0x55u);
+        const std::string request = agent.received().back();
+        EXPECT_EQ(loadBe<uint16_t>(&request[8]), row.opcode);
+        EXPECT_EQ(hex(request.substr(headerOf(row))), hex(payloadOf(row)));
+    }
+}
+
+TEST_F(CnaWire, RefusalsWithoutAStatusAreNoSuccess)
+{
+    const auto ofUnknown = [](uint16_t opcode) -> RM_STATUS {
+        constexpr uint16_t NEWER[] = {0x12D, 0x502, 0x455, 0x456, 0x702, 0x740, 0x741};
+        return opcode == 0x707 ? 28 : std::ranges::count(NEWER, opcode) ? 2 : 1;
+    };
+    agent.tell("refuse 303 1 0 0");
+    for (const Row& row : ROWS) {
+        SCOPED_TRACE(opcodeOf(row));
+        agent.tell("refuse " + opcodeOf(row) + " ff 0 0");
+        EXPECT_EQ(call(row).status, 1u);
+        agent.tell("refuse " + opcodeOf(row) + " 1 0 0");
+        EXPECT_EQ(call(row).status, ofUnknown(row.opcode));
+    }
+}
+
+TEST_F(CnaWire, HostsThatAreNotReachedOutOfBand)
+{
+    for (const Row& row : ROWS) {
+        const bool isIscsi = row.opcode >> 8 == 3 && row.opcode != 0x31A;
+        EXPECT_EQ(call(row, HBA_NAME{{HOST_CIM}}).status, isIscsi ? 106u : 2u) << opcodeOf(row);
+    }
+}
+
+// Such a reply gives all that the whole one gives, or 188.
+TEST_F(CnaWire, RepliesCutShortOrTooLong)
+{
+    agent.tell("target-mode " + hex(FC_PORT));
+    agent.tell(acceptWith("40b", "000000c9 01000000 0efc0201 03040000"));
+    agent.tell(acceptWith("40d", "000000c9 01010100" + std::string(56, '1')));
+    agent.tell(acceptWith("40f", "000000c9 00000001 00000001" + std::string(2 * 552, '1')));
+    for (const Row& row : ROWS) {
+        if (row.out.size == 0)
+            continue;
+        SCOPED_TRACE(opcodeOf(row));
+        agent.tell("length 0");
+        const Result whole = call(row);
+        ASSERT_EQ(whole.status, 0u);
+        for (const size_t payload : {4, 7, 8, 11, 12, 16, 19, 20, 27, 28, 39, 100, 530, 1300, 2455, 6000}) {
+            agent.tell("length " + std::to_string(headerOf(row) + payload));
+            const Result cut = call(row);
+            EXPECT_TRUE(cut.status == 188 || (cut == whole && payload > 7)) << payload << " bytes give " << cut.status;
+        }
+        agent.tell("length 15000");
+        EXPECT_TRUE(call(row) == whole);
+    }
+}
+
+// Under the sanitizer: nothing is written behind a list, and none counts more than it holds.
+TEST_F(CnaWire, CountsThatAreTooLarge)
+{
+    for (const char* surplus : {"1", "40", "2147483647"}) {
+        agent.tell(std::string("surplus ") + surplus);
+        for (const Row& row : ROWS) {
+            if (row.out.size == 0)
+                continue;
+            const Result result = call(row);
+            if (result.status == 0 && row.out.room > 1) {
+                EXPECT_LE(loadLe<uint32_t>(&result.out[row.out.count]), row.out.room) << opcodeOf(row);
+            }
+        }
+    }
+    RM_CHANNEL_PORT_INFO channels{};
+    RM_ADAPTER_CONFIG_INFO config{};
+    RM_LINK_RECONFIG_INFO links{};
+    ASSERT_EQ(RRM_GetChannelMgmtPortInfo(host, FIRST_NIC, &channels), 0u);
+    ASSERT_EQ(RRM_GetAdapterPortConfig(host, ROCE_NIC, &config), 0u);
+    ASSERT_EQ(RRM_GetPortLinkReConfigInfo(host, ROCE_NIC, &links), 0u);
+    for (const uint32_t count :
+         {channels.channelCount, config.portNodes, config.portCount, config.Active.PortList.count,
+          config.Configured.PortList.Port[1].functionCount, links.count / 2})
+        EXPECT_EQ(count, 16u);
+}
+
+TEST_F(CnaWire, NullRecordsAreRefused)
+{
+    for (const Row& row : ROWS) {
+        if (row.out.size == 0)
+            continue;
+        const RM_STATUS status = row.call(host, row.port, {nullptr});
+        EXPECT_TRUE(status == 4 || (status == 186 && row.out.room)) << opcodeOf(row) << " gives " << status;
+    }
+    EXPECT_EQ(agent.ask("opcodes"), "");
+}
