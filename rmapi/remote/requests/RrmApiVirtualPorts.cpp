@@ -141,7 +141,7 @@ RM_STATUS RRM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, 
 RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIST* list)
 {
     constexpr uint32_t FUNCTION_COUNT = CT_GS4_REPLY_DATA + 8;
-    if (list->count == 0)
+    if (!list || list->count == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     const size_t wanted = FUNCTION_COUNT + sizeof list->count + list->count * sizeof list->entries[0];
     CtExchange exchange(VIRTUAL_FUNCTIONS, 268, uint32_t(std::min<size_t>(wanted, CT_REPLY_SIZE)), CT_GS4);

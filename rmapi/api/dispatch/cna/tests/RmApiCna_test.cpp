@@ -176,6 +176,7 @@ TEST_F(CnaCalls, APortOfThisHostIsServedHere)
                 EXPECT_EQ(local, 2u);
             }
         }
+        EXPECT_EQ(RM_iSCSI_SetBootSession(THIS_HOST, own, "target", Record(), 1), 106u);
         EXPECT_EQ(RM_GetComstarPortStatistics(THIS_HOST, own, Record()), 9u);
     }
     EXPECT_EQ(LRM_GetComstarPortStatistics(UNKNOWN_PORT, Record()), 3u);
