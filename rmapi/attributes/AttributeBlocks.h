@@ -128,6 +128,8 @@ RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, Control
                                 uint8_t* bootState);
 // semaphoreHeld: 1 when the caller holds the port's semaphore.
 RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld);
+// The entries of buildPortStatistics with its extended ones, from counters that were read before.
+void appendStatistics(AttributeWriter& block, const HBA_PORTSTATISTICS& counters, const AddlHbaStatistics& own);
 // As SC_CommonGetFECErrRegs (SliConfig.h), with the port's semaphore.
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
 

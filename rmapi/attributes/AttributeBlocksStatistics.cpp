@@ -167,6 +167,21 @@ static RM_STATUS readPort(const HBA_NAME& port, const char* caller, const char* 
     return api.read(counters);
 }
 
+static void appendOwnCounters(AttributeWriter& block, const Port& counters, const Adapter& own, Version version,
+                              bool extended)
+{
+    appendCounters(block, own, version, EXCHANGE_COUNTERS);
+    appendCounters(block, counters, version, KILOBYTES);
+    if (extended)
+        appendCounters(block, own, version, EXTENDED_COUNTERS);
+}
+
+void appendStatistics(AttributeWriter& block, const Port& counters, const Adapter& own)
+{
+    appendCounters(block, counters, VERSION_1, PORT_COUNTERS);
+    appendOwnCounters(block, counters, own, VERSION_1, true);
+}
+
 // False when the adapter does not tell its own counters: the block then ends here.
 static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, HBA_HANDLE handle, const Port& counters,
                                   Version version, bool extended)
@@ -174,10 +189,7 @@ static bool appendAdapterCounters(AttributeWriter& block, const HBA_NAME& port, 
     Adapter own;
     if (!block.ok() || getAddlHbaStatistics(&port, handle, &own, 0) != RM_STATUS_OK)
         return false;
-    appendCounters(block, own, version, EXCHANGE_COUNTERS);
-    appendCounters(block, counters, version, KILOBYTES);
-    if (extended)
-        appendCounters(block, own, version, EXTENDED_COUNTERS);
+    appendOwnCounters(block, counters, own, version, extended);
     return true;
 }
 

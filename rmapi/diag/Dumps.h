@@ -7,3 +7,5 @@
 RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size);
 // kind: KDL_TEMPERATURE_CRITICAL and its kin.
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius);
+// Makes the firmware write its dump into the object store. 37: the driver library does not confirm it.
+RM_API RM_STATUS Dump_ForceFFSDump(int board);

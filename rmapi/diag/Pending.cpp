@@ -1,15 +1,8 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
-#include "rmapi/diag/Diagnostics.h"
 #include "rmapi/diag/Dumps.h"
 
 #define WEAK __attribute__((weak))
-
-// Diagnostics.h
-WEAK RM_STATUS _IntDiagAvailable(HBA_NAME, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
 
 // Dumps.h
 WEAK RM_STATUS Dump_DriverDumpEpt(int, void*, uint32_t)
@@ -17,6 +10,10 @@ WEAK RM_STATUS Dump_DriverDumpEpt(int, void*, uint32_t)
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 WEAK RM_STATUS Dump_TemperatureDumpEpt(int, uint32_t, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+WEAK RM_STATUS Dump_ForceFFSDump(int)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

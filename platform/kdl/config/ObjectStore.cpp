@@ -272,7 +272,7 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& given)
 void takeFirmwareDump(const Port& port)
 {
     Bytes dump = program(port, DUMP_OBJECT);
-    dump.resize(5000, 0xD5);
+    dump.resize(port.settingNumber("dump-size", 5000), 0xD5);
     writeObjectPiece(port, DUMP_OBJECT, 0, dump.data(), dump.size());
     finishObject(port, DUMP_OBJECT);
 }

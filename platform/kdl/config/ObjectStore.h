@@ -34,7 +34,7 @@ struct ObjectEntry {
 // Empty when there is no such directory.
 std::vector<ObjectEntry> listObjects(const Port& port, const std::string& directory);
 
-// The adapter's firmware writes its dump, as KDL_SetDumpEnv asks for.
+// The adapter's firmware writes its dump, as KDL_SetDumpEnv asks for; "dump-size = N" says how many bytes.
 void takeFirmwareDump(const Port& port);
 
 // Of the pieces that were written to FIRMWARE_OBJECT, before they take the place of the firmware.

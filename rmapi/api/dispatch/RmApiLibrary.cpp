@@ -13,6 +13,7 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/api/local/LibraryStart.h"
+#include "rmapi/diag/Diagnostics.h"
 #include "rmapi/remote/ct/CtFrame.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
@@ -22,6 +23,7 @@ static std::mutex useLock;
 
 static RM_STATUS stopLibrary()
 {
+    stopDiagnostics();  // its tests need the semaphores to bring their ports back
     closeHbaSemaphore();
     RM_DeleteCimLookupTable();
     return RM_STATUS(OOB_RizOBTcpSockUninit());

@@ -59,11 +59,6 @@ RM_STATUS RM_SetMultSwitchConfigParams()
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
-RM_STATUS RM_IsSesProcess()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
 RM_STATUS RM_IsDefaultSesPassword()
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;

@@ -22,3 +22,9 @@ RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
     *second = 0;
     return RM_STATUS_ERROR;
 }
+
+// This library does not manage enclosures.
+RM_STATUS RM_IsSesProcess()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

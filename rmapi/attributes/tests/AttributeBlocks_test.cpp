@@ -150,9 +150,9 @@ TEST_F(AttributeBlocks, ServerTellsOfTheHost)
 
 TEST_F(AttributeBlocks, SecondVersionOfTheAdapter)
 {
-    const Tags tags = {0x1001, 1,      2,      3,      4,      5,      0x1002, 6,      0x100C,
-                       8,      9,      7,      0x1003, 0x1004, 0x1007, 0x1008, 0x1009, 0x224,
-                       0x100A, 0x1005, 0x100B, 0x100D, 0x100E, 0x1012, 0x1013, 0x1010, 0x1006};
+    const Tags tags = {0x1001, 1,      2,      3,      4,      5,      0x1002, 6,     0x100C, 8,
+                       9,      7,      0x1003, 0x1004, 0x1007, 0x1008, 0x1009, 0x224, 0x100A, 0x1005,
+                       0x100B, 0x100D, 0x100E, 0x1012, 0x1013, 0x1010, 0x1006, 0x1011};
     const sim::Port& older = port(0xF100);
     const Block second = build(buildHbaAttributes2, older), first = build(buildHbaAttributes, older);
     EXPECT_EQ(second.tags(), tags);

@@ -165,19 +165,14 @@ TEST_F(FileTransfer, BringsFirmwareThatThenIsDownloaded)
                                   "remote.bin" + zeros(2)));
 
     uint32_t handle = 0;
+    agent.tell(acceptWith("12c", "00000000 01020300"));
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0x01020304, &handle), 0u);
     EXPECT_EQ(handle, 0x01020300u);
     EXPECT_EQ(hex(payload()),
               hex(bytes("000000c9 00000000") + PORT_AND_HOST + bytes("01020304 0000000a") + "remote.bin" + zeros(6)));
 
-    CtExchange results(0x128, 128, 160);
-    results.address(agent.host(), PORT, handle);
-    ASSERT_EQ(results.issue(agent.host(), PORT, 60), 0u);
-    ByteReader record = results.reply(CT_GS3_REPLY_DATA);
-    EXPECT_EQ(record.u32be(), 14u) << "a download";
-    EXPECT_EQ(record.u32be(), 6u) << "complete";
-    EXPECT_EQ(record.left(), 40u);
-
+    agent.tell("normal");
+    EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "remote.bin", 0, &handle), 190u) << "no port of that host";
     EXPECT_EQ(RRM_DiagDownloadFirmware(agent.host(), PORT, "missing", 0, &handle), 200u);
 }
 

@@ -1,0 +1,166 @@
+// Diagnostic tests of the ports of this host.
+#include "RmDiag.h"
+#include "common/AttributeList.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/config/port/NicSettings.h"
+#include "rmapi/diag/DPort.h"
+#include "rmapi/diag/Diagnostics.h"
+
+// The agent and the library for this host alone have no dispatcher in front of them.
+constexpr RM_STATUS MISSING = RM_STATUS_ERROR_INVALID_ARG;
+
+// ---- Starts
+
+RM_STATUS LRM_DiagRunPOST(HBA_NAME port, uint32_t* handle)
+{
+    return handle ? _IntDiagRunPOST(port, handle) : MISSING;
+}
+
+RM_STATUS LRM_DiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
+{
+    return handle ? _IntDiagLoopBackTest(port, internal, cycles, stopOnError, handle) : MISSING;
+}
+
+RM_STATUS LRM_DiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
+                                 uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    return handle ? _IntDiagLoopBackTestV2(port, internal, cycles, stopOnError, handle, infinite != 0, pattern)
+                  : MISSING;
+}
+
+RM_STATUS LRM_DiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stopOnError,
+                                 uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    return handle ? _IntDiagLoopBackTestV3(port, type, cycles, stopOnError, handle, infinite != 0, pattern) : MISSING;
+}
+
+RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params)
+{
+    return params && params->handle ? _IntDiagLoopBackTestV4(port, params) : MISSING;
+}
+
+// Callers count the links of the port's trunk, the driver those of the adapter.
+static uint8_t linksBeforeTrunk(HBA_NAME port)
+{
+    constexpr uint8_t UPPER_TWO_LINKS = 0xC;
+    KdlTrunkInfo trunk{};
+    return KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) == KDL_OK && trunk.links >> 4 == UPPER_TWO_LINKS ? 2 : 0;
+}
+
+RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles, uint8_t stopOnError,
+                                      uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    if (!handle)
+        return MISSING;
+    const auto link = uint8_t(lane + linksBeforeTrunk(port));
+    return _IntDiagTrunkedLoopBackTest(port, type, link, cycles, stopOnError, handle, infinite != 0, pattern);
+}
+
+RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
+{
+    return handle ? _IntDiagPciLoopBackTest(port, cycles, stopOnError, handle) : MISSING;
+}
+
+RM_STATUS LRM_DiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
+                                    uint8_t infinite, const char* pattern)
+{
+    return handle ? _IntDiagPciLoopBackTestV2(port, cycles, stopOnError, handle, infinite, pattern) : MISSING;
+}
+
+RM_STATUS LRM_DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
+{
+    return handle ? _IntDiagEchoTest(port, destination, cycles, stopOnError, handle) : MISSING;
+}
+
+RM_STATUS LRM_DiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
+                             uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    return handle ? _IntDiagEchoTestV2(port, destination, cycles, stopOnError, handle, infinite != 0, pattern)
+                  : MISSING;
+}
+
+RM_STATUS LRM_DiagDPortTest(HBA_NAME port, uint32_t, uint32_t* handle)
+{
+    if (!handle)
+        return MISSING;
+    const RM_STATUS status = _IntDiagRunDPort(port, handle);
+    riz_usleep(DPORT_START_PAUSE);
+    return status;
+}
+
+RM_STATUS LRM_DiagMDIOSelfTest(HBA_NAME port, uint32_t* handle)
+{
+    return handle ? _IntDiagRunMDIOSelfTest(port, handle) : MISSING;
+}
+
+RM_STATUS LRM_DiagRunTDR(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused)
+{
+    return handle ? _IntDiagRunTDRTest(port, handle, unused) : MISSING;
+}
+
+RM_STATUS LRM_DiagRunFTR(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
+{
+    return handle ? _IntDiagRunFTRTest(port, destination, handle) : MISSING;
+}
+
+// ---- By handle
+
+RM_STATUS LRM_DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
+{
+    return results ? _IntDiagGetResults(port, handle, results) : MISSING;
+}
+
+RM_STATUS LRM_DiagGetResultsFTR(HBA_NAME port, uint32_t handle, rm_diag_results* results, _RM_DiagResultsFTR* route)
+{
+    return results && route ? _IntFTRGetResults(port, handle, results, route) : MISSING;
+}
+
+RM_STATUS LRM_DiagGetResultsDPort(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
+{
+    if (!results)
+        return MISSING;
+    _RM_DIAG_RESULTS_DPORT record;
+    const RM_STATUS status = _IntDPortGetResults(port, handle, &record);
+    if (status == RM_STATUS_OK)
+        copyDPortResults(results, &record);
+    return status;
+}
+
+RM_STATUS LRM_GetDiagLBPortStats(HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
+{
+    if (!block || !size)
+        return MISSING;
+    HBA_PORTSTATISTICS statistics{};
+    AddlHbaStatistics additional{};
+    if (const RM_STATUS failed = _IntDiagGetPortStatResults(port, handle, &statistics, &additional))
+        return failed;
+
+    if (*size >= sizeof *block)
+        *block = 0;
+    uint32_t count;
+    AttributeWriter entries(&count, block + 1, *size);
+    appendStatistics(entries, statistics, additional);
+    if (!entries.ok())
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    *block = count;
+    *size = entries.used();
+    return RM_STATUS_OK;
+}
+
+RM_STATUS LRM_DiagCancelDiagnostic(HBA_NAME port, uint32_t handle)
+{
+    return _IntDiagCancelDiagnostic(port, handle);
+}
+
+// ---- Settings of 10GBASE-T ports
+
+RM_STATUS LRM_DiagSetNVP(HBA_NAME port, uint32_t nvp)
+{
+    return CRM_DiagSetNVP(port, int(nvp));
+}
+
+RM_STATUS LRM_SetAdvertisedLineRate(HBA_NAME port, uint64_t rate)
+{
+    return CRM_SetAdvertisedLineRate(port, rate);
+}

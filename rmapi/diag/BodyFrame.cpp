@@ -1,0 +1,75 @@
+#include "rmapi/diag/BodyFrame.h"
+
+#include <mutex>
+#include <string>
+
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+
+// ---- Marks: a bit for each kind of test
+
+static std::atomic<uint32_t> inUse[MAX_BOARDS];
+static std::once_flag DiagInitFlag;
+
+static bool canBeMarked(int board)
+{
+    return board >= 0 && board < MAX_BOARDS;
+}
+
+void Diag_Init()
+{
+    std::call_once(DiagInitFlag, [] {
+        for (std::atomic<uint32_t>& marks : inUse)
+            marks = 0;
+    });
+}
+
+bool SetInUse(int board, RM_DIAG_TEST kind)
+{
+    Diag_Init();
+    return !canBeMarked(board) || !(inUse[board].fetch_or(1u << kind) & 1u << kind);
+}
+
+void ClearInUse(int board, RM_DIAG_TEST kind)
+{
+    if (canBeMarked(board))
+        inUse[board] &= ~(1u << kind);
+}
+
+bool IsSameTestRunning(int board, RM_DIAG_TEST kind)
+{
+    return canBeMarked(board) && inUse[board] & 1u << kind;
+}
+
+// ---- Frame
+
+BodyFrame::BodyFrame(int board, RM_DIAG_TEST kind, rm_diag_results& results, const char* body)
+    : m_board(board), m_kind(kind), m_body(body), m_hasMark(SetInUse(board, kind))
+{
+    sharedWord(results.DiagStatus) = m_hasMark ? RM_DIAG_STATUS_OK : RM_DIAG_STATUS_ERROR;
+    for (uint32_t* counter : {&results.ComplCycles, &results.CycleErrors, &results.XmitErrors, &results.RecvErrors})
+        sharedWord(*counter) = 0;
+}
+
+BodyFrame::~BodyFrame()
+{
+    if (!m_hasMark)
+        return;
+    if (m_clearsMark)
+        ClearInUse(m_board, m_kind);
+    trace(TRACE_ADAPTER, "[%s] Exit \n", m_body);
+}
+
+void fillWithPattern(std::span<uint8_t> data, std::string_view pattern)
+{
+    for (size_t i = 0; i < data.size(); ++i)
+        data[i] = pattern.empty() ? uint8_t(i) : uint8_t(pattern[i % pattern.size()]);
+}
+
+void traceBlock(const char* body, uint32_t blocks, int testType, rm_diag_results& results)
+{
+    const rm_diag_results now = snapshot(results);
+    trace(TRACE_ADAPTER, "[%s] Cycle count=(%d)x%d. %sCycleErrors=%d. RecvErrors=%d. XmitErrors=%d\n", body, blocks,
+          CYCLES_IN_BLOCK, testType ? ("TestType=" + std::to_string(testType) + ". ").c_str() : "", now.CycleErrors,
+          now.RecvErrors, now.XmitErrors);
+}

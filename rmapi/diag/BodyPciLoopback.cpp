@@ -1,0 +1,81 @@
+// The loopback over the PCI bus: the adapter fetches a buffer of the host's and writes it into another one.
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <random>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/diag/BodyFrame.h"
+
+using Buffer = std::array<uint8_t, 1024>;
+
+// Its length, then its address in two words.
+static void describe(SliMailbox& mailbox, size_t word, Buffer& buffer)
+{
+    const uint64_t address = reinterpret_cast<uintptr_t>(buffer.data());
+    mailbox.setWord(word, uint32_t(buffer.size()));
+    mailbox.setWord(word + 1, uint32_t(address));
+    mailbox.setWord(word + 2, uint32_t(address >> 32));
+}
+
+static int transfer(int board, bool isExtended, SliMailbox& mailbox)
+{
+    constexpr uint32_t RETRIES = 3, DELAY = 300;
+    if (isExtended)
+        return KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, RETRIES, DELAY);
+    return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY);
+}
+
+static RM_DiagStatus outcomeOf(RM_STATUS failure)
+{
+    if (failure == RM_STATUS_ERROR_RESPONSE_TIMEOUT)
+        return RM_DIAG_STATUS_ERROR_TIMEOUT;
+    return failure == RM_STATUS_ERROR_HBA_OVERHEAT ? RM_DIAG_STATUS_ERROR_OVERHEAT : RM_DIAG_STATUS_ERROR_MAILBOX;
+}
+
+RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stop, rm_diag_results* results, uint8_t infinite,
+                                  const char* pattern)
+{
+    constexpr size_t TRANSMIT_WORD = 2, RECEIVE_WORD = 5;
+    trace(TRACE_ADAPTER,
+          "[Diag_RunPCILoopbackTest] Entered (NumCycles: %d, StopFlag: %d, Infinite: %d, Pattern: %.8s)\n", cycles,
+          stop, infinite, pattern ? pattern : "");
+    const BodyFrame frame(board, RM_DIAG_TEST_PCI_LOOPBACK, *results);
+    if (!frame)
+        return RM_STATUS_ERROR_TEST_RUNNING;
+
+    Buffer sent{}, received{};
+    if (patternOf(pattern).empty())
+        std::ranges::generate(
+            sent, [random = std::minstd_rand(uint32_t(time(nullptr)))]() mutable { return uint8_t(random()); });
+    else
+        fillWithPattern(sent, patternOf(pattern));
+    const bool isExtended = IsIssueMboxV2ExtSupported(board);
+
+    RM_STATUS status = RM_STATUS_OK;
+    runCycles({cycles, stop != 0, infinite != 0}, *results, [&](uint32_t index) {
+        Sli4Mailbox mailbox{};
+        mailbox.command() = MBX_BUS_LOOPBACK;
+        describe(mailbox, TRANSMIT_WORD, sent);
+        describe(mailbox, RECEIVE_WORD, received);
+        const int result = transfer(board, isExtended, mailbox);
+        if (result == KDL_OVERHEATED) {
+            trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest] Board is overheat during test. Returning...\n");
+            sharedWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR_OVERHEAT;
+            status = RM_STATUS_ERROR_HBA_OVERHEAT;
+            return CycleEnd::Last;
+        }
+        ++sharedWord(results->ComplCycles);
+        if (result == KDL_OK)
+            return CycleEnd::Passed;
+        status = mailboxFailure(mailbox.status(), RM_STATUS_ERROR);
+        countFailure(*results, outcomeOf(status));
+        trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest](Error) ReturnStat=%d (mbx.mbxStatus=%x, rslt=%x). Cycle=%d\n",
+              result, mailbox.status(), status, index);
+        return CycleEnd::Failed;
+    });
+    return status;
+}

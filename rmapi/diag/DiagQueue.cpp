@@ -1,0 +1,229 @@
+#include "rmapi/diag/DiagQueue.h"
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+
+uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot)
+{
+    return loadBe<uint32_t>(port.wwn + 4) << 8 | slot;
+}
+
+uint8_t DiagHandleToSlot(uint32_t handle)
+{
+    return uint8_t(handle);
+}
+
+bool ValidateDiagHandle(uint32_t handle, HBA_NAME port)
+{
+    return handle == SlotToDiagHandle(port, DiagHandleToSlot(handle));
+}
+
+void CRizAdapterDiagnostic::SetAdapterAddress(int board, HBA_NAME port)
+{
+    m_board = board;
+    m_port = port;
+}
+
+// ---- The line
+
+RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
+{
+    if (!m_isAvailable)
+        return RM_STATUS_ERROR_NO_DIAGNOSTICS;
+    test->SetBoardNumber(m_board);
+
+    std::lock_guard lock(m_lock);
+    if (test->GetDiagResults().DiagTest == RM_DIAG_TEST_FTR)
+        test->SetFTRToken(m_nextToken++);
+    for (int tried = 0; m_slots[m_nextSlot % SLOTS] && !m_slots[m_nextSlot % SLOTS]->IsOver(); ++m_nextSlot)
+        if (tried++ == SLOTS)
+            return RM_STATUS_ERROR_TOO_MANY_TESTS;
+    slot = m_nextSlot++ % SLOTS;
+    test->SetDiagHandle(SlotToDiagHandle(m_port, slot));
+
+    CRizDiagBase* last = m_firstWaiting;
+    while (last && last->GetNextEntry())
+        last = last->GetNextEntry();
+    if (last)
+        last->SetNextEntry(test.get());
+    else
+        m_firstWaiting = test.get();
+    m_slots[slot] = std::move(test);
+    return RM_STATUS_OK;
+}
+
+// Under the lock. The line holds the tests in the state of waiting, and no others.
+void CRizAdapterDiagnostic::LeaveLine(const CRizDiagBase* test)
+{
+    if (m_firstWaiting == test) {
+        m_firstWaiting = test->GetNextEntry();
+        return;
+    }
+    CRizDiagBase* before = m_firstWaiting;
+    while (before->GetNextEntry() != test)
+        before = before->GetNextEntry();
+    before->SetNextEntry(test->GetNextEntry());
+}
+
+// The first in line, unless another worker is busy here. It stays in line, and can still be cancelled.
+CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::ClaimNext()
+{
+    std::lock_guard lock(m_lock);
+    if (m_claimed || !m_firstWaiting)
+        return nullptr;
+    return m_claimed = *std::ranges::find(m_slots, m_firstWaiting, &Test::get);
+}
+
+// False when it was cancelled since it was claimed.
+bool CRizAdapterDiagnostic::Begin(const Test& test)
+{
+    std::lock_guard lock(m_lock);
+    if (test->State() != RM_DIAG_STATE_WAITING)
+        return false;
+    LeaveLine(test.get());
+    test->Begin();
+    return true;
+}
+
+int CRizAdapterDiagnostic::RunNextDiagnostic()
+{
+    const Test test = ClaimNext();
+    if (!test)
+        return 0;
+    const bool needsSemaphore = test->UseBoardLock() && m_board < MAX_BOARDS;
+    const RM_STATUS refused = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS(RM_STATUS_OK);
+    if (refused != RM_STATUS_ERROR_HBA_BUSY && Begin(test))
+        refused ? test->Fail() : test->Run();
+    if (needsSemaphore && !refused)
+        releaseHbaSemaphoreLong(m_port);
+
+    std::lock_guard lock(m_lock);
+    m_claimed = nullptr;
+    return 1;
+}
+
+// Who has seen a test end is not told that it runs, although its worker may not have left yet.
+bool CRizAdapterDiagnostic::IsRunningDiagnostic()
+{
+    std::lock_guard lock(m_lock);
+    return m_claimed && m_claimed->State() != RM_DIAG_STATE_WAITING && !m_claimed->HasEnded();
+}
+
+bool CRizAdapterDiagnostic::DiagnosticWaiting()
+{
+    std::lock_guard lock(m_lock);
+    return m_firstWaiting;
+}
+
+bool CRizAdapterDiagnostic::NeedsWorker()
+{
+    std::lock_guard lock(m_lock);
+    return m_claimed || m_firstWaiting;
+}
+
+// ---- By slot
+
+CRizAdapterDiagnostic::Test CRizAdapterDiagnostic::TestIn(uint8_t slot)
+{
+    std::lock_guard lock(m_lock);
+    return slot < SLOTS ? m_slots[slot] : nullptr;
+}
+
+static RM_STATUS statusOf(bool isDone)
+{
+    return isDone ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+RM_STATUS CRizAdapterDiagnostic::PauseDiagnostic(uint8_t slot)
+{
+    const Test test = TestIn(slot);
+    if (!test)
+        return RM_STATUS_ERROR_NO_SUCH_TEST;
+    return statusOf(test->State() > RM_DIAG_STATE_RUNNING || test->Pause());
+}
+
+RM_STATUS CRizAdapterDiagnostic::ResumeDiagnostic(uint8_t slot)
+{
+    const Test test = TestIn(slot);
+    if (!test)
+        return RM_STATUS_ERROR_NO_SUCH_TEST;
+    return statusOf(test->State() != RM_DIAG_STATE_PAUSED || test->Resume());
+}
+
+RM_STATUS CRizAdapterDiagnostic::CancelDiagnostic(uint8_t slot)
+{
+    const Test test = TestIn(slot);
+    if (!test)
+        return RM_STATUS_ERROR_NO_SUCH_TEST;
+    {
+        std::lock_guard lock(m_lock);
+        if (test->State() == RM_DIAG_STATE_WAITING) {
+            LeaveLine(test.get());
+            test->Withdraw();
+            return RM_STATUS_OK;
+        }
+    }
+    return statusOf(test->Cancel());
+}
+
+static RM_STATUS readResults(const CRizDiagBase* test, rm_diag_results* results)
+{
+    if (!test)
+        return RM_STATUS_ERROR_NO_SUCH_TEST;
+    *results = test->GetDiagResults();
+    return results->DiagState <= RM_DIAG_STATE_PAUSED ? RM_STATUS_ERROR_TEST_RUNNING : RM_STATUS_OK;
+}
+
+RM_STATUS CRizAdapterDiagnostic::GetDiagnosticResults(uint8_t slot, rm_diag_results* results)
+{
+    return readResults(TestIn(slot).get(), results);
+}
+
+RM_STATUS CRizAdapterDiagnostic::GetFTRResults(uint8_t slot, rm_diag_results* results, _RM_DiagResultsFTR* route)
+{
+    const Test test = TestIn(slot);
+    const RM_STATUS status = readResults(test.get(), results);
+    if (status == RM_STATUS_OK)
+        test->GetFTRResults(route);
+    return status;
+}
+
+RM_STATUS CRizAdapterDiagnostic::GetDiagnosticStatResults(uint8_t slot, HBA_PORTSTATISTICS* statistics,
+                                                          AddlHbaStatistics* additional)
+{
+    const Test test = TestIn(slot);
+    if (!test)
+        return RM_STATUS_ERROR_NO_SUCH_TEST;
+    test->GetDiagStatResults(statistics, additional);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRizAdapterDiagnostic::GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_DPORT* results)
+{
+    const Test test = TestIn(slot);
+    return test ? test->GetDPortResults(results) : RM_STATUS(RM_STATUS_ERROR_NO_SUCH_TEST);
+}
+
+// ---- The end
+
+// The line goes first, or the worker would begin the next test as soon as its present one has ended.
+void CRizAdapterDiagnostic::CancelAll()
+{
+    {
+        std::lock_guard lock(m_lock);
+        for (; m_firstWaiting; m_firstWaiting = m_firstWaiting->GetNextEntry())
+            m_firstWaiting->Withdraw();
+    }
+    for (uint8_t slot = 0; slot < SLOTS; ++slot)
+        CancelDiagnostic(slot);
+}
+
+void CRizAdapterDiagnostic::FinishAll()
+{
+    for (uint8_t slot = 0; slot < SLOTS; ++slot)
+        if (const Test test = TestIn(slot))
+            test->Finish();
+}

@@ -1,0 +1,327 @@
+#include "rmapi/diag/DiagService.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <optional>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/config/driver/Driver.h"
+
+CRizDiagnostics& gMainDiagnostic()
+{
+    static auto& service = *new CRizDiagnostics;
+    return service;
+}
+
+// ---- Which ports have diagnostics
+
+// Drivers whose records have no features yet are told by their type and version.
+static bool olderDriverHasDiagnostics(const KdlDrvInfo& driver)
+{
+    enum { WITHOUT = 1, FROM_8_0_16_22 = 16, FROM_6_1 = 17 };
+    if (driver.driverType == FROM_8_0_16_22)
+        return strncmp(driver.driverVersion, "8.0.16.22", sizeof driver.driverVersion) >= 0;
+    if (driver.driverType == WITHOUT || driver.interfaceLevel <= 1)
+        return false;
+    return driver.driverType != FROM_6_1 || strncmp(driver.driverVersion, "6.1", 3) >= 0;
+}
+
+// Nothing when the driver does not answer.
+static std::optional<bool> hasDiagnostics(int board)
+{
+    constexpr uint32_t FAMILY_WITHOUT = 0xF700;
+    if (AdapterFamily(board) == FAMILY_WITHOUT)
+        return false;
+    if (IsDrusselUsingBoardNum(board))
+        return true;
+    KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
+    if (KDL_GetDrvInfo(board, &driver) != KDL_OK)
+        return std::nullopt;
+    if (driver.version == KDL_DRV_INFO_FEATURES)
+        return (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0;
+    if (driver.version >= KDL_DRV_INFO_NAMES && driver.version < KDL_DRV_INFO_FEATURES)
+        return olderDriverHasDiagnostics(driver);
+    uint32_t type = 0;
+    GetDriverTypeByBoard(board, &type);
+    return type != 0;
+}
+
+// None after a failure.
+static RM_STATUS listBoards(std::vector<uint32_t>& boards)
+{
+    uint32_t count = 1;
+    boards.resize(count);
+    RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
+    if (status == RM_STATUS_ERROR_MORE_DATA) {
+        boards.resize(count);
+        status = GetAllLocalHBAInstances(&count, boards.data());
+    }
+    boards.resize(status == RM_STATUS_OK ? count : 0);
+    return status;
+}
+
+RM_STATUS CRizDiagnostics::DiagInit()
+try {
+    constexpr uint32_t VERSION = 4;
+    std::lock_guard lock(m_queuesLock);
+    if (m_queues)
+        return RM_STATUS_OK;
+    std::vector<uint32_t> boards;
+    const RM_STATUS listed = listBoards(boards);
+    const Queues queues = std::make_shared<std::vector<CRizAdapterDiagnostic>>(boards.size());
+    for (size_t i = 0; i < boards.size(); ++i) {
+        const int board = int(boards[i]);
+        const std::optional<bool> isAvailable = hasDiagnostics(board);
+        if (!isAvailable)
+            return RM_STATUS_ERROR;
+        HBA_NAME port{};
+        RizGetWwpn(board, &port);
+        CRizAdapterDiagnostic& queue = (*queues)[i];
+        queue.SetAdapterAddress(board, port);
+        queue.SetDiagnosticAvailable(*isAvailable);
+        queue.SetDiagVersion(VERSION);
+    }
+    m_queues = queues;
+    return listed;
+} catch (const std::bad_alloc&) {
+    return RM_STATUS_ERROR_BUFFER_ALLOC;
+}
+
+CRizDiagnostics::Queues CRizDiagnostics::KnownQueues()
+{
+    std::lock_guard lock(m_queuesLock);
+    return m_queues;
+}
+
+CRizDiagnostics::Queue CRizDiagnostics::AdapterDiagnosticLookup(HBA_NAME port)
+{
+    DiagInit();
+    const Queues queues = KnownQueues();
+    if (!queues)
+        return nullptr;
+    const auto found = std::ranges::find(*queues, port, &CRizAdapterDiagnostic::GetAdapterAddress);
+    return found == queues->end() ? nullptr : Queue(queues, &*found);
+}
+
+RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
+{
+    const Queue queue = AdapterDiagnosticLookup(port);
+    if (!queue)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    *version = queue->DiagVersion();
+    return queue->IsDiagnosticAvailable() ? RM_STATUS_OK : RM_STATUS_ERROR_NO_DIAGNOSTICS;
+}
+
+// ---- The workers
+
+// A handler that ends the process waits for the workers (Stop), so it must not run on one of them.
+static void leaveSignalsToOthers()
+{
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
+        sigaddset(&signals, signal);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+}
+
+// A signal that comes during a sweep is kept, so no test that is queued meanwhile is missed.
+void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
+{
+    leaveSignalsToOthers();
+    const Queues queues = static_cast<CRizDiagnostics*>(service)->KnownQueues();  // the same until the workers are gone
+    for (thread->WaitForSignal(-1); !thread->Terminated(); thread->WaitForSignal(-1)) {
+        for (int worked = 1; worked && !thread->Terminated();) {
+            worked = 0;
+            for (CRizAdapterDiagnostic& queue : *queues)
+                worked |= queue.RunNextDiagnostic();
+        }
+        thread->SetIdle();
+    }
+}
+
+RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, uint32_t* handle)
+{
+    constexpr unsigned MOST_WORKERS = 8;
+    std::lock_guard lock(m_poolLock);
+    const HBA_NAME port = test->GetAdapterAddress();
+    const Queue queue = AdapterDiagnosticLookup(port);
+    if (!queue)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    uint8_t slot;
+    if (queue->QueueDiagnostic(std::move(test), slot) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_NO_DIAGNOSTICS;
+    *handle = SlotToDiagHandle(port, slot);
+
+    // Registered this late, it runs before what the tests need is taken down.
+    [[maybe_unused]] static const int stopsAtExit = atexit([] { gMainDiagnostic().Stop(); });
+    const auto busy = unsigned(std::ranges::count_if(*KnownQueues(), &CRizAdapterDiagnostic::NeedsWorker));
+    m_poolSize = std::clamp(busy, m_poolSize, MOST_WORKERS);
+    m_poolProcess = getpid();
+    if (!m_pool)
+        m_pool.emplace();
+    m_pool->AdjustThreadCount(m_poolSize, DiagThreadProc, this);
+    m_pool->EnableThreads();
+    return RM_STATUS_OK;
+}
+
+void CRizDiagnostics::Stop()
+{
+    if (const pid_t process = m_poolProcess; process && process != getpid())
+        return;  // the tests are those of the parent
+    std::lock_guard lock(m_poolLock);
+    const Queues queues = KnownQueues();
+    if (!queues)
+        return;
+    std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
+    m_pool.reset();  // joins the workers
+    m_poolSize = 0;
+    m_poolProcess = 0;
+    std::ranges::for_each(*queues, &CRizAdapterDiagnostic::FinishAll);
+
+    std::lock_guard queuesLock(m_queuesLock);
+    m_queues = nullptr;
+}
+
+// ---- Starts
+
+template <typename Test, typename... Arguments>
+RM_STATUS CRizDiagnostics::Start(uint32_t* handle, RM_STATUS noMemory, Arguments... arguments)
+try {
+    return QueueDiagnostic(std::make_shared<Test>(arguments...), handle);
+} catch (const std::bad_alloc&) {
+    return noMemory;
+}
+
+RM_STATUS CRizDiagnostics::DiagRunPOST(HBA_NAME port, uint32_t* handle)
+{
+    return Start<CRizDiagPOST>(handle, RM_STATUS_ERROR, port);
+}
+
+RM_STATUS CRizDiagnostics::DiagLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop,
+                                            uint32_t* handle, uint8_t infinite, const char* pattern,
+                                            uint32_t statisticsMode)
+{
+    return Start<CRizDiagLoopbackTest>(handle, RM_STATUS_ERROR, port, type, cycles, stop, infinite, pattern,
+                                       statisticsMode);
+}
+
+RM_STATUS CRizDiagnostics::DiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles,
+                                                   uint8_t stop, uint32_t* handle, uint8_t infinite,
+                                                   const char* pattern)
+{
+    return Start<CRizDiagTrunkedLoopbackTest>(handle, RM_STATUS_ERROR, port, type, link, cycles, stop, infinite,
+                                              pattern);
+}
+
+RM_STATUS CRizDiagnostics::DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stop, uint32_t* handle,
+                                               uint8_t infinite, const char* pattern)
+{
+    return Start<CRizDiagPciLoopBackTest>(handle, RM_STATUS_ERROR, port, cycles, stop, infinite, pattern);
+}
+
+RM_STATUS CRizDiagnostics::DiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop,
+                                        uint32_t* handle, uint8_t infinite, const char* pattern)
+{
+    return Start<CRizDiagEchoTest>(handle, RM_STATUS_ERROR, port, destination, cycles, stop, infinite, pattern);
+}
+
+RM_STATUS CRizDiagnostics::DiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle)
+{
+    if (!file)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return Start<CRizDiagDownloadFW>(handle, RM_STATUS_ERROR_NO_RESOURCE, port, file, option);
+}
+
+RM_STATUS CRizDiagnostics::DiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle)
+{
+    return Start<CRizDiagMDIOSelfTest>(handle, RM_STATUS_ERROR, port);
+}
+
+RM_STATUS CRizDiagnostics::DiagRunTDRTest(HBA_NAME port, uint32_t* handle)
+{
+    return Start<CRizDiagTDRTest>(handle, RM_STATUS_ERROR, port);
+}
+
+RM_STATUS CRizDiagnostics::DiagRunFTRTest(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
+{
+    return Start<CRizDiagFTRTest>(handle, RM_STATUS_ERROR, port, destination);
+}
+
+RM_STATUS CRizDiagnostics::DiagRunDPort(HBA_NAME port, uint32_t* handle)
+{
+    return Start<CRizDiagDPort>(handle, RM_STATUS_ERROR, port);
+}
+
+// ---- By handle
+
+constexpr RM_STATUS NO_SUCH_TEST = RM_STATUS_ERROR_NO_SUCH_TEST;
+constexpr RM_STATUS BAD_HANDLE = RM_STATUS_ERROR_INVALID_HANDLE;
+
+CRizDiagnostics::Queue CRizDiagnostics::QueueOf(HBA_NAME port, uint32_t handle)
+{
+    return ValidateDiagHandle(handle, port) ? AdapterDiagnosticLookup(port) : nullptr;
+}
+
+RM_STATUS CRizDiagnostics::DiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
+{
+    *results = {};
+    const Queue queue = QueueOf(port, handle);
+    return queue ? queue->GetDiagnosticResults(DiagHandleToSlot(handle), results) : NO_SUCH_TEST;
+}
+
+RM_STATUS CRizDiagnostics::FTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results,
+                                         _RM_DiagResultsFTR* route)
+{
+    *results = {};
+    *route = {};
+    const Queue queue = QueueOf(port, handle);
+    return queue ? queue->GetFTRResults(DiagHandleToSlot(handle), results, route) : NO_SUCH_TEST;
+}
+
+RM_STATUS CRizDiagnostics::DPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
+{
+    *results = {};
+    const Queue queue = QueueOf(port, handle);
+    return queue ? queue->GetDPortResults(DiagHandleToSlot(handle), results) : NO_SUCH_TEST;
+}
+
+RM_STATUS CRizDiagnostics::DiagGetPortStatResults(HBA_NAME port, uint32_t handle, HBA_PORTSTATISTICS* statistics,
+                                                  AddlHbaStatistics* additional)
+{
+    if (!statistics || !additional)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const Queue queue = QueueOf(port, handle);
+    if (!queue)
+        return NO_SUCH_TEST;
+    *statistics = {};
+    *additional = {};
+    return queue->GetDiagnosticStatResults(DiagHandleToSlot(handle), statistics, additional);
+}
+
+RM_STATUS CRizDiagnostics::PauseDiagnostic(HBA_NAME port, uint32_t handle)
+{
+    if (IsDrusselUsingHbaName(port))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    const Queue queue = QueueOf(port, handle);
+    return queue ? queue->PauseDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
+}
+
+RM_STATUS CRizDiagnostics::ResumeDiagnostic(HBA_NAME port, uint32_t handle)
+{
+    if (IsDrusselUsingHbaName(port))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    const Queue queue = QueueOf(port, handle);
+    return queue ? queue->ResumeDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
+}
+
+// No worker needs to be woken for it: one whose test ends looks for the next by itself.
+RM_STATUS CRizDiagnostics::CancelDiagnostic(HBA_NAME port, uint32_t handle)
+{
+    const Queue queue = QueueOf(port, handle);
+    return queue ? queue->CancelDiagnostic(DiagHandleToSlot(handle)) : BAD_HANDLE;
+}

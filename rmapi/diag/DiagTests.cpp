@@ -1,0 +1,228 @@
+#include "rmapi/diag/DiagTests.h"
+
+#include <sys/time.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/diag/Bodies.h"
+#include "rmapi/diag/Results.h"
+#include "rmapi/firmware/Download.h"
+
+static int64_t wallClockMs()
+{
+    timeval now;
+    return gettimeofday(&now, nullptr) == 0 ? int64_t(now.tv_sec) * 1000 + now.tv_usec / 1000 : 0;
+}
+
+CRizElapsedTime::CRizElapsedTime() : m_start(wallClockMs()) {}
+
+int64_t CRizElapsedTime::GetElapsedTime() const
+{
+    return std::max<int64_t>(wallClockMs() - m_start, 0);
+}
+
+// ---- What all tests have
+
+CRizDiagBase::CRizDiagBase(RM_DIAG_TEST kind, HBA_NAME port, uint32_t cycles, uint8_t stop, uint8_t infinite,
+                           const char* pattern)
+    : m_port(port),
+      m_cycles(cycles),
+      m_stop(stop),
+      m_infinite(infinite),
+      m_results{.DiagTest = kind, .DiagState = RM_DIAG_STATE_WAITING, .RequestedCycles = cycles}
+{
+    patternOf(pattern).copy(m_pattern, RM_DIAG_PATTERN_SIZE);
+}
+
+void CRizDiagBase::Begin()
+{
+    sharedWord(m_results.DiagState) = RM_DIAG_STATE_RUNNING;
+}
+
+void CRizDiagBase::Run()
+{
+    const CRizElapsedTime time;
+    Body();
+    sharedWord(m_results.TimeToExecute) = uint32_t(time.GetElapsedTime());
+    End();
+}
+
+void CRizDiagBase::End()
+{
+    for (uint32_t state = State(); !changeState(
+             m_results, state, state == RM_DIAG_STATE_CANCELING ? RM_DIAG_STATE_CANCELED : RM_DIAG_STATE_COMPLETE);)
+        state = State();
+}
+
+int CRizDiagBase::Cancel()
+{
+    for (const uint32_t state : {RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_PAUSED})
+        changeState(m_results, state, RM_DIAG_STATE_CANCELING);
+    return 1;
+}
+
+void CRizDiagBase::Withdraw()
+{
+    sharedWord(m_results.DiagState) = RM_DIAG_STATE_CANCELED;
+}
+
+void CRizDiagBase::Fail()
+{
+    sharedWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR;
+    End();
+}
+
+uint32_t CRizDiagBase::State() const
+{
+    return sharedWord(m_results.DiagState);
+}
+
+bool CRizDiagBase::HasEnded() const
+{
+    const uint32_t state = State();
+    return state == RM_DIAG_STATE_CANCELED || state == RM_DIAG_STATE_COMPLETE;
+}
+
+rm_diag_results CRizDiagBase::GetDiagResults() const
+{
+    return snapshot(m_results);
+}
+
+void CRizDiagBase::ConfigureStatForLoopBack(uint32_t mode)
+{
+    m_statisticsMode = mode;
+    m_statistics = {};
+    m_additional = {};
+}
+
+void CRizDiagBase::GetDiagStatResults(HBA_PORTSTATISTICS* statistics, AddlHbaStatistics* additional) const
+{
+    if (m_statisticsMode == RM_DIAG_STATS_NONE || !HasEnded())
+        return;
+    *statistics = m_statistics;
+    *additional = m_additional;
+}
+
+bool CRizDiagBase::IsConverged() const
+{
+    return IsDrusselUsingBoardNum(m_board);
+}
+
+void CRizDiagBase::FailUnlessDone(RM_STATUS status)
+{
+    if (status != RM_STATUS_OK && !isCanceled(m_results))
+        noteFirstFailure(m_results, RM_DIAG_STATUS_ERROR);
+}
+
+// ---- Loopbacks
+
+static RM_DIAG_TEST kindOf(RM_DIAG_LB_TYPE type)
+{
+    static constexpr RM_DIAG_TEST KINDS[] = {RM_DIAG_TEST_EXTERNAL_LOOPBACK, RM_DIAG_TEST_LOOPBACK,
+                                             RM_DIAG_TEST_DDR_DMA_LOOPBACK, RM_DIAG_TEST_MAC_LOOPBACK,
+                                             RM_DIAG_TEST_PHY_LOOPBACK};
+    return type < std::size(KINDS) ? KINDS[type] : RM_DIAG_TEST_LOOPBACK;
+}
+
+CRizDiagLoopbackTest::CRizDiagLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop,
+                                           uint8_t infinite, const char* pattern, uint32_t statisticsMode)
+    : CRizDiagBase(kindOf(type), port, cycles, stop, infinite, pattern), m_type(type)
+{
+    if (statisticsMode <= RM_DIAG_STATS_CLEARED)
+        ConfigureStatForLoopBack(statisticsMode);
+}
+
+void CRizDiagLoopbackTest::Body()
+{
+    const RM_DIAG_TEST kind = kindOf(m_type);
+    if (!IsConverged())
+        RunOnFibreChannel();
+    else if (kind == RM_DIAG_TEST_LOOPBACK)
+        sharedWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
+    else
+        FailUnlessDone(RizCNALoopback(m_port, kind, m_cycles, m_stop, m_infinite, m_pattern, &m_results));
+}
+
+void CRizDiagLoopbackTest::RunOnFibreChannel()
+{
+    const bool counts = m_statisticsMode != RM_DIAG_STATS_NONE;
+    sharedWord(m_results.DiagTest) = RM_DIAG_TEST_LOOPBACK;
+    Diag_RunLoopbackTest(m_board, m_type == RM_DIAG_LB_INTERNAL, m_cycles, m_stop, &m_results, m_infinite, m_pattern,
+                         m_statisticsMode, counts ? &m_statistics : nullptr, counts ? &m_additional : nullptr);
+}
+
+CRizDiagTrunkedLoopbackTest::CRizDiagTrunkedLoopbackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link,
+                                                         uint32_t cycles, uint8_t stop, uint8_t infinite,
+                                                         const char* pattern)
+    : CRizDiagLoopbackTest(port, type, cycles, stop, infinite, pattern, RM_DIAG_STATS_NONE)
+{
+    m_results.TrunkLink = link;
+}
+
+void CRizDiagPciLoopBackTest::Body()
+{
+    Diag_RunPCILoopbackTest(m_board, m_cycles, m_stop, &m_results, m_infinite, m_pattern);
+}
+
+// ---- The others
+
+void CRizDiagPOST::Body()
+{
+    Diag_RunPostTest(m_board, &m_results);
+}
+
+void CRizDiagEchoTest::Body()
+{
+    Diag_RunEchoTest(m_board, &m_destination, m_cycles, m_stop, &m_results, m_infinite, m_pattern);
+}
+
+void CRizDiagDownloadFW::Run()
+{
+    Body();
+    End();
+}
+
+void CRizDiagDownloadFW::Body()
+{
+    constexpr uint32_t HEAD_START = 2'000'000;  // the handle reaches another host before the adapter is busy
+    RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
+    if (m_hasFile) {
+        riz_usleep(HEAD_START);
+        status = RMDL_DownloadFirmware(&m_port, m_file.c_str());
+    }
+    sharedWord(m_results.AddlErrInfo) = status;
+}
+
+void CRizDiagMDIOSelfTest::Body()
+{
+    FailUnlessDone(IsConverged() ? RizCNAMDIOSelfTest(m_port, &m_results) : RM_STATUS(RM_STATUS_ERROR));
+}
+
+void CRizDiagTDRTest::Body()
+{
+    _RM_TDR_RESULTS cable;  // callers find the same in the results
+    memset(&cable, 0xFF, sizeof cable);
+    FailUnlessDone(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS(RM_STATUS_ERROR));
+}
+
+void CRizDiagFTRTest::Body()
+{
+    Diag_RunFTRTest(m_board, m_destination, m_token, nullptr, nullptr, &m_results, &m_route);
+}
+
+int CRizDiagFTRTest::Cancel()
+{
+    CRizDiagBase::Cancel();
+    changeState(m_results, RM_DIAG_STATE_COMPLETE, RM_DIAG_STATE_CANCELED);
+    return 1;
+}
+
+void CRizDiagFTRTest::GetFTRResults(_RM_DiagResultsFTR* route) const
+{
+    if (HasEnded())
+        *route = m_route;
+}

@@ -1,0 +1,257 @@
+#include "rmapi/diag/Diagnostics.h"
+
+#include <initializer_list>
+
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/diag/DPort.h"
+#include "rmapi/diag/DiagService.h"
+
+// ---- The gate
+
+constexpr uint32_t NOTHING = 0;  // in place of a capability
+
+// A port must have all of these capabilities, but must not be in target mode when that is among them. One of which
+// nothing is known passes. They are asked one by one: the whole list would send commands to an adapter that others
+// hold.
+static RM_STATUS gate(HBA_NAME port, std::initializer_list<uint32_t> tags)
+{
+    for (const uint32_t tag : tags) {
+        if (tag == FEATURE_COMSTAR && hasFeature(port, tag))
+            return RM_STATUS_ERROR_TARGET_MODE;
+        if (tag != FEATURE_COMSTAR && tag != NOTHING && lacksFeature(port, tag))
+            return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    }
+    return RM_STATUS_OK;
+}
+
+// An operation of the service behind its gate.
+template <typename... Parameters>
+static RM_STATUS gated(std::initializer_list<uint32_t> tags,
+                       RM_STATUS (CRizDiagnostics::*operation)(HBA_NAME, Parameters...), HBA_NAME port,
+                       std::type_identity_t<Parameters>... arguments)
+{
+    const RM_STATUS refused = gate(port, tags);
+    return refused ? refused : (gMainDiagnostic().*operation)(port, arguments...);
+}
+
+static uint32_t forType(RM_DIAG_LB_TYPE type)
+{
+    static constexpr uint32_t TAGS[] = {FEATURE_EXTLOOP, FEATURE_INTLOOP, FEATURE_CNA_DDRDMA_TEST,
+                                        FEATURE_CNA_MACLOOP_TEST, FEATURE_CNA_PHYLOOP_TEST};
+    return type < std::size(TAGS) ? TAGS[type] : NOTHING;
+}
+
+static uint32_t forInfinite(uint8_t infinite)
+{
+    return infinite ? uint32_t(FEATURE_INFINITETEST) : NOTHING;
+}
+
+static uint32_t forPattern(const char* pattern)
+{
+    return pattern && *pattern ? uint32_t(FEATURE_PATTERNTEST) : NOTHING;
+}
+
+// ---- The service
+
+RM_STATUS _IntDiagInit()
+{
+    return RM_STATUS_OK;
+}
+
+void stopDiagnostics()
+{
+    gMainDiagnostic().Stop();
+}
+
+RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)
+{
+    return gMainDiagnostic().DiagAvailable(port, version);
+}
+
+// ---- Starts
+
+RM_STATUS _IntDiagRunPOST(HBA_NAME port, uint32_t* handle)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_POSTTEST}, &CRizDiagnostics::DiagRunPOST, port, handle);
+}
+
+RM_STATUS _IntDiagLoopBackTest(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stop, uint32_t* handle)
+{
+    return _IntDiagLoopBackTestV2(port, internal, cycles, stop, handle, 0, nullptr);
+}
+
+RM_STATUS _IntDiagLoopBackTestV2(HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stop, uint32_t* handle,
+                                 uint8_t infinite, const char* pattern)
+{
+    const RM_DIAG_LB_TYPE type = internal ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
+    return _IntDiagLoopBackTestV3(port, type, cycles, stop, handle, infinite, pattern);
+}
+
+RM_STATUS _IntDiagLoopBackTestV3(HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles, uint8_t stop, uint32_t* handle,
+                                 uint8_t infinite, const char* pattern)
+{
+    return gated({FEATURE_COMSTAR, forType(type), forInfinite(infinite), forPattern(pattern)},
+                 &CRizDiagnostics::DiagLoopBackTest, port, type, cycles, stop, handle, infinite, pattern,
+                 RM_DIAG_STATS_NONE);
+}
+
+RM_STATUS _IntDiagLoopBackTestV4(HBA_NAME port, const LoopbackTestParams* params)
+{
+    const uint32_t kind = params->type <= RM_DIAG_LB_INTERNAL ? forType(params->type) : NOTHING;
+    return gated({FEATURE_COMSTAR, kind, forInfinite(params->Infinite), forPattern(params->Pattern)},
+                 &CRizDiagnostics::DiagLoopBackTest, port, params->type, params->NumCycles, params->StopFlag,
+                 params->handle, params->Infinite, params->Pattern, params->statisticsMode);
+}
+
+RM_STATUS _IntDiagTrunkedLoopBackTest(HBA_NAME port, RM_DIAG_LB_TYPE type, uint8_t link, uint32_t cycles, uint8_t stop,
+                                      uint32_t* handle, uint8_t infinite, const char* pattern)
+{
+    return gated({FEATURE_COMSTAR, forType(type), forInfinite(infinite), forPattern(pattern)},
+                 &CRizDiagnostics::DiagTrunkedLoopBackTest, port, type, link, cycles, stop, handle, 0, pattern);
+}
+
+RM_STATUS _IntDiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stop, uint32_t* handle)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_PCILOOP}, &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stop, handle,
+                 0, nullptr);
+}
+
+RM_STATUS _IntDiagPciLoopBackTestV2(HBA_NAME port, uint32_t cycles, uint8_t stop, uint32_t* handle, uint8_t infinite,
+                                    const char* pattern)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_PCILOOP, FEATURE_INFINITETEST, forPattern(pattern)},
+                 &CRizDiagnostics::DiagPciLoopBackTest, port, cycles, stop, handle, infinite, pattern);
+}
+
+RM_STATUS _IntDiagEchoTest(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop, uint32_t* handle)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_ECHOTEST}, &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stop,
+                 handle, 0, nullptr);
+}
+
+RM_STATUS _IntDiagEchoTestV2(HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stop, uint32_t* handle,
+                             uint8_t infinite, const char* pattern)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_ECHOTEST, FEATURE_INFINITETEST, forPattern(pattern)},
+                 &CRizDiagnostics::DiagEchoTest, port, destination, cycles, stop, handle, infinite, pattern);
+}
+
+RM_STATUS _IntDiagDownloadFW(HBA_NAME port, const char* file, uint32_t option, uint32_t* handle)
+{
+    return gMainDiagnostic().DiagDownloadFW(port, file, option, handle);
+}
+
+RM_STATUS _IntDiagRunMDIOSelfTest(HBA_NAME port, uint32_t* handle)
+{
+    return gated({FEATURE_MDIO_TEST}, &CRizDiagnostics::DiagRunMDIOSelfTest, port, handle);
+}
+
+RM_STATUS _IntDiagRunTDRTest(HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS*)
+{
+    return gated({FEATURE_TDR_TEST}, &CRizDiagnostics::DiagRunTDRTest, port, handle);
+}
+
+RM_STATUS _IntDiagRunFTRTest(HBA_NAME port, HBA_NAME destination, uint32_t* handle)
+{
+    return gated({FEATURE_IS_SLI4_FC_ADAPTER}, &CRizDiagnostics::DiagRunFTRTest, port, destination, handle);
+}
+
+RM_STATUS _IntDiagRunDPort(HBA_NAME port, uint32_t* handle)
+{
+    if (hasFeature(port, FEATURE_DYNAMIC_DPORT_SUPPORTED)) {
+        const int board = RizGetBoardNumber(&port);
+        if (board < 0)
+            return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+        if (runsDynamicDPort(board))
+            return RM_STATUS_ERROR_DYNAMIC_DPORT;
+    }
+    return gMainDiagnostic().DiagRunDPort(port, handle);
+}
+
+// ---- By handle
+
+RM_STATUS _IntDiagGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results)
+{
+    return gMainDiagnostic().DiagGetResults(port, handle, results);
+}
+
+RM_STATUS _IntFTRGetResults(HBA_NAME port, uint32_t handle, rm_diag_results* results, _RM_DiagResultsFTR* route)
+{
+    return gMainDiagnostic().FTRGetResults(port, handle, results, route);
+}
+
+RM_STATUS _IntDPortGetResults(HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
+{
+    return gMainDiagnostic().DPortGetResults(port, handle, results);
+}
+
+RM_STATUS _IntDiagGetPortStatResults(HBA_NAME port, uint32_t handle, HBA_PORTSTATISTICS* statistics,
+                                     AddlHbaStatistics* additional)
+{
+    return gMainDiagnostic().DiagGetPortStatResults(port, handle, statistics, additional);
+}
+
+RM_STATUS _IntDiagCancelDiagnostic(HBA_NAME port, uint32_t handle)
+{
+    return gMainDiagnostic().CancelDiagnostic(port, handle);
+}
+
+// ---- Reads and the beacon
+
+RM_STATUS _IntDiagReadPCIRegisters(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_PCIREGS}, &CRizDiagnostics::DiagReadPCIRegisters, port, offset, buffer,
+                 count);
+}
+
+RM_STATUS _IntDiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset, void* buffer, uint32_t count)
+{
+    if (const RM_STATUS refused = gate(port, {FEATURE_COMSTAR, FEATURE_PCIREGS}))
+        return refused;
+    if (!hasFeature(port, FEATURE_CNA_NIC_OR_ISCSI)) {
+        const int bus = IsPCIExpressUsingHbaName(port);
+        if (bus == BUS_UNKNOWN)
+            return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+        if (bus < BUS_DIREZOV)
+            return gMainDiagnostic().DiagReadPCIRegistersV2(port, offset, buffer, count);
+    }
+    return gMainDiagnostic().DiagReadPCIExpressRegisters(port, offset, buffer, count);
+}
+
+RM_STATUS _IntDiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST_PARAMS* list)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_FLASHLOADLIST}, &CRizDiagnostics::DiagGetLoadListParams, port, list);
+}
+
+RM_STATUS _IntDiagGetWakeupParams(HBA_NAME port, RM_WAKEUP_PARAMS* params)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_WAKEUPS}, &CRizDiagnostics::DiagGetWakeupParams, port, params);
+}
+
+RM_STATUS _IntDiagGetLoopMap(HBA_NAME port, _RM_LOOPMAP* map)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_LOOPMAP}, &CRizDiagnostics::DiagGetLoopMap, port, map);
+}
+
+RM_STATUS _IntDiagBeacon(HBA_NAME port, RM_BEACON_STATE state, uint16_t seconds)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeacon, port, state, seconds);
+}
+
+RM_STATUS _IntDiagBeaconState(HBA_NAME port, RM_BEACON_STATE* state)
+{
+    return gated({FEATURE_COMSTAR, FEATURE_BEACON}, &CRizDiagnostics::DiagBeaconState, port, state);
+}
+
+int IsTrunkingEnabled(int board)
+{
+    HBA_NAME port;
+    KdlTrunkInfo trunk{};
+    if (RizGetWwpn(board, &port) != RM_STATUS_OK || !hasFeature(port, FEATURE_TRUNKING_SUPPORTED) ||
+        KDL_GetTrunkInfo(board, &trunk) != KDL_OK || trunk.links >> 4 == 0)
+        return 0;
+    trace(TRACE_ADAPTER, "\nIsTrunkingEnabled: trunking is enabled");
+    return 1;
+}

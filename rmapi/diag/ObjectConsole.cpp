@@ -1,0 +1,315 @@
+#include "rmapi/diag/ObjectConsole.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdio>
+#include <memory>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/diag/DPort.h"
+#include "rmapi/diag/Dumps.h"
+
+// ---- Arguments and failures
+
+enum Command {
+    COUNT = 1,
+    SIZE,
+    QUICK_LIST,
+    LIST,
+    READ,
+    WRITE,
+    DELETE,
+    FORCE_DUMP,
+    LINK_STATE,
+    DPORT_MODE,
+    DPORT_RESULTS
+};
+
+constexpr RM_STATUS BAD_ARGUMENT = RM_STATUS_ERROR_INVALID_ARG;
+constexpr RM_STATUS NO_SUCH_OBJECT = RM_STATUS_ERROR_INVALID_HANDLE;
+
+// Prints what is wrong with them. direction: "Input" or "Output" for the commands that take a file.
+static bool checkArguments(Command command, const char* name, const char* direction = nullptr,
+                           const char* file = nullptr)
+{
+    if (strlen(name) >= OBJECT_NAME_SIZE) {
+        rm_printf("Error: ObjectName too big, limit %d\n", OBJECT_NAME_SIZE - 1);
+        return false;
+    }
+    if (!*name)
+        rm_printf("Error:  %s\n",
+                  command == COUNT || command == LIST ? "Invalid ObjectName" : "ObjectName not specified");
+    else if (direction && !*file)
+        rm_printf("Error:  %s FileName not specified\n", direction);
+    else
+        return true;
+    rm_printf("Syntax: ZozIro DirezovTest <wwpn> %d <ObjectName>", command);
+    if (direction)
+        rm_printf(" <%s FileName>", direction);
+    rm_printf("\n");
+    return false;
+}
+
+static RM_STATUS report(RM_STATUS status, const char* name, const char* doing = "reading")
+{
+    if (status == NO_SUCH_OBJECT)
+        rm_printf("Error: Cannot find object: %s\n", name);
+    else if (status != RM_STATUS_OK)
+        rm_printf("Error %s %s: status %d\n", doing, name, status);
+    return status;
+}
+
+// Decimal, or hexadecimal behind "0x"; 0 for a text that is no number.
+static int numberIn(const char* text)
+{
+    const bool isHex = text[0] == '0' && (text[1] == 'x' || text[1] == 'X');
+    return int(std::clamp<long long>(strtoll(text, nullptr, isHex ? 16 : 10), INT_MIN, INT_MAX));
+}
+
+// ---- Sizes and listings
+
+static RM_STATUS DIREZOVTST_GetObjectListCount(int board, const char* name)
+{
+    if (!checkArguments(COUNT, name))
+        return BAD_ARGUMENT;
+    uint32_t count = 0;
+    if (const RM_STATUS failed = SLI_CFG_GetObjectListCount(board, name, &count))
+        return report(failed, name);
+    rm_printf("ObjectCount for %s%s is %d\n", *name == '/' ? "" : "/", name, count);
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS DIREZOVTST_GetObjectSize(int board, const char* name)
+{
+    if (!checkArguments(SIZE, name))
+        return BAD_ARGUMENT;
+    uint32_t size = 0;
+    if (const RM_STATUS failed = SLI_CFG_GetObjectSize(board, name, &size))
+        return report(failed, name);
+    rm_printf("ObjectSize for %s is %d\n", name, size);
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS DIREZOVTST_ListObjects_Quick(int board)
+{
+    static constexpr const char* quickList[] = {
+        "/prg/srb.prg",      "/prg/sp_boot.prg",  "/prg/sp_common.prg", "/prg/sp_fc3.prg",  "/prg/sp_fc4.prg",
+        "/prg/sp_ntr.prg",   "/prg/sp_fbt.prg",   "/prg/sp_diags.prg",  "/prg/ulp_fc3.prg", "/prg/ulp_fc4.prg",
+        "/prg/ulp_ntr.prg",  "/prg/ulp_fbt.prg",  "/prg/ulp_diags.prg", "/prg/wol.prg",     "/vpd/fc_pf.vpd",
+        "/vpd/fc_bf.vpd",    "/vpd/fc_vf.vpd",    "/vpd/ntr_pf.vpd",    "/vpd/ntr_bf.vpd",  "/vpd/ntr_vf.vpd",
+        "/vpd/iscsi_pf.vpd", "/vpd/iscsi_bf.vpd", "/vpd/iscsi_vf.vpd",  "/xrom/fc.xrom",    "/xrom/ntr.xrom",
+        "/xrom/iscsi.xrom",  "/dbg/dump.bin",
+    };
+    rm_printf("Size\t\tName\n");
+    for (const char* name : quickList)
+        if (uint32_t size = 0; SLI_CFG_GetObjectSize(board, name, &size) == RM_STATUS_OK)
+            rm_printf("%-9d\t%s\n", size, name);
+    rm_printf("\n");
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS DIREZOVTST_PrintObject(const char* directory, const uint8_t* entry)
+{
+    enum Type { NORMAL, DIRECTORY, LINKED };
+    constexpr size_t NAME_WIDTH = 24;
+    if (!directory || !entry)
+        return BAD_ARGUMENT;
+    ByteReader in(entry, OBJECT_ENTRY_SIZE);
+    in.skip(3);
+    const int type = in.u8() >> 5;
+    const uint32_t number = in.u32le();
+    const std::string name = in.text(NAME_WIDTH), revision = in.text(in.left());
+
+    rm_printf("\t%s%s%s:\tType: 0x%x ", directory, strlen(directory) < 2 ? "" : "/", name.c_str(), type);
+    if (type == NORMAL)
+        rm_printf("(Normal)    bytes: %d    ", number);
+    else if (type == DIRECTORY)
+        rm_printf("(Directory) elements: %d ", number);
+    else if (type == LINKED)
+        rm_printf("(Linked)    handle: %d   ", number);
+    else
+        rm_printf("(Unknown)   info: x%08x  ", number);
+    rm_printf("\tRevName: %s\n", revision.c_str());
+    return RM_STATUS_OK;
+}
+
+// Null when the adapter tells a size for which there is no room. The pages are only touched when they are filled.
+static std::unique_ptr<uint8_t[]> allocate(uint64_t size)
+{
+    return std::unique_ptr<uint8_t[]>(size > INT_MAX ? nullptr : new (std::nothrow) uint8_t[size]);
+}
+
+static RM_STATUS DIREZOVTST_ListObjects(int board, const char* directory)
+{
+    if (!checkArguments(LIST, directory))
+        return BAD_ARGUMENT;
+    uint32_t count = 0;
+    const RM_STATUS counted = SLI_CFG_ListObjects(board, nullptr, 0, directory, &count);
+    if (counted != RM_STATUS_OK && counted != RM_STATUS_ERROR_MORE_DATA)
+        return report(counted, directory);
+    rm_printf("%s directory object count: %d\n\n", directory, count);
+
+    const auto entries = allocate(uint64_t(count) * OBJECT_ENTRY_SIZE);
+    if (!entries)
+        return RM_STATUS_ERROR_NO_RESOURCE;
+    if (const RM_STATUS failed = SLI_CFG_ListObjects(board, entries.get(), int(count), directory, &count))
+        return report(failed, directory);
+    for (size_t i = 0; i < count; ++i)
+        DIREZOVTST_PrintObject(directory, &entries[i * OBJECT_ENTRY_SIZE]);
+    return RM_STATUS_OK;
+}
+
+// ---- Contents
+
+static RM_STATUS writeFile(const char* path, const uint8_t* content, size_t size)
+{
+    FILE* file = fopen(path, "wbe");
+    if (!file) {
+        rm_printf("Error opening file %s:\n", path);
+        return RM_STATUS_ERROR;
+    }
+    setvbuf(file, nullptr, _IONBF, 0);  // so that the count is what the file got
+    const size_t written = fwrite(content, 1, size, file);
+    const bool isClosed = fclose(file) == 0;
+    rm_printf("%d bytes written\n", int(written));
+    return written == size && isClosed ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
+}
+
+static RM_STATUS DIREZOVTST_ReadObject(int board, const char* name, const char* file)
+{
+    if (!checkArguments(READ, name, "Output", file))
+        return BAD_ARGUMENT;
+    rm_printf("Output FileName: %s\n", file);
+    rm_printf("ObjectName: %s\n", name);
+    uint32_t size = 0;
+    const RM_STATUS sized = SLI_CFG_ReadObject(board, name, nullptr, 0, &size);
+    if (sized != RM_STATUS_OK && sized != RM_STATUS_ERROR_MORE_DATA)
+        return report(sized, name);
+    rm_printf("ObjectSize: %d bytes\n", size);
+
+    const uint64_t room = (uint64_t(size) + 3) / 4 * 4;  // the adapter delivers whole words
+    const auto content = allocate(room);
+    if (!content)
+        return RM_STATUS_ERROR_NO_RESOURCE;
+    if (const RM_STATUS failed = SLI_CFG_ReadObject(board, name, content.get(), int(room), &size))
+        return report(failed, name);
+    rm_printf("%d bytes read\n", size);
+    return writeFile(file, content.get(), size);
+}
+
+static RM_STATUS DIREZOVTST_WriteObject(int board, const char* name, const char* file)
+{
+    if (!checkArguments(WRITE, name, "Input", file))
+        return BAD_ARGUMENT;
+    rm_printf("Input FileName: %s\n", file);
+    rm_printf("ObjectName: %s\n", name);
+    return report(FFS_DownloadFile(board, name, file), name, "writing");
+}
+
+static RM_STATUS DIREZOVTST_DeleteObject(int board, const char* name)
+{
+    if (!checkArguments(DELETE, name))
+        return BAD_ARGUMENT;
+    rm_printf("Deleting ObjectName: %s\n", name);
+    return report(SLI_CFG_DeleteObject(board, name), name, "deleting");
+}
+
+static RM_STATUS DIREZOVTST_ForceDump(int board)
+{
+    return Dump_ForceFFSDump(board);
+}
+
+// ---- The link. Whoever enters these states by hand means them to stay, so they have no guard.
+
+static RM_STATUS DIREZOVTST_FcoeSetLinkDiagState(int board, int bits)
+{
+    if (bits < 0x01 || bits > 0x0F) {
+        rm_printf("Error: p1(Bits) must be 0x01 - 0x0F \n");
+        return BAD_ARGUMENT;
+    }
+    return SC_Perform_FcoeSetLinkDiagState(board, uint8_t(bits));
+}
+
+static RM_STATUS DIREZOVTST_FcoeSetDPortMode(int board, int mode, int stop)
+{
+    if (mode != DPORT_MODE_TEST || (stop != DPORT_START && stop != DPORT_STOP)) {
+        rm_printf("Error: p1(Mode) must be 0; p2(Stop) must be 0 or 1\n");
+        return BAD_ARGUMENT;
+    }
+    return SC_Perform_FcoeSetDPortMode(board, mode, stop, nullptr, nullptr);
+}
+
+static void printPhases(const _RM_DIAG_RESULTS_DPORT& results)
+{
+    constexpr char HEADING[] = "%4s %3s %5s %11s %12s %10s %10s\n";
+    rm_printf(HEADING, "Pass", "Err", "Phase", "PhaseResult", "PhaseLatency", "LocDetErrs", "RemDetErrs");
+    rm_printf(HEADING, "----", "---", "-----", "-----------", "------------", "----------", "----------");
+    for (int i = 0; i < results.NumPhases; ++i) {
+        const RM_DPortPhase& phase = results.phases[i];
+        const int hasErrors = phase.flags & DPORT_PHASE_HAS_ERRORS;
+        rm_printf("%4x %3x %5x %11x ", i, hasErrors, phase.Phase, phase.PhaseResult);
+        if (hasErrors)
+            rm_printf("%12s %10x %10x\n", "", phase.PhaseLatency, phase.RemDetErrs);
+        else
+            rm_printf("%12x\n", phase.PhaseLatency);
+    }
+}
+
+static RM_STATUS DIREZOVTST_FcoeGetDPortResults(int board)
+{
+    _RM_DIAG_RESULTS_DPORT results{};
+    if (const RM_STATUS failed = SC_Perform_FcoeGetDPortResults(board, &results)) {
+        rm_printf("FCOE_GET_DPORT_RESULTS: Error\n");
+        return failed;
+    }
+    rm_printf("\nFCOE_GET_DPORT_RESULTS: Success\n");
+    rm_printf("BuffersRequired:   %x\n", results.BuffersRequired);
+    rm_printf("FrameSize:         %x\n", results.FrameSize);
+    rm_printf("LinkDistance:      %x\n", results.LinkDistance);
+    rm_printf("NumPhases:         %x\n", results.NumPhases);
+    rm_printf("OverallTestResult: %x\n", results.OverallTestResult);
+    rm_printf("RoundTripLatency:  %x\n\n", results.RoundTripLatency);
+    printPhases(results);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_DirezovTest(HBA_NAME port, int command, const char* p1, const char* p2, const char*, const char*,
+                          const char*, void*)
+{
+    constexpr uint32_t FIBRE_CHANNEL_FAMILY = 0xE200, CONVERGED_FAMILY = 0xE260;
+    const int board = RizGetBoardNumber(&port);
+    if (const uint32_t family = AdapterFamily(board); family != FIBRE_CHANNEL_FAMILY && family != CONVERGED_FAMILY)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    const char* first = p1 ? p1 : "";
+    const char* second = p2 ? p2 : "";
+    switch (command) {
+        case COUNT:
+            return DIREZOVTST_GetObjectListCount(board, first);
+        case SIZE:
+            return DIREZOVTST_GetObjectSize(board, first);
+        case QUICK_LIST:
+            return DIREZOVTST_ListObjects_Quick(board);
+        case LIST:
+            return DIREZOVTST_ListObjects(board, first);
+        case READ:
+            return DIREZOVTST_ReadObject(board, first, second);
+        case WRITE:
+            return DIREZOVTST_WriteObject(board, first, second);
+        case DELETE:
+            return DIREZOVTST_DeleteObject(board, first);
+        case FORCE_DUMP:
+            return DIREZOVTST_ForceDump(board);
+        case LINK_STATE:
+            return DIREZOVTST_FcoeSetLinkDiagState(board, numberIn(first));
+        case DPORT_MODE:
+            return DIREZOVTST_FcoeSetDPortMode(board, DPORT_MODE_TEST, numberIn(second));
+        case DPORT_RESULTS:
+            return DIREZOVTST_FcoeGetDPortResults(board);
+        default:
+            return BAD_ARGUMENT;
+    }
+}

@@ -1,0 +1,300 @@
+#include "rmapi/remote/requests/RrmApiDiagTests.h"
+
+#include <algorithm>
+
+#include "common/Settings.h"
+#include "rmapi/diag/Bodies.h"
+#include "rmapi/diag/DPort.h"
+#include "rmapi/remote/ct/Request.h"
+
+// ---- Starts
+
+namespace {
+
+constexpr RequestStyle COMMAND = {.noReply = RM_STATUS_ERROR};
+constexpr RequestStyle DPORT_COMMAND = {.noReply = RM_STATUS_ERROR, .lines = {.failed = "%s failed. Status=%d"}};
+
+constexpr RequestRow START = {COMMAND, 0x125, 160, 112, {28, 36}};
+constexpr RequestRow START_DPORT = {DPORT_COMMAND, 0x125, 160, 112, {28, 36}};
+constexpr RequestRow START_ON_LANE = {COMMAND, 0x131, 164, 112, {32, 40}};
+constexpr RequestRow CANCEL = {COMMAND, 0x129, 128, 108};
+constexpr RequestRow SET_NVP = {{}, 0x11E, 380, 108};
+
+// Which test the agent is to queue. Most are the kinds of RM_DIAG_TEST; these are the forms that take a pattern.
+enum : uint32_t { INTERNAL_LOOPBACK = 5, PCI_LOOPBACK_V2 = 6, ECHO_V2 = 7 };
+
+struct Start {
+    uint32_t code;
+    uint32_t cycles = 0;
+    bool stopOnError = false;
+    bool internal = false;
+    HBA_NAME destination = {};
+    bool infinite = false;
+    const char* pattern = nullptr;
+    uint8_t lane = 0;
+};
+
+// The request for a lane has that behind the code, and all else a word further on.
+RM_STATUS start(const RequestRow& row, HBA_NAME host, HBA_NAME port, const Start& test, uint32_t* handle,
+                const char* builder = __builtin_FUNCTION())
+{
+    const auto boolean = [](bool value) { return value ? UINT32_MAX : 0; };
+    const uint32_t shift = row.names.port - START.names.port;
+    char pattern[RM_DIAG_PATTERN_SIZE] = {};
+    patternOf(test.pattern).copy(pattern, sizeof pattern);
+
+    Request request(row, host, port, builder);
+    if (shift)
+        request.word(8, test.lane);
+    return request.word(4, test.code)
+        .word(8 + shift, test.cycles)
+        .word(12 + shift, boolean(test.stopOnError))
+        .word(16 + shift, boolean(test.internal))
+        .name(20 + shift, test.destination)
+        .word(44 + shift, boolean(test.infinite))
+        .bytes(48 + shift, pattern, sizeof pattern)
+        .readWord(4, handle);
+}
+
+// By RM_DIAG_LB_TYPE.
+constexpr struct {
+    uint32_t code;
+    const char* name;
+} LOOPBACKS[] = {
+    {RM_DIAG_TEST_EXTERNAL_LOOPBACK, "external loopback"},
+    {INTERNAL_LOOPBACK, "internal loopback"},
+    {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "Host to DDR DMA loopback"},
+    {RM_DIAG_TEST_MAC_LOOPBACK, "MAC loopback"},
+    {RM_DIAG_TEST_PHY_LOOPBACK, "PHY loopback"},
+};
+
+RM_STATUS refuseType(RM_DIAG_LB_TYPE type)
+{
+    LogMessage2(LogFp, "BAD loopback type %d", type);
+    return RM_STATUS_ERROR_INVALID_ARG;
+}
+
+Start loopback(RM_DIAG_LB_TYPE type, uint32_t cycles, bool stopOnError, bool infinite, const char* pattern)
+{
+    return {LOOPBACKS[type].code, cycles, stopOnError, type == RM_DIAG_LB_INTERNAL, {}, infinite, pattern};
+}
+
+}  // namespace
+
+RM_STATUS RRM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle)
+{
+    return start(START, host, port, {RM_DIAG_TEST_POST, 1}, handle);
+}
+
+RM_STATUS RRM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
+                               uint32_t* handle)
+{
+    return start(START, host, port, {RM_DIAG_TEST_LOOPBACK, cycles, stopOnError != 0, internal != 0}, handle);
+}
+
+RM_STATUS RRM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
+                                 uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    trace(TRACE_ENTRY, "RRM_DiagLoopBackTestV2: calling RRM_DiagLoopBackTestV3");
+    const RM_DIAG_LB_TYPE type = internal ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
+    return RRM_DiagLoopBackTestV3(host, port, type, cycles, stopOnError, handle, uint8_t(infinite), pattern);
+}
+
+RM_STATUS RRM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles,
+                                 uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    if (type >= std::size(LOOPBACKS))
+        return refuseType(type);
+    LogMessage2(LogFp, "%s", LOOPBACKS[type].name);
+    return start(START, host, port, loopback(type, cycles, stopOnError, infinite, pattern), handle);
+}
+
+RM_STATUS RRM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
+                                      uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    if (type > RM_DIAG_LB_INTERNAL)
+        return refuseType(type);
+    Start test = loopback(type, cycles, stopOnError, infinite, pattern);
+    test.lane = lane;
+    return start(START_ON_LANE, host, port, test, handle);
+}
+
+RM_STATUS RRM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
+{
+    return start(START, host, port, {RM_DIAG_TEST_PCI_LOOPBACK, cycles, stopOnError != 0}, handle);
+}
+
+RM_STATUS RRM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError,
+                                    uint32_t* handle, uint8_t infinite, const char* pattern)
+{
+    return start(START, host, port, {PCI_LOOPBACK_V2, cycles, stopOnError != 0, false, {}, infinite != 0, pattern},
+                 handle);
+}
+
+RM_STATUS RRM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
+                           uint32_t* handle)
+{
+    return start(START, host, port, {RM_DIAG_TEST_ECHO, cycles, stopOnError != 0, false, destination}, handle);
+}
+
+RM_STATUS RRM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
+                             uint32_t* handle, int32_t infinite, const char* pattern)
+{
+    return start(START, host, port, {ECHO_V2, cycles, stopOnError != 0, false, destination, infinite != 0, pattern},
+                 handle);
+}
+
+RM_STATUS RRM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t, uint32_t* handle)
+{
+    const RM_STATUS status = start(START_DPORT, host, port, {RM_DIAG_TEST_DPORT, 1}, handle);
+    riz_usleep(DPORT_START_PAUSE);
+    return status;
+}
+
+RM_STATUS RRM_DiagMDIOSelfTest(HBA_NAME, HBA_NAME, uint32_t*)
+{
+    trace(TRACE_ENTRY, "RRM_DiagMDIOSelfTest:");
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RRM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS*)
+{
+    return start(START, host, port, {RM_DIAG_TEST_TDR}, handle);
+}
+
+RM_STATUS RRM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle)
+{
+    return start(START, host, port, {.code = RM_DIAG_TEST_FTR, .destination = destination}, handle);
+}
+
+RM_STATUS RRM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
+{
+    return Request(CANCEL, host, port).word(4, handle).send();
+}
+
+// ---- Results
+
+TRAVELS(rm_diag_results, FIELDS_TO(DiagTest, TrunkLink))
+TRAVELS(RM_DPortPhase, FIELDS_TO(PhaseResult, flags), FIELDS_TO(PhaseLatency, RemDetErrs))
+TRAVELS(_RM_DIAG_RESULTS_DPORT, FIELD(results), FIELDS_TO(OverallTestResult, NumPhases),
+        FIELDS_TO(RoundTripLatency, LinkDistance), FIELDS_TO(FrameSize, BuffersRequired), FIELD(phases))
+TRAVELS(RM_TraceEntry, FIELD(port), FIELD(value))
+TRAVELS(RM_TraceHop, FIELD(entries))
+
+namespace {
+
+RM_STATUS busyOrVendorReject(const CtExchange& exchange)
+{
+    constexpr uint8_t LOGICAL_BUSY = 5;
+    return exchange.rejected() && exchange.reason() == LOGICAL_BUSY ? RM_STATUS(RM_STATUS_ERROR_HBA_BUSY)
+                                                                    : exchange.vendorRefusal();
+}
+
+struct Poll {
+    RequestRow row;
+    bool tellsProgress;          // the refusal that says that the test runs has the record, too
+    bool timeoutsCount = false;  // among the sends that are given up for a host that cannot be reached
+};
+
+constexpr RequestStyle QUERY = {.rule = busyOrVendorReject, .lines = {.entry = nullptr}};
+constexpr RequestStyle DPORT_QUERY = {.rule = busyOrVendorReject,
+                                      .lines = {.entry = nullptr, .failed = "%s failed. Status=%d"}};
+
+constexpr Poll RESULTS = {{QUERY, 0x128, 128, 160, {}, 60}, true};
+constexpr Poll DPORT_RESULTS = {{DPORT_QUERY, 0x720, 128, 624, {}, 60}, false};
+constexpr Poll ROUTE_RESULTS = {{QUERY, 0x721, 128, 1056, {}, 60}, true, true};
+
+// A host whose adapter is under test may be gone for a moment, so the question is repeated. decode(ByteReader) gets the
+// reply's payload behind its first word, and is false when the record is not all there.
+template <typename Decode>
+RM_STATUS poll(const Poll& poll, HBA_NAME host, HBA_NAME port, uint32_t handle, Decode decode,
+               const char* builder = __builtin_FUNCTION())
+{
+    constexpr int MOST_TIMEOUTS = 5, MOST_LOST_SENDS = 10;
+    constexpr uint32_t PAUSE = 250'000;
+    trace(TRACE_ENTRY, "%s:", builder);
+    for (int timeouts = 0, lost = 0;;) {
+        Request request(poll.row, host, port, builder);
+        const RM_STATUS status = request.word(4, handle).send();
+        if (status == RM_STATUS_OK)
+            return decode(request.answer(4)) ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+        if (status == RM_STATUS_ERROR_TEST_RUNNING && poll.tellsProgress)
+            decode(request.answer(4));
+
+        if (status == RM_STATUS_ERROR_OOB_TIMEOUT) {
+            trace(TRACE_REMOTE, "%s returned RM_STATUS_ERROR_OOB_TIMEOUT, retrying...\n", builder);
+            if (++timeouts == MOST_TIMEOUTS || (poll.timeoutsCount && ++lost == MOST_LOST_SENDS))
+                return status;
+        } else if (status == RM_STATUS_ERROR_HOST_UNREACHABLE && ++lost < MOST_LOST_SENDS) {
+            riz_usleep(PAUSE);
+        } else {
+            return int32_t(status) < 0 ? uint8_t(status) : status;
+        }
+    }
+}
+
+}  // namespace
+
+RM_STATUS RRM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results)
+{
+    if (!results)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return poll(RESULTS, host, port, handle, [&](ByteReader reply) {
+        const auto wire = reply.raw<rm_diag_results>();
+        if (!reply.ok())
+            return false;
+        transfer(results, &wire);
+        if (results->DiagTest == RM_DIAG_TEST_TDR)
+            results->AddlErrInfo = wire.AddlErrInfo;  // four bytes, one for each pair of the cable
+        return true;
+    });
+}
+
+RM_STATUS RRM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
+{
+    if (!results)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return poll(DPORT_RESULTS, host, port, handle, [&](ByteReader reply) {
+        reply.skip(sizeof(uint32_t));
+        auto record = reply.raw<_RM_DIAG_RESULTS_DPORT>();
+        if (!reply.ok())
+            return false;
+        transfer(&record, &record);
+        copyDPortResults(results, &record);
+        return true;
+    });
+}
+
+RM_STATUS RRM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results,
+                                _RM_DiagResultsFTR* route)
+{
+    if (!results || !route)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return poll(ROUTE_RESULTS, host, port, handle, [&](ByteReader reply) {
+        const auto wire = reply.raw<rm_diag_results>();
+        const uint32_t first = reply.u32be();
+        const uint32_t hops = std::min<uint32_t>(reply.u32be(), TRACE_MAX_HOPS);
+        const uint8_t* hop = reply.take(hops * sizeof(RM_TraceHop));
+        if (!reply.ok())
+            return false;
+        transfer(results, &wire);
+        route->reserved = first;
+        route->HopCount = hops;
+        for (size_t i = 0; i < hops; ++i)
+            transferFields(&route->hops[i], hop + i * sizeof(RM_TraceHop), Travels<RM_TraceHop>::FIELDS);
+        return true;
+    });
+}
+
+// ---- Settings of 10GBASE-T ports
+
+RM_STATUS RRM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
+{
+    return Request(SET_NVP, host, port).word(4, nvp).send();
+}
+
+RM_STATUS RRM_SetAdvertisedLineRate(HBA_NAME, HBA_NAME, uint64_t)
+{
+    trace(TRACE_ENTRY, "RRM_SetAdvertisedLineRate:");
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
