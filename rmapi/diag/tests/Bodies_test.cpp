@@ -3,6 +3,7 @@
 #include "common/AttributeList.h"
 #include "platform/adapters/Adapter.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/diag/BodyFrame.h"
 #include "rmapi/diag/tests/DiagTest.h"
 
 namespace {
@@ -282,4 +283,17 @@ TEST_F(Bodies, WhatCannotRunDoesNotPass)
     ASSERT_EQ(RM_DiagLoopBackTestV3(HERE, nameOf(converged), RM_DIAG_LB_EXTERNAL, 1, 0, &handle, 0, nullptr), 0u);
     EXPECT_EQ(waitFor(converged, handle).DiagStatus, 1u) << "its model is not there";
     EXPECT_EQ(resultsOf(converged, handle).DiagTest, 11u);
+}
+
+TEST_F(Bodies, AnEndlessTestOutlastsItsCounters)
+{
+    rm_diag_results results{.ComplCycles = UINT32_MAX - 2};
+    uint32_t made = 0, highest = 0;
+    runCycles({RM_DIAG_UNTIL_CANCELED, false, true}, results, [&](uint32_t index) {
+        highest = std::max(highest, index);
+        ++results.ComplCycles;
+        return ++made == CYCLES_IN_BLOCK + 5 ? CycleEnd::Last : CycleEnd::Passed;
+    });
+    EXPECT_EQ(highest, 99'999u);
+    EXPECT_EQ(results.ComplCycles, 100'003u);
 }

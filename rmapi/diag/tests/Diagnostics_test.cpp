@@ -2,6 +2,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/adapters/Adapter.h"
+#include "rmapi/diag/DiagService.h"
 #include "rmapi/diag/tests/DiagTest.h"
 
 namespace {
@@ -156,4 +157,40 @@ TEST_F(Diagnostics, NoEnclosureIsFound)
     newer.changeSetting("fabric", "none");
     EXPECT_EQ(RM_GetAdapterFiSpySwitch(nameOf(newer), &found), 1u);
     EXPECT_EQ(sim::callCount(newer->board, "HBA_GetDiscoveredPortAttributes"), 1u);
+}
+
+TEST_F(Diagnostics, ATargetPortIsLeftAlone)
+{
+    older.changeSetting("driver-type", "22");
+    startLocalAdapters();
+    RM_PCI_REGISTERS_V2 registers;
+    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(older), &handle), 9u);
+    EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(older), 1, 1, 0, &handle), 9u);
+    EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(older), RM_BEACON_ON), 9u);
+    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(older), &registers), 9u);
+}
+
+TEST_F(Diagnostics, MostBladesHaveNoLightAndNoneTakesADPortTest)
+{
+    sim::Port& blade = port(0xE300);
+    blade->subsystemId = 0xE374;
+    older->subsystemId = 0xF124;
+    newer->subsystemId = 0xE21C;
+    startLocalAdapters();
+    EXPECT_EQ(beaconOf(older), RM_BEACON_UNKNOWN);
+    EXPECT_EQ(beaconOf(newer), RM_BEACON_OFF);
+
+    _RM_DIAG_RESULTS_DPORT record{};
+    ASSERT_EQ(RM_DiagDPortTest(HERE, nameOf(blade), 0, &handle), 0u);
+    waitFor(blade, handle);
+    EXPECT_EQ(RM_DiagGetResultsDPort(HERE, nameOf(blade), handle, &record), 248u);
+    EXPECT_TRUE(isInService(blade));
+}
+
+TEST_F(Diagnostics, AFibreChannelPortPassesNoTestOfACopperCable)
+{
+    for (const auto start : {&CRizDiagnostics::DiagRunMDIOSelfTest, &CRizDiagnostics::DiagRunTDRTest}) {
+        ASSERT_EQ((gMainDiagnostic().*start)(nameOf(newer), &handle), 0u);
+        EXPECT_EQ(waitFor(newer, handle).DiagStatus, 1u);
+    }
 }

@@ -77,3 +77,13 @@ TEST_F(RemoteDiagnostics, EachReadEqualsTheLocalOne)
     EXPECT_EQ(RM_DiagBeaconV2(host, there(0xE200), RM_BEACON_ON, 600), 0u);
     expectSameThere(RM_DiagBeaconState, 0xE200);
 }
+
+TEST_F(RemoteDiagnostics, ALoopbackOnALaneTellsItsLink)
+{
+    const HBA_NAME name = there(0xF400);
+    ASSERT_EQ(RM_DiagTrunkedLoopBackTest(host, name, RM_DIAG_LB_INTERNAL, 2, 7, 1, &handle, 0, "abc"), 0u);
+    ASSERT_TRUE(eventually([&] { return RM_DiagGetResults(host, name, handle, &results) != 60; }));
+    EXPECT_EQ(results.RequestedCycles, 7u);
+    EXPECT_EQ(results.TrunkLink, 1u);
+    EXPECT_EQ(results.DiagStatus, 4u) << "the port has no trunk";
+}
