@@ -12,6 +12,7 @@ namespace {
 struct NameRecord {
     uint8_t filled;
     uint8_t isVolatile;
+    uint8_t written;
     NvParameters flash;
     NvParameters untilPowerOff;
 };
@@ -54,9 +55,15 @@ const NvParameters& flashNames(const Port& port)
     return recordOf(port).flash;
 }
 
+bool hasFlashNames(const Port& port)
+{
+    return recordOf(port).written || port.setting("flash-names") != "none";
+}
+
 void writeFlashNames(const Port& port, const NvParameters& parameters)
 {
     recordOf(port).flash = parameters;
+    recordOf(port).written = 1;
 }
 
 const NvParameters& nextNames(const Port& port)

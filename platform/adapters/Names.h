@@ -18,6 +18,8 @@ struct NvParameters {
 static_assert(sizeof(NvParameters) == 20);
 
 const NvParameters& flashNames(const Port& port);
+// False until names are written, where the scenario says "flash-names = none"; the port then runs with the factory's.
+bool hasFlashNames(const Port& port);
 void writeFlashNames(const Port& port, const NvParameters& parameters);
 
 // What the port runs with after the next start of its driver: the volatile ones, if there are any.

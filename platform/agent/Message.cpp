@@ -30,6 +30,16 @@ void putBytes(Bytes& bytes, size_t position, const void* from, size_t count)
     std::copy_n(static_cast<const uint8_t*>(from), count, bytes.begin() + ptrdiff_t(position));
 }
 
+void turnRound(void* record, const std::vector<Numbers>& numbers)
+{
+    for (const Numbers& each : numbers) {
+        for (size_t i = 0; i < each.count; ++i) {
+            uint8_t* number = static_cast<uint8_t*>(record) + each.offset + i * each.distance;
+            std::reverse(number, number + each.width);
+        }
+    }
+}
+
 HBA_NAME Request::name(size_t offset) const
 {
     HBA_NAME name{};

@@ -19,6 +19,21 @@ uint32_t numberAt(const Bytes& bytes, size_t position);  // what lies behind the
 void putNumber(Bytes& bytes, size_t position, uint32_t value);
 void putBytes(Bytes& bytes, size_t position, const void* from, size_t count);
 
+// Numbers of one width in a record: so many, each so many bytes behind the last.
+struct Numbers {
+    size_t offset;
+    size_t width;
+    size_t count = 1;
+    size_t distance = width;
+};
+void turnRound(void* record, const std::vector<Numbers>& numbers);  // between memory and wire
+
+// A status where it has one byte: what does not fit is 1.
+inline uint8_t statusByte(RM_STATUS status)
+{
+    return status > UINT8_MAX ? 1 : uint8_t(status);
+}
+
 // Offsets count from the begin of the payload, behind the header.
 class Request {
 public:

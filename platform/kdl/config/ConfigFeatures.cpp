@@ -56,8 +56,9 @@ bool setTopology(const Port& port, uint32_t value)
 constexpr struct {
     uint32_t feature;
     bool (*set)(const Port& port, uint32_t value);
+    bool overEthernet = false;  // FCoE functions know it too
 } FEATURES[] = {
-    {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricWwpn}, {24, setFabricBoot}, {32, setTopology},
+    {6, setErrorCorrection}, {19, setSpeed}, {21, setFabricWwpn}, {24, setFabricBoot, true}, {32, setTopology},
 };
 
 uint8_t setFeature(Port& port, ConfigCommand& command)
@@ -81,7 +82,8 @@ uint8_t setFeature(Port& port, ConfigCommand& command)
 
     const uint32_t value = in.u32le();
     for (const auto& known : FEATURES) {
-        if (known.feature != feature || !abilitiesOf(port).fibreChannel)
+        if (known.feature != feature ||
+            !(abilitiesOf(port).fibreChannel || (known.overEthernet && port->protocol == Protocol::Fcoe)))
             continue;
         const bool whole = in.ok() && length == sizeof value && command.requestLength >= in.position();
         return whole && known.set(port, value) ? CONFIG_DONE : CONFIG_BAD_FIELD;

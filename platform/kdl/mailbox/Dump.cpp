@@ -97,8 +97,9 @@ uint16_t dump(Port& port, Mailbox& mailbox)
             return MAILBOX_OK;
         }
         case DUMP_TRANSCEIVER:
-            return readTransceiver(port, mailbox.u16(NUMBER), content) ? deliver(mailbox, content, 0)
-                                                                       : static_cast<uint16_t>(MAILBOX_NOT_SUPPORTED);
+            return readTransceiver(port, port->portNumber, mailbox.u16(NUMBER), content)
+                       ? deliver(mailbox, content, 0)
+                       : static_cast<uint16_t>(MAILBOX_NOT_SUPPORTED);
         case DUMP_SENSOR:
             return dumpSensor(port, mailbox);
         default:
@@ -166,7 +167,7 @@ int dumpResultOf(RegionResult result)
 
 using namespace sim;
 
-int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t, uint32_t region, uint32_t offset, void* buffer,
+int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, uint32_t offset, void* buffer,
                       uint32_t* length)
 {
     return onBoard(board, __func__, [&](Port& port) -> int {
@@ -177,7 +178,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t, uint32_t region, uint3
         if (type == KDL_DUMP_REGION)
             result = dumpResultOf(readRegion(port, region, content));
         else if (type == KDL_DUMP_TRANSCEIVER)
-            result = readTransceiver(port, region, content) ? KDL_OK : DUMP_UNREADABLE;
+            result = readTransceiver(port, lane, region, content) ? KDL_OK : DUMP_UNREADABLE;
         if (result != KDL_OK)
             return result;
         const size_t from = std::min<size_t>(offset, content.size());

@@ -93,6 +93,8 @@ RegionResult readRegion(const Port& port, uint32_t region, std::vector<uint8_t>&
     if (!hasPlace(port, region))
         return RegionResult::Missing;
     if (region == REGION_NAMES) {
+        if (!hasFlashNames(port))
+            return RegionResult::Empty;
         content.resize(sizeof(NvParameters));
         storeParameters(port, flashNames(port), content.data());
         return RegionResult::Ok;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "MakerIds.h"
 #include "common/Bytes.h"
 
 namespace sim {
@@ -41,14 +42,15 @@ uint16_t sensorTemperature(const Port& port)
 }
 
 // The module's numbers; the most significant byte comes first.
-std::vector<Number> numbersOf(const Port& port, bool qsfp, uint32_t page)
+std::vector<Number> numbersOf(const Port& port, uint32_t lane, bool qsfp, uint32_t page)
 {
     constexpr uint16_t VOLTAGE = 33000;  // 100 uV
     constexpr uint16_t BIAS = 3500;      // 2 uA
     constexpr uint16_t POWER = 6000;     // 0.1 uW
     constexpr uint16_t WAVELENGTH = 850;
+    const auto received = static_cast<uint16_t>(5200 + 100 * lane);
     if (qsfp && page == IDENTIFICATION)
-        return {{22, sensorTemperature(port)}, {26, VOLTAGE}, {34, POWER}, {42, BIAS}, {186, WAVELENGTH * 20}};
+        return {{22, sensorTemperature(port)}, {26, VOLTAGE}, {34, received}, {42, BIAS}, {186, WAVELENGTH * 20}};
     if (qsfp)
         return {};
     if (page == IDENTIFICATION)
@@ -77,15 +79,32 @@ std::vector<Number> numbersOf(const Port& port, bool qsfp, uint32_t page)
             {98, VOLTAGE},
             {100, BIAS},
             {102, POWER},
-            {104, POWER}};
+            {104, received}};
 }
 
-std::vector<uint8_t> identification(const Port& port, bool qsfp)
+void putCompanyId(std::vector<uint8_t>& page, size_t offset)
+{
+    for (size_t i = 0; i < 3; ++i)
+        page[offset + i] = static_cast<uint8_t>(MAKER_COMPANY_ID >> 8 * (2 - i));
+}
+
+// All but the numbers.
+std::vector<uint8_t> textsOf(const Port& port, uint32_t lane, bool qsfp, uint32_t address)
 {
     std::vector<uint8_t> page(PAGE_SIZE);
     char serial[17];
-    snprintf(serial, sizeof serial, "DO%08X", loadBe<uint32_t>(port->factoryWwpn + 4));
+    snprintf(serial, sizeof serial, "DO%08X-%u", loadBe<uint32_t>(port->factoryWwpn + 4), lane);
     const std::string part = "DO-" + std::to_string(port->speed) + "G-SR";
+    if (address == DIAGNOSTICS) {
+        if (qsfp)
+            return page;
+        // The maker repeats its texts where a module has room for its own.
+        putTexts(page,
+                 {{128, 16, VENDOR}, {147, 16, part.c_str()}, {163, 4, REVISION}, {167, 16, serial}, {183, 6, DATE}});
+        putCompanyId(page, 144);
+        return page;
+    }
+    putCompanyId(page, qsfp ? 165 : 37);
     if (qsfp) {
         page[0] = page[128] = 0x0D;
         page[129] = 0x8C;
@@ -104,17 +123,26 @@ std::vector<uint8_t> identification(const Port& port, bool qsfp)
     return page;
 }
 
+bool isPage(const std::string& setting, uint32_t address)
+{
+    return setting == (address == IDENTIFICATION ? "A0" : "A2");
+}
+
 }  // namespace
 
-bool readTransceiver(const Port& port, uint32_t page, std::vector<uint8_t>& content)
+bool readTransceiver(const Port& port, uint32_t lane, uint32_t page, std::vector<uint8_t>& content)
 {
-    const std::string kind = port.setting("transceiver", "sfp");
-    if (kind == "none" || (page != IDENTIFICATION && page != DIAGNOSTICS))
+    const std::string kind =
+        port.setting(("transceiver." + std::to_string(lane)).c_str(), port.setting("transceiver", "sfp").c_str());
+    if (kind == "none" || (page != IDENTIFICATION && page != DIAGNOSTICS) ||
+        isPage(port.setting("transceiver.failing"), page))
         return false;
     const bool qsfp = kind == "qsfp";
-    content = page == IDENTIFICATION ? identification(port, qsfp) : std::vector<uint8_t>(PAGE_SIZE);
+    content = textsOf(port, lane, qsfp, page);
+    if (isPage(port.setting("transceiver.garbled"), page))
+        std::replace(content.begin(), content.end(), uint8_t{' '}, uint8_t{0xFF});
     // From SLI-4 on the firmware turns the numbers round; the older ones hand all bytes out as numbers of 32 bits.
-    for (const Number& number : numbersOf(port, qsfp, page)) {
+    for (const Number& number : numbersOf(port, lane, qsfp, page)) {
         if (port->sliMode < 4)
             storeBe(&content[number.offset], number.value);
         else

@@ -1,0 +1,80 @@
+// Trunks, transceivers and the flash part.
+#include <algorithm>
+
+#include "RmParams.h"
+#include "platform/agent/Handlers.h"
+#include "platform/agent/Orders.h"
+
+namespace agent {
+
+// ---- Trunks
+
+// 0x760: the mode at byte 4, the port at 8.
+static void setTrunkMode(const Request& request, Reply& reply)
+{
+    if (const RM_STATUS status = LRM_SetTrunkMode(request.name(8), int(request.number(4))))
+        reply.refuse(VENDOR_SPECIFIC, 0, statusByte(status));
+}
+static const Handler mode(0x760, setTrunkMode);
+
+// 0x761: the port at byte 8; eleven words go back from byte 8, then the link map.
+static void tellTrunks(const Request& request, Reply& reply)
+{
+    RM_TRUNK_INFO info{.version = 2};
+    if (const RM_STATUS status = LRM_GetTrunkInfo(request.name(8), &info))
+        return reply.refuseWith(status);
+    turnRound(&info, {{0, 4, 11}});
+    reply.bytes(8, &info, 76);
+    reply.count(32, __builtin_bswap32(info.trunkCount));
+}
+static const Handler trunks(0x761, tellTrunks);
+
+// 0x775: the port at byte 4.
+static void tellFlashPart(const Request& request, Reply& reply)
+{
+    int32_t id = 0;
+    if (const RM_STATUS status = LRM_GetFlashPart(request.name(4), &id))
+        return reply.refuseWith(status);
+    reply.number(8, uint32_t(id));
+}
+static const Handler flashPart(0x775, tellFlashPart);
+
+// ---- Transceivers: the port at byte 4. Always an accept, with the status at byte 4 and the length of a record at 8.
+
+static void putTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
+{
+    turnRound(&data, {{68, 2}, {296, 2, 20}, {392, 2, 5}, {592, 2}, {596, 4, 5}});
+    reply.bytes(offset, &data, 948);
+}
+
+// 0x1FE
+static void tellTransceiver(const Request& request, Reply& reply)
+{
+    RM_SFF_DATA data{};
+    uint32_t size = sizeof data;
+    reply.number(4, LRM_GetSffData(request.name(4), &data, &size));
+    reply.number(8, 948);
+    putTransceiver(reply, 12, data);
+}
+static const Handler transceiver(0x1FE, tellTransceiver);
+
+// 0x1FD: the number of lanes at byte 12, least significant byte first. The reply has room for two at least.
+static void tellLanes(const Request& request, Reply& reply)
+{
+    RM_TRUNK_INFO trunk{};
+    RM_TRUNKED_SFF_DATA data{};
+    uint32_t size = sizeof data;
+    RM_STATUS status = LRM_GetTrunkInfo(request.name(4), &trunk);
+    if (status == RM_STATUS_OK) {
+        data.laneCount = 2 * trunk.trunkMode;
+        status = LRM_GetTrunkedSffData(request.name(4), &trunk, &data, &size);
+    }
+    reply.number(4, status);
+    reply.number(8, 948);
+    reply.number(12, __builtin_bswap32(data.laneCount + orders().surplus));
+    for (uint32_t lane = 0; lane < std::max(data.laneCount, 2u); ++lane)
+        putTransceiver(reply, 16 + 948 * lane, data.lanes[lane]);
+}
+static const Handler lanes(0x1FD, tellLanes);
+
+}  // namespace agent
