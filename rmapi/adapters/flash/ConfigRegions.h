@@ -91,7 +91,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa);
 
 // ---- region 4: bytes 12 to 19 tell whether the adapter boots
 RM_API RM_STATUS BFS_ReadWakeupParams(int board, void* image);
-RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);
+RM_API RM_STATUS BFS_UpdateWakeupParams(int board, int enable);  // the caller holds the port's semaphore
 
 RM_API void BFS_PrintConfigRegion8_X86(const void* image);
 RM_API void BFS_PrintConfigRegion10(const void* image);

@@ -170,5 +170,5 @@ RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return static_cast<RM_STATUS>(failed);
-    return SetBootBiosState(port, static_cast<uint32_t>(enable));
+    return setBootBiosStateHeld(port, static_cast<uint32_t>(enable));
 }

@@ -9,6 +9,8 @@
 constexpr uint32_t OBJECT_ENTRY_SIZE = 160;  // of a directory, as the adapter returns it
 constexpr uint32_t OBJECT_NAME_SIZE = 104;   // with its end
 
+constexpr RM_STATUS OBJECT_NOT_FOUND = RM_STATUS_ERROR_INVALID_HANDLE;
+
 constexpr char FIRMWARE_OBJECT[] = "/prg";
 
 // Results of a write that succeeded: what it takes until new firmware runs.

@@ -55,7 +55,20 @@ static RM_STATUS switchBootBios(int board, bool enable)
     return DisableBootBios(board) == 0 ? RM_STATUS_OK : RM_STATUS_ERROR_DISABLE_BOOT_BIOS;
 }
 
-RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
+static RM_STATUS switchLocked(int board, bool enable)
+{
+    trace(TRACE_SEMAPHORE, "SetBootBiosState: calling acquireHbaSemaphore: ");
+    const AdapterLock lock(board);
+    if (!lock) {
+        trace(TRACE_SEMAPHORE, "SetBootBiosState: acquireHbaSemaphore failed ");
+        return RM_STATUS_ERROR_HBA_BUSY;
+    }
+    const RM_STATUS status = switchBootBios(board, enable);
+    trace(TRACE_SEMAPHORE, "SetBootBiosState: calling releaseHbaSemaphore: ");
+    return status;
+}
+
+static RM_STATUS checkAndSwitch(HBA_NAME port, uint32_t state, RM_STATUS (*switchBoard)(int board, bool enable))
 {
     const bool enable = state & 1;
     if (hasFeature(port, FEATURE_CNA_NIC))
@@ -67,16 +80,17 @@ RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (IsTargetModeUsingBoardNum(board))
         return RM_STATUS_ERROR_TARGET_MODE;
+    return switchBoard(board, enable);
+}
 
-    trace(TRACE_SEMAPHORE, "SetBootBiosState: calling acquireHbaSemaphore: ");
-    const AdapterLock lock(board);
-    if (!lock) {
-        trace(TRACE_SEMAPHORE, "SetBootBiosState: acquireHbaSemaphore failed ");
-        return RM_STATUS_ERROR_HBA_BUSY;
-    }
-    const RM_STATUS status = switchBootBios(board, enable);
-    trace(TRACE_SEMAPHORE, "SetBootBiosState: calling releaseHbaSemaphore: ");
-    return status;
+RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state)
+{
+    return checkAndSwitch(port, state, switchLocked);
+}
+
+RM_STATUS setBootBiosStateHeld(HBA_NAME port, uint32_t state)
+{
+    return checkAndSwitch(port, state, switchBootBios);
 }
 
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)

@@ -1,4 +1,4 @@
-// Whether the host boots from a port. The caller does not hold the port's semaphore.
+// Whether the host boots from a port.
 #pragma once
 
 #include "RmTypes.h"
@@ -6,4 +6,5 @@
 // Lets the host boot from the port, or not (bit 0). 251: it cannot, 155: there is no boot image in its flash, 152 to
 // 154: the adapter refused, 64: busy.
 RM_STATUS SetBootBiosState(HBA_NAME port, uint32_t state);
+RM_STATUS setBootBiosStateHeld(HBA_NAME port, uint32_t state);  // the same for who holds the port's semaphore
 RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method);  // 251: no converged function

@@ -1,0 +1,130 @@
+// The boot settings as the adapter holds them, on standard output.
+#include <cstring>
+#include <initializer_list>
+#include <iterator>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/config/boot/BootFromSan.h"
+#include "rmapi/config/boot/BootRules.h"
+
+namespace {
+
+// ---- Regions
+
+struct PrintedRegion {
+    ConfigRegion region;
+    uint32_t size;
+    RM_STATUS (*read)(int board, void* image);
+};
+
+RM_STATUS readRegion0(int board, void* image)
+{
+    return BFS_ReadConfigRegion0(board, static_cast<NvParams*>(image));
+}
+
+constexpr PrintedRegion NAMES{REGION_NV_PARAMS, sizeof(NvParams), readRegion0};
+constexpr PrintedRegion WAKEUP{REGION_WAKEUP, REGION_SIZE_WAKEUP, BFS_ReadWakeupParams};
+constexpr PrintedRegion X86{REGION_BOOT, REGION_SIZE_BOOT_X86, BFS_ReadConfigRegion8_X86};
+constexpr PrintedRegion X86_DEVICES{REGION_BOOT_DEVICES, REGION_SIZE_BOOT_DEVICES, BFS_ReadConfigRegion9};
+constexpr PrintedRegion OPEN_BOOT{REGION_BOOT, REGION_SIZE_BOOT_OB, BFS_ReadConfigRegion8_OB};
+constexpr PrintedRegion EFI{REGION_EFI, REGION_SIZE_EFI, BFS_ReadConfigRegion10};
+
+bool endsDump(RM_STATUS status)
+{
+    return status != RM_STATUS_OK && status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+}
+
+// The status of the last read.
+RM_STATUS printRegions(int board, std::initializer_list<PrintedRegion> regions)
+{
+    RM_STATUS status = RM_STATUS_OK;
+    for (const PrintedRegion& printed : regions) {
+        if ((printed.region == REGION_NV_PARAMS || printed.region == REGION_WAKEUP) && IsDrusselUsingBoardNum(board))
+            continue;
+        uint32_t image[REGION_SIZE_EFI / 4] = {};
+        status = printed.read(board, image);
+        if (endsDump(status))
+            break;
+        if (status != RM_STATUS_OK)
+            continue;
+        rm_printf("\n\nRegion %d Dump:", printed.region);
+        DumpWords(image, printed.size / 4);
+        if (printed.region != REGION_WAKEUP)
+            DumpBytesAscii(image, printed.size);
+    }
+    return status;
+}
+
+// ---- The NVMe object
+
+// By value: the members of a device are not aligned.
+template <typename Field>
+void printWords(const char* name, Field field)
+{
+    uint32_t words[sizeof field / 4];
+    memcpy(words, &field, sizeof words);
+    rm_printf("\n\nDump %s:", name);
+    DumpWords(words, std::size(words));
+}
+
+template <typename Field>
+void printBytes(const char* name, const Field& field)
+{
+    rm_printf("\n\nDump %s:", name);
+    DumpBytesAscii(&field, sizeof field);
+}
+
+void printObject(const EFI_NVME_STRUCT& object)
+{
+    rm_printf("\n\nEFI_NVME_STRUCT dump:");
+    printBytes("signature", object.signature);
+    printWords("version", object.version);
+    printWords("NVME_Enable", object.NVME_Enable);
+    printBytes("NvmeObjectRegionEndSig", object.NvmeObjectRegionEndSig);
+    for (int i = 0; i < BOOT_DEVICE_COUNT; ++i) {
+        const EFI_NVME_BOOT_DEVICE& device = object.BootDevices[i];
+        rm_printf("\n\nEFI NVMe Boot Device: %d", i);
+        printWords("NameSpaceID", device.NameSpaceID);
+        printWords("NVME_DeviceId", device.NVME_DeviceId);
+        printWords("NVME_WWPN", device.NVME_WWPN);
+        printWords("NVME_WWNN", device.NVME_WWNN);
+        printBytes("HostNQN", device.HostNQN);
+        printBytes("SubNQN", device.SubNQN);
+        printBytes("UUID", device.UUID);
+    }
+}
+
+}  // namespace
+
+RM_STATUS XLRM_GetBootParamsX86Raw(int board)
+{
+    return printRegions(board, {NAMES, X86, X86_DEVICES, WAKEUP});
+}
+
+RM_STATUS XLRM_GetBootParamsOBRaw(int board)
+{
+    return printRegions(board, {OPEN_BOOT, WAKEUP});
+}
+
+RM_STATUS XLRM_GetBootParamsEFIRaw(int board)
+{
+    return printRegions(board, {NAMES, EFI, WAKEUP});
+}
+
+RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
+{
+    printEntry(" Board=%u", board);
+    if (const RM_STATUS status = XLRM_GetBootParamsEFIRaw(board); endsDump(status))
+        return status;
+    HBA_NAME port;
+    if (const int failed = RizGetWwpn(board, &port))
+        return RM_STATUS(failed);
+    if (!bootsFromNvme(board))
+        return RM_STATUS_OK;
+    EFI_NVME_STRUCT object;
+    if (const RM_STATUS failed = BFS_ReadEfiNvmeStruct(board, &object))
+        return failed;
+    printObject(object);
+    return RM_STATUS_OK;
+}

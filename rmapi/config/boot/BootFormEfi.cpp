@@ -1,0 +1,147 @@
+// The settings of the EFI driver: region 10.
+#include <array>
+#include <cstring>
+
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/config/boot/BootFromSan.h"
+#include "rmapi/config/boot/BootItems.h"
+#include "rmapi/config/boot/BootRules.h"
+#include "rmapi/config/boot/QualifiedNames.h"
+
+namespace {
+
+using Efi = RM_BOOT_PARAMS_EFI;
+
+constexpr uint8_t FLAGS = 196;
+
+constexpr Coding::Row USUAL_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 4}, {4, 3}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
+constexpr Coding::Row PELLIX_SPEED_CODES[] = {{1, 1}, {2, 2}, {4, 3}, {8, 4}, {8, 8}, {16, 17}, {32, 20}, {64, 23}};
+constexpr Coding::Row TOPOLOGY_CODES[] = {{1, 1}, {2, 3}, {3, 2}};
+constexpr Coding::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 3}};
+constexpr Coding::Row PATH_CODES[] = {{1, 0x20}};
+// With bit 0x40 the two lower bits do not count.
+constexpr Coding::Row SCAN_CODES[] = {{1, 0x04}, {2, 0x08}, {3, 0x40}, {3, 0x44}, {3, 0x48},
+                                      {3, 0x4C}, {4, 0xC0}, {4, 0xC4}, {4, 0xC8}, {4, 0xCC}};
+constexpr Coding USUAL_SPEED{USUAL_SPEED_CODES}, PELLIX_SPEED{PELLIX_SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES},
+    TIMER{TIMER_CODES}, PATH{PATH_CODES}, SCAN{SCAN_CODES};
+
+constexpr auto itemsWith(const Coding& speed)
+{
+    return std::to_array<Item<Efi>>({
+        {&Efi::AdapterBootEnabled, ON_OR_OFF},
+        {&Efi::BootFromSanEnabled, ON_OR_OFF, flagAt(FLAGS, 0x01)},
+        {&Efi::LinkSpeed, SPEEDS, codeAt(206, 0xFF, speed)},
+        {&Efi::Topology, TOPOLOGIES, codeAt(204, 0xFF, TOPOLOGY)},
+        {&Efi::FABLEnabled, {.max = 1, .mayNotApply = true}},
+        {&Efi::BootTargetScan, {.max = 2, .largest = 4}, codeAt(FLAGS, 0xCC, SCAN)},
+        {&Efi::DefaultAlpa, LOOP_ADDRESSES},
+        {&Efi::DevicePathSelection, ON_OR_OFF, codeAt(FLAGS, 0x20, PATH)},
+        {&Efi::MaxLunsPerTarget, {.max = 4096, .min = 1, .usual = 256}, numberAt(200, 0xFFFF)},
+        {&Efi::PlogiRetryTimer, FOUR_CHOICES, codeAt(203, 0xFF, TIMER)},
+        {&Efi::ResetDelayTimer, {.max = 255, .mayNotApply = true}, numberAt(205, 0xFF)},
+    });
+}
+constexpr auto ITEMS = itemsWith(USUAL_SPEED), PELLIX_ITEMS = itemsWith(PELLIX_SPEED);
+
+Items<Efi> itemsOf(int board)
+{
+    return hasPellixSpeedCodes(board) ? PELLIX_ITEMS : ITEMS;
+}
+
+// A device: its name, then these.
+constexpr size_t DEVICES = 4, DEVICE_SIZE = 24, LUN = 8;
+constexpr Place DID = numberAt(16, DID_BITS), BY_NAME = flagAt(19, 0x01), BY_DID = flagAt(19, 0x02);
+
+void loadDevice(RM_BOOT_DEVICE_EFI& device, const uint8_t* entry)
+{
+    BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
+    BFS_SwapEfiLunParam(&device.Lun, entry + LUN);
+    device.TargetDid = uint32_t(DID.load(entry));
+}
+
+void storeDevice(const RM_BOOT_DEVICE_EFI& device, uint8_t* entry)
+{
+    BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
+    BFS_SwapEfiLunParam(entry + LUN, &device.Lun);
+    DID.store(entry, int32_t(device.TargetDid));
+    BY_NAME.store(entry, device.TargetWwpn != HBA_NAME{});
+    BY_DID.store(entry, device.TargetDid != 0);
+}
+
+bool isValid(const Efi& params)
+{
+    return areValidItems(params, ITEMS) &&
+           std::ranges::all_of(params.BootDevices, isValidDid, &RM_BOOT_DEVICE_EFI::TargetDid);
+}
+
+bool isValid(const EFI_NVME_STRUCT& nvme)
+{
+    return ON_OR_OFF.allow(nvme.NVME_Enable) && std::ranges::all_of(nvme.BootDevices, [](const auto& device) {
+               return memchr(device.SubNQN, 0, sizeof device.SubNQN) && CRM_ValidateNQN(device.SubNQN) == RM_STATUS_OK;
+           });
+}
+
+}  // namespace
+
+void BFS_InitBootStructEFI(Efi* params)
+{
+    initItems(*params, ITEMS);
+}
+
+void BFS_InitBootStructEFI_V2(RM_BOOT_PARAMS_EFI_V2* params)
+{
+    printEntry(" \n pBootStruct=%p", params);
+    *params = {};
+    BFS_InitBootStructEFI(&params->Efi);
+}
+
+RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8_t* region10, const uint8_t* wakeup,
+                                 Efi* params)
+{
+    BFS_InitBootStructEFI(params);
+    params->DefaultAlpa.Value = region0->alPa;
+    if (isSigned(region10, gSigRegion10)) {
+        loadItems(*params, itemsOf(board), region10);
+        if (params->MaxLunsPerTarget.Value == 0)
+            params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
+        if (isPointToPointOnly(board))
+            params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
+        for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
+            loadDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
+    }
+    applyBoardRules(*params, board, wakeup);
+    if (isDirezov(board) || isZevude(board))
+        params->ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;
+    if (IsDrusselUsingBoardNum(board))
+        params->DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_BuildBootStructEFI_V2(int board, const NvParams* region0, const uint8_t* region10, const uint8_t* wakeup,
+                                    RM_BOOT_PARAMS_EFI_V2* params)
+{
+    printEntry(" \n Board=%u, pRegion0=%p, pRegion10=%p, pWUP=%p, pBootStruct=%p", board, region0, region10, wakeup,
+               params);
+    BFS_InitBootStructEFI_V2(params);
+    return BFS_BuildBootStructEFI(board, region0, region10, wakeup, &params->Efi);
+}
+
+RM_STATUS BFS_BuildConfigRegion10(int board, const Efi* params, uint8_t* image)
+{
+    beginImage(image, REGION_SIZE_EFI, gSigRegion10);
+    storeItems(*params, itemsOf(board), image);
+    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
+        storeDevice(params->BootDevices[i], image + DEVICES + i * DEVICE_SIZE);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_ValidateBootParamsEFI(HBA_NAME port, const Efi* params)
+{
+    return validated(port, *params, isValid(*params));
+}
+
+RM_STATUS BFS_ValidateBootParamsEFI_V2(HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
+{
+    printEntry("");
+    return validated(port, params->Efi, isValid(params->Efi) && isValid(params->Nvme));
+}

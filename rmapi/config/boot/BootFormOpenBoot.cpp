@@ -1,0 +1,80 @@
+// The settings of OpenBoot: the other form of region 8, with one boot device.
+#include <cstring>
+
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/config/boot/BootFromSan.h"
+#include "rmapi/config/boot/BootItems.h"
+#include "rmapi/config/boot/BootRules.h"
+
+namespace {
+
+using OpenBoot = RM_BOOT_PARAMS_OB;
+
+constexpr uint32_t NO_CODE = 0xFF;
+constexpr Coding::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 8}, {2, 1}, {3, 4}};
+constexpr Coding SPEED{SPEED_CODES, NO_CODE, BOOT_NOT_APPLICABLE},
+    TOPOLOGY{TOPOLOGY_CODES, NO_CODE, BOOT_NOT_APPLICABLE};
+
+constexpr Item<OpenBoot> ITEMS[] = {
+    {&OpenBoot::AdapterBootEnabled, ON_OR_OFF},
+    {&OpenBoot::BootFromSanEnabled, ON_OR_OFF, flagAt(9, 0xFF)},
+    {&OpenBoot::LinkSpeed, SPEEDS, codeAt(37, 0xFF, SPEED)},
+    {&OpenBoot::Topology, TOPOLOGIES, codeAt(10, 0xFF, TOPOLOGY)},
+    {&OpenBoot::DefaultAlpa, LOOP_ADDRESSES, numberAt(8, 0xFF)},
+    {&OpenBoot::PlogiRetryTimer, FOUR_CHOICES, numberAt(16, 0xFF)},
+    {&OpenBoot::SfsEnabled, ON_OR_OFF, flagAt(13, 0xFF)},
+};
+
+// The device.
+constexpr Place HAS_DEVICE = flagAt(4, 0x4), BY_DID = flagAt(4, 0x80), BY_NAME = flagAt(4, 0x100);
+constexpr Place TARGET_ID = numberAt(11, 0xFFFF), LUN = numberAt(25, 0xFF), DID = numberAt(26, DID_BITS);
+constexpr size_t NAME = 17, LONG_LUN = 29;
+
+}  // namespace
+
+void BFS_InitBootStructOB(OpenBoot* params)
+{
+    initItems(*params, ITEMS);
+}
+
+RM_STATUS BFS_BuildBootStructOB(int board, const uint8_t* region8, const uint8_t* wakeup, OpenBoot* params)
+{
+    BFS_InitBootStructOB(params);
+    if (isSigned(region8, gSigRegion8_OB)) {
+        loadItems(*params, ITEMS, region8);
+        memcpy(&params->TargetWwpn, region8 + NAME, sizeof params->TargetWwpn);
+        memcpy(params->EightByteLun, region8 + LONG_LUN, sizeof params->EightByteLun);
+        params->TargetDid = uint32_t(DID.load(region8));
+        params->Lun = uint32_t(LUN.load(region8));
+        params->TargetId = uint32_t(TARGET_ID.load(region8));
+    }
+    if (isPointToPointOnly(board))
+        params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
+    applyBoardRules(*params, board, wakeup);
+    if (IsDrusselUsingBoardNum(board))
+        params->DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_BuildConfigRegion8_OB(const OpenBoot* params, uint8_t* image)
+{
+    beginImage(image, REGION_SIZE_BOOT_OB, gSigRegion8_OB);
+    storeItems(*params, ITEMS, image);
+    memcpy(image + NAME, &params->TargetWwpn, sizeof params->TargetWwpn);
+    memcpy(image + LONG_LUN, params->EightByteLun, sizeof params->EightByteLun);
+    DID.store(image, int32_t(params->TargetDid));
+    LUN.store(image, int32_t(params->Lun));
+    TARGET_ID.store(image, int32_t(params->TargetId));
+
+    const bool byName = params->TargetWwpn != HBA_NAME{}, byDid = params->TargetDid != 0;
+    BY_NAME.store(image, byName);
+    BY_DID.store(image, byDid);
+    HAS_DEVICE.store(image, byName || byDid);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_ValidateBootParamsOB(HBA_NAME port, const OpenBoot* params)
+{
+    const bool isDeviceValid = isValidDid(params->TargetDid) && params->TargetId <= TARGET_ID.mask;
+    return validated(port, *params, areValidItems(*params, ITEMS) && isDeviceValid);
+}

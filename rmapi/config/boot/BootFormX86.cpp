@@ -1,0 +1,124 @@
+// The settings of the x86 BIOS: region 8 with the first boot device, region 9 with the other seven.
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/config/boot/BootFromSan.h"
+#include "rmapi/config/boot/BootItems.h"
+#include "rmapi/config/boot/BootRules.h"
+
+namespace {
+
+using X86 = RM_BOOT_PARAMS_X86;
+
+constexpr uint8_t FLAGS = 4, SWITCHES = 9, FIRST_DEVICE = 17;  // in region 8
+constexpr size_t OTHER_DEVICES = 4;                            // in region 9
+
+// Flags that tell the BIOS which fields to look at.
+constexpr Place HAS_ALPA = flagAt(FLAGS, 0x1), ALWAYS = flagAt(FLAGS, 0x2), HAS_TIMER = flagAt(FLAGS, 0x40),
+                FIRST_BY_DID = flagAt(FLAGS, 0x80), FIRST_BY_NAME = flagAt(FLAGS, 0x100),
+                HAS_OTHER_DEVICES = flagAt(FLAGS, 0x200), HAS_DEVICES = flagAt(FLAGS, 0x400);
+constexpr Place ALPA = numberAt(8, 0xFF);  // a copy for the BIOS: it is read from region 0
+
+constexpr Coding::Row TOPOLOGY_CODES[] = {{0, 0}, {1, 0x08}, {2, 0x0C}, {3, 0x04}};
+constexpr Coding::Row TIMER_CODES[] = {{1, 1}, {2, 2}, {3, 4}};
+constexpr Coding SPEED{SPEED_CODES}, TOPOLOGY{TOPOLOGY_CODES}, TIMER{TIMER_CODES};
+
+constexpr Item<X86> ITEMS[] = {
+    {&X86::AdapterBootEnabled, ON_OR_OFF},
+    {&X86::BootFromSanEnabled, ON_OR_OFF, flagAt(SWITCHES, 0x01)},
+    {&X86::LinkSpeed, SPEEDS, codeAt(37, UINT32_MAX, SPEED)},
+    {&X86::Topology, TOPOLOGIES, codeAt(SWITCHES, 0x0C, TOPOLOGY)},
+    {&X86::AutoBootSectorEnabled, ON_OR_OFF, flagAt(FLAGS, 0x4000)},
+    {&X86::AutoScan, FOUR_CHOICES, numberAt(SWITCHES, 0x60)},
+    {&X86::DefaultAlpa, LOOP_ADDRESSES},
+    {&X86::Edd30Enabled, ON_OR_OFF, flagAt(SWITCHES, 0x80)},
+    {&X86::EnvVarEnabled, ON_OR_OFF, flagAt(FLAGS, 0x2000)},
+    {&X86::PlogiRetryTimer, FOUR_CHOICES, codeAt(16, 0xFF, TIMER)},
+    {&X86::SpinupDelayEnabled, ON_OR_OFF, flagAt(SWITCHES, 0x10)},
+    {&X86::StartUnitCommandEnabled, ON_OR_OFF, flagAt(FLAGS, 0x1000)},
+};
+
+// A device, in both regions: its name, then these.
+constexpr size_t DEVICE_SIZE = 12;
+constexpr Place DID = numberAt(8, DID_BITS), LUN = numberAt(11, 0xFF);
+
+void loadDevice(RM_BOOT_DEVICE_X86& device, const uint8_t* entry)
+{
+    BFS_SwapLEWwpnParam(&device.TargetWwpn, entry);
+    device.TargetDid = uint32_t(DID.load(entry));
+    device.Lun = uint32_t(LUN.load(entry));
+}
+
+void storeDevice(const RM_BOOT_DEVICE_X86& device, uint8_t* entry)
+{
+    BFS_SwapLEWwpnParam(entry, &device.TargetWwpn);
+    DID.store(entry, int32_t(device.TargetDid));
+    LUN.store(entry, int32_t(device.Lun));
+}
+
+bool isGiven(const RM_BOOT_DEVICE_X86& device)
+{
+    return device.TargetDid != 0 || device.TargetWwpn != HBA_NAME{};
+}
+
+bool isValid(const RM_BOOT_DEVICE_X86& device)
+{
+    return device.Lun <= LUN.mask && isValidDid(device.TargetDid);
+}
+
+}  // namespace
+
+void BFS_InitBootStructX86(X86* params)
+{
+    initItems(*params, ITEMS);
+}
+
+RM_STATUS BFS_BuildBootStructX86(int board, const NvParams* region0, const uint8_t* region8, const uint8_t* region9,
+                                 const uint8_t* wakeup, X86* params)
+{
+    BFS_InitBootStructX86(params);
+    params->DefaultAlpa.Value = region0->alPa;
+    if (isSigned(region8, gSigRegion8_X86)) {
+        loadItems(*params, ITEMS, region8);
+        if (!HAS_TIMER.load(region8))
+            params->PlogiRetryTimer.Value = 0;
+        loadDevice(params->BootDevices[0], region8 + FIRST_DEVICE);
+    }
+    if (isSigned(region9, gSigRegion9)) {
+        for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
+            loadDevice(params->BootDevices[i], region9 + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
+    }
+    if (isPointToPointOnly(board))
+        params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
+    applyBoardRules(*params, board, wakeup);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_BuildConfigRegion8_X86(const X86* params, uint8_t* image)
+{
+    const std::span devices(params->BootDevices);
+    beginImage(image, REGION_SIZE_BOOT_X86, gSigRegion8_X86);
+    storeItems(*params, ITEMS, image);
+    ALPA.store(image, params->DefaultAlpa.Value);
+    storeDevice(devices[0], image + FIRST_DEVICE);
+
+    ALWAYS.store(image, true);
+    HAS_ALPA.store(image, params->DefaultAlpa.Value);
+    HAS_TIMER.store(image, params->PlogiRetryTimer.Value);
+    FIRST_BY_DID.store(image, devices[0].TargetDid != 0);
+    FIRST_BY_NAME.store(image, devices[0].TargetWwpn != HBA_NAME{});
+    HAS_OTHER_DEVICES.store(image, std::ranges::any_of(devices.subspan(1), isGiven));
+    HAS_DEVICES.store(image, std::ranges::any_of(devices, isGiven));
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_BuildConfigRegion9(const X86* params, uint8_t* image)
+{
+    beginImage(image, REGION_SIZE_BOOT_DEVICES, gSigRegion9);
+    for (size_t i = 1; i < BOOT_DEVICE_COUNT; ++i)
+        storeDevice(params->BootDevices[i], image + OTHER_DEVICES + (i - 1) * DEVICE_SIZE);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_ValidateBootParamsX86(HBA_NAME port, const X86* params)
+{
+    return validated(port, *params, areValidItems(*params, ITEMS) && std::ranges::all_of(params->BootDevices, isValid));
+}

@@ -1,0 +1,308 @@
+// Reading and writing boot settings. The x86 and the EFI form share some items and the boot devices, so that writing
+// one ends with a copy into the other.
+#include "rmapi/config/boot/BootFromSan.h"
+
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/config/boot/BootRules.h"
+
+namespace {
+
+// ---- Reading
+
+// What an adapter holds. A region that was never written stays zeros.
+struct Images {
+    NvParams region0{};
+    uint8_t region8[REGION_SIZE_BOOT_X86] = {};
+    uint8_t region9[REGION_SIZE_BOOT_DEVICES] = {};
+    uint8_t region10[REGION_SIZE_EFI] = {};
+    uint8_t wakeup[REGION_SIZE_WAKEUP] = {};
+};
+
+RM_STATUS orEmpty(RM_STATUS status)
+{
+    return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? RM_STATUS(RM_STATUS_OK) : status;
+}
+
+RM_STATUS readX86Regions(int board, Images& images)
+{
+    if (const RM_STATUS failed = orEmpty(BFS_ReadConfigRegion8_X86(board, images.region8)))
+        return failed;
+    return orEmpty(BFS_ReadConfigRegion9(board, images.region9));
+}
+
+RM_STATUS readEfiRegion(int board, Images& images)
+{
+    return orEmpty(BFS_ReadConfigRegion10(board, images.region10));
+}
+
+// The regions of a form, with the loop address and the boot state, which x86 and EFI share.
+RM_STATUS readImages(int board, RM_STATUS (*readRegions)(int board, Images& images), Images& images)
+{
+    if (const RM_STATUS failed = orEmpty(BFS_ReadConfigRegion0(board, &images.region0)))
+        return failed;
+    if (const RM_STATUS failed = readRegions(board, images))
+        return failed;
+    return orEmpty(readBootState(board, images.wakeup));
+}
+
+RM_STATUS readFabricAssignedBoot(int board, RM_BOOT_PARAM& item)
+{
+    constexpr size_t FLAGS = 3;
+    constexpr uint8_t ENABLED = 0x20;
+    if (!hasFabricAssignedBoot(board)) {
+        item.Value = BOOT_NOT_APPLICABLE;
+        return RM_STATUS_OK;
+    }
+    uint8_t config[252] = {};
+    if (const int failed = ReadConfig4(board, config))
+        return RM_STATUS(failed);
+    item.Value = (config[FLAGS] & ENABLED) != 0;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS readX86(int board, RM_BOOT_PARAMS_X86& params)
+{
+    Images images;
+    if (const RM_STATUS failed = readImages(board, readX86Regions, images))
+        return failed;
+    return BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.wakeup, &params);
+}
+
+RM_STATUS readOpenBoot(int board, RM_BOOT_PARAMS_OB& params)
+{
+    Images images;
+    if (const RM_STATUS failed = orEmpty(BFS_ReadConfigRegion8_OB(board, images.region8)))
+        return failed;
+    if (const RM_STATUS failed = orEmpty(readBootState(board, images.wakeup)))
+        return failed;
+    return BFS_BuildBootStructOB(board, images.region8, images.wakeup, &params);
+}
+
+RM_STATUS readEfi(int board, RM_BOOT_PARAMS_EFI& params)
+{
+    Images images;
+    if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
+        return failed;
+    BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.wakeup, &params);
+    return readFabricAssignedBoot(board, params.FABLEnabled);
+}
+
+RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
+{
+    Images images;
+    if (const RM_STATUS failed = readImages(board, readEfiRegion, images))
+        return failed;
+    BFS_BuildBootStructEFI_V2(board, &images.region0, images.region10, images.wakeup, &params);
+    if (const RM_STATUS failed = readFabricAssignedBoot(board, params.Efi.FABLEnabled))
+        return failed;
+    if (!bootsFromNvme(board)) {
+        params.Nvme.NVME_Enable = BOOT_NOT_APPLICABLE;
+        return RM_STATUS_OK;
+    }
+    EFI_NVME_STRUCT object;
+    if (const RM_STATUS failed = BFS_ReadEfiNvmeStruct(board, &object))
+        return failed;
+    return BFS_UpdateBootStructEFI(board, &object, &params.Nvme);
+}
+
+// ---- Writing
+
+RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_X86& params)
+{
+    if (const RM_STATUS failed = BFS_UpdateConfigRegion0(board, uint8_t(params.DefaultAlpa.Value)))
+        return failed;
+    Images images;
+    BFS_BuildConfigRegion8_X86(&params, images.region8);
+    BFS_BuildConfigRegion9(&params, images.region9);
+    if (const RM_STATUS failed = BFS_WriteConfigRegion8_X86(board, images.region8))
+        return failed;
+    return BFS_WriteConfigRegion9(board, images.region9);
+}
+
+RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_EFI& params)
+{
+    if (const RM_STATUS failed = BFS_UpdateConfigRegion0(board, uint8_t(params.DefaultAlpa.Value)))
+        return failed;
+    uint8_t image[REGION_SIZE_EFI];
+    BFS_BuildConfigRegion10(board, &params, image);
+    return BFS_WriteConfigRegion10(board, image);
+}
+
+template <typename From, typename To>
+void copySharedItems(const From& from, To& to)
+{
+    to.BootFromSanEnabled = from.BootFromSanEnabled;
+    to.Topology = from.Topology;
+    to.LinkSpeed = from.LinkSpeed;
+    to.PlogiRetryTimer = from.PlogiRetryTimer;
+    to.DefaultAlpa = from.DefaultAlpa;
+}
+
+// A copy reads only the regions that it rewrites. Whether the adapter boots was set before, and is left alone.
+bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
+{
+    Images images;
+    if (readEfiRegion(board, images) != RM_STATUS_OK)
+        return false;
+    RM_BOOT_PARAMS_EFI efi;
+    BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.wakeup, &efi);
+    copySharedItems(x86, efi);
+    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
+        efi.BootDevices[i].TargetWwpn = x86.BootDevices[i].TargetWwpn;
+        efi.BootDevices[i].Lun = x86.BootDevices[i].Lun;
+    }
+    return writeRegions(board, efi) == RM_STATUS_OK;
+}
+
+bool copyToX86(int board, const RM_BOOT_PARAMS_EFI& efi)
+{
+    Images images;
+    if (readX86Regions(board, images) != RM_STATUS_OK)
+        return false;
+    RM_BOOT_PARAMS_X86 x86;
+    BFS_BuildBootStructX86(board, &images.region0, images.region8, images.region9, images.wakeup, &x86);
+    copySharedItems(efi, x86);
+    for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
+        const RM_BOOT_DEVICE_EFI& device = efi.BootDevices[i];
+        x86.BootDevices[i] = {device.TargetWwpn, device.TargetDid, uint8_t(device.Lun)};
+    }
+    return writeRegions(board, x86) == RM_STATUS_OK;
+}
+
+RM_STATUS writeFabricAssignedBoot(int board, const RM_BOOT_PARAM& item)
+{
+    if (!hasFabricAssignedBoot(board) || item.Value == BOOT_NOT_APPLICABLE)
+        return RM_STATUS_OK;
+    const uint32_t enabled = item.Value != 0;
+    return SC_CommonSetFeature(board, SLI_FEATURE_EFI_BOOT, sizeof enabled, &enabled);
+}
+
+RM_STATUS writeX86(int board, const RM_BOOT_PARAMS_X86& params)
+{
+    if (const RM_STATUS failed = writeRegions(board, params))
+        return failed;
+    if (uint32_t family = 0; IsSilvar(board, &family))
+        return RM_STATUS_OK;
+    if (const RM_STATUS failed = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value))
+        return failed;
+    return copyToEfi(board, params) ? RM_STATUS_OK : RM_STATUS_ERROR_BOOT_SYNC;
+}
+
+RM_STATUS writeOpenBoot(int board, const RM_BOOT_PARAMS_OB& params)
+{
+    uint8_t image[REGION_SIZE_BOOT_OB];
+    BFS_BuildConfigRegion8_OB(&params, image);
+    if (const RM_STATUS failed = BFS_WriteConfigRegion8_OB(board, image))
+        return failed;
+    return BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
+}
+
+// An adapter that cannot be switched gets the other settings all the same; the status tells of it in the end.
+RM_STATUS writeEfiWith(int board, const RM_BOOT_PARAMS_EFI& params, const EFI_NVME_STRUCT* nvme)
+{
+    if (const RM_STATUS failed = writeRegions(board, params))
+        return failed;
+    const RM_STATUS switched = BFS_UpdateWakeupParams(board, params.AdapterBootEnabled.Value);
+    if (const RM_STATUS failed = writeFabricAssignedBoot(board, params.FABLEnabled))
+        return failed;
+    if (!copyToX86(board, params))
+        return RM_STATUS_ERROR_BOOT_SYNC;
+    if (nvme) {
+        EFI_NVME_STRUCT object;
+        BFS_BuildEfiNvmeStruct(board, nvme, &object);
+        if (const RM_STATUS failed = BFS_WriteEfiNvmeStruct(board, &object))
+            return failed;
+    }
+    return switched;
+}
+
+RM_STATUS writeEfi(int board, const RM_BOOT_PARAMS_EFI& params)
+{
+    return writeEfiWith(board, params, nullptr);
+}
+
+RM_STATUS writeEfiV2(int board, const RM_BOOT_PARAMS_EFI_V2& params)
+{
+    return writeEfiWith(board, params.Efi, bootsFromNvme(board) ? &params.Nvme : nullptr);
+}
+
+// ---- Around both
+
+// Dumps and defaults, which come without a record, are not refused for want of the capability.
+RM_STATUS checkBoard(int board, const void* record)
+{
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    if (IsTargetModeUsingBoardNum(board))
+        return RM_STATUS_ERROR_TARGET_MODE;
+    HBA_NAME port;
+    const bool cannotBoot = record && RizGetWwpn(board, &port) == 0 && lacksFeature(port, FEATURE_BOOTFROMSAN);
+    return cannotBoot ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+}
+
+template <typename Record>
+RM_STATUS get(int board, Record* record, RM_STATUS (*read)(int, Record&), RM_STATUS (*print)(int))
+{
+    if (const RM_STATUS refused = checkBoard(board, record))
+        return refused;
+    return record ? read(board, *record) : print(board);
+}
+
+template <typename Record>
+RM_STATUS set(int board, const Record* record, RM_STATUS (*write)(int, const Record&), RM_STATUS (*writeDefaults)(int),
+              const char* call = __builtin_FUNCTION())
+{
+    if (const RM_STATUS refused = checkBoard(board, record))
+        return refused;
+    const PortLock lock(board, call);
+    if (!lock)
+        return lock.status();
+    return record ? write(board, *record) : writeDefaults(board);
+}
+
+}  // namespace
+
+RM_STATUS CRM_GetBootParamsX86(int board, RM_BOOT_PARAMS_X86* params)
+{
+    return get(board, params, readX86, XLRM_GetBootParamsX86Raw);
+}
+
+RM_STATUS CRM_GetBootParamsOB(int board, RM_BOOT_PARAMS_OB* params)
+{
+    return get(board, params, readOpenBoot, XLRM_GetBootParamsOBRaw);
+}
+
+RM_STATUS CRM_GetBootParamsEFI(int board, RM_BOOT_PARAMS_EFI* params)
+{
+    return get(board, params, readEfi, XLRM_GetBootParamsEFIRaw);
+}
+
+RM_STATUS CRM_GetBootParamsEFI_V2(int board, RM_BOOT_PARAMS_EFI_V2* params)
+{
+    printEntry(" Board=%u, pBootStruct=%p", board, params);
+    return get(board, params, readEfiV2, XLRM_GetBootParamsEFIRaw_V2);
+}
+
+RM_STATUS CRM_SetBootParamsX86(int board, const RM_BOOT_PARAMS_X86* params)
+{
+    return set(board, params, writeX86, XLRM_SetBootParamsX86Init);
+}
+
+RM_STATUS CRM_SetBootParamsOB(int board, const RM_BOOT_PARAMS_OB* params)
+{
+    return set(board, params, writeOpenBoot, XLRM_SetBootParamsOBInit);
+}
+
+RM_STATUS CRM_SetBootParamsEFI(int board, const RM_BOOT_PARAMS_EFI* params)
+{
+    return set(board, params, writeEfi, XLRM_SetBootParamsEFIInit);
+}
+
+RM_STATUS CRM_SetBootParamsEFI_V2(int board, const RM_BOOT_PARAMS_EFI_V2* params)
+{
+    printEntry(" Board=%u, pBootStruct=%p", board, params);
+    return set(board, params, writeEfiV2, XLRM_SetBootParamsEFIInit_V2);
+}

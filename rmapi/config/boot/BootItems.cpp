@@ -1,0 +1,69 @@
+#include "rmapi/config/boot/BootItems.h"
+
+#include <bit>
+#include <cstring>
+
+#include "common/Bytes.h"
+#include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/config/boot/BootFromSan.h"
+
+// ---- Places
+
+static size_t widthOf(uint32_t mask)
+{
+    return (std::bit_width(mask) + 7) / 8;
+}
+
+int32_t Place::load(const uint8_t* image) const
+{
+    uint32_t bits = 0;
+    memcpy(&bits, image + offset, widthOf(mask));
+    bits &= mask;
+    if (kind == NUMBER)
+        return int32_t(bits >> std::countr_zero(mask));
+    if (kind != CODE)
+        return bits != 0;
+    const auto row = std::ranges::find(coding->rows, bits, &Coding::Row::code);
+    return row == coding->rows.end() ? coding->otherValue : row->value;
+}
+
+static uint32_t bitsFor(const Place& place, int32_t value)
+{
+    if (place.kind == Place::CODE) {
+        const auto row = std::ranges::find(place.coding->rows, value, &Coding::Row::value);
+        return row == place.coding->rows.end() ? place.coding->otherCode : row->code;
+    }
+    const uint32_t number = place.kind == Place::FLAG ? value != 0 : uint32_t(value);
+    return number << std::countr_zero(place.mask) & place.mask;
+}
+
+void Place::store(uint8_t* image, int32_t value) const
+{
+    for (size_t byte = 0; byte < widthOf(mask); ++byte)
+        image[offset + byte] |= uint8_t(bitsFor(*this, value) >> 8 * byte);
+}
+
+// ---- Images
+
+constexpr size_t SIGNATURE_SIZE = 4;
+
+bool isSigned(const uint8_t* image, const char* signature)
+{
+    return memcmp(image, signature, SIGNATURE_SIZE) == 0;
+}
+
+void beginImage(uint8_t* image, size_t size, const char* signature, uint8_t fill)
+{
+    memset(image, fill, size);
+    memcpy(image, signature, SIGNATURE_SIZE);
+}
+
+void BFS_SwapLEWwpnParam(void* to, const void* from)
+{
+    SwapDataBlock(to, from, sizeof(HBA_NAME));
+}
+
+void BFS_SwapEfiLunParam(void* to, const void* from)
+{
+    storeLe<uint64_t>(to, loadBe<uint16_t>(from));
+}

@@ -1,0 +1,87 @@
+// The NVMe boot devices of the EFI driver, which the adapter keeps in a flash object.
+#include <cstring>
+
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/config/boot/BootFromSan.h"
+
+const char gSigEfiNvmeSruct[5] = "NVME";
+
+RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object)
+{
+    constexpr int COMMIT = 1;
+    printEntry(" Board=%u, pEfiNvmeParams=%p", board, object);
+    int written = 0;
+    const RM_STATUS status = SLI_CFG_WriteObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &written, COMMIT);
+    return isActivation(status) ? RM_STATUS(RM_STATUS_OK) : status;
+}
+
+RM_STATUS BFS_InitNVMeBootParamsEFI(int board)
+{
+    printEntry(" Board=%u", board);
+    EFI_NVME_STRUCT empty{};
+    memcpy(empty.signature, gSigEfiNvmeSruct, sizeof empty.signature);
+    const RM_STATUS status = BFS_WriteEfiNvmeStruct(board, &empty);
+    if (tracing(TRACE_ADAPTER))
+        rm_fprintf(LogFp, "[BFS_InitNVMeBootParamsEFI]: BFS_WriteNVMeBootParamsEFI Board %d Status %d\n", board,
+                   status);
+    return status;
+}
+
+static RM_STATUS findObject(int board)
+{
+    uint32_t size = 0;
+    return SLI_CFG_GetObjectSize(board, NVME_BOOT_OBJECT, &size);
+}
+
+// Looks again under the semaphore: an empty object must not replace one that somebody has written meanwhile.
+static RM_STATUS createObject(int board)
+{
+    const PortLock lock(board, "BFS_ReadEfiNvmeStruct");
+    if (!lock)
+        return lock.status();
+    if (const RM_STATUS status = findObject(board); status != OBJECT_NOT_FOUND)
+        return status;
+    if (const RM_STATUS failed = BFS_InitNVMeBootParamsEFI(board))
+        return failed;
+    return findObject(board);
+}
+
+RM_STATUS BFS_ReadEfiNvmeStruct(int board, EFI_NVME_STRUCT* object)
+{
+    printEntry(" \n Board=%u, pEfiNvmeParams=%p", board, object);
+    *object = {};
+    RM_STATUS status = findObject(board);
+    if (status == OBJECT_NOT_FOUND)
+        status = createObject(board);
+    if (status != RM_STATUS_OK)
+        return status;
+    uint32_t read = 0;
+    return SLI_CFG_ReadObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &read);
+}
+
+// Object and record differ in the order of their names.
+static RM_STATUS copyTurningNames(const EFI_NVME_STRUCT& from, EFI_NVME_STRUCT& to)
+{
+    to = from;
+    if (gHostEndian != 0)
+        return RM_STATUS_OK;
+    for (EFI_NVME_BOOT_DEVICE& device : to.BootDevices) {
+        BFS_SwapLEWwpnParam(&device.NVME_WWPN, &device.NVME_WWPN);
+        BFS_SwapLEWwpnParam(&device.NVME_WWNN, &device.NVME_WWNN);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_UpdateBootStructEFI(int board, const EFI_NVME_STRUCT* object, EFI_NVME_STRUCT* params)
+{
+    printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, object, params);
+    return copyTurningNames(*object, *params);
+}
+
+RM_STATUS BFS_BuildEfiNvmeStruct(int board, const EFI_NVME_STRUCT* params, EFI_NVME_STRUCT* object)
+{
+    printEntry(" \n Board=%u, pSrcNvmeStruct=%p, pDstNvmeStruct=%p", board, params, object);
+    return copyTurningNames(*params, *object);
+}

@@ -1,0 +1,145 @@
+#include "rmapi/config/boot/BootRules.h"
+
+#include <algorithm>
+
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/boot/BootFromSan.h"
+#include "rmapi/config/port/PortControl.h"
+
+// ---- Kinds of adapters
+
+bool isPointToPointOnly(int board)
+{
+    return isDirezovG6(board) || isZevude(board);
+}
+
+bool hasPellixSpeedCodes(int board)
+{
+    return IsPellixEnterprise(board) || isPellixBlade(board);
+}
+
+bool hasFabricAssignedBoot(int board)
+{
+    return RizIsSli4(board);
+}
+
+bool bootsFromNvme(int board)
+{
+    HBA_NAME port;
+    return RizGetWwpn(board, &port) == RM_STATUS_OK && hasFeature(port, FEATURE_NVMEBOOTFROMSAN);
+}
+
+// ---- Whether the adapter boots
+
+constexpr size_t BOOT_PROGRAM = 12, BOOT_PROGRAM_END = 20;  // its id in the wake-up parameters
+
+RM_STATUS readBootState(int board, uint8_t* wakeup)
+{
+    // These are switched by the boot-config command, and their region 4 knows nothing of it.
+    if (isDirezovCnaUsingBoardNum(board) && !IsDrusselUsingBoardNum(board))
+        return SC_PerformCommonGetBootConfig(board, wakeup + BOOT_PROGRAM);
+    return BFS_ReadWakeupParams(board, wakeup);
+}
+
+bool isBootEnabled(int board, const uint8_t* wakeup)
+{
+    if (!IsDrusselUsingBoardNum(board))
+        return std::any_of(wakeup + BOOT_PROGRAM, wakeup + BOOT_PROGRAM_END, [](uint8_t byte) { return byte != 0; });
+    if (!isDirezov(board) || isDirezovFC(board))
+        return true;
+    uint8_t enabled = 0;
+    return SC_PerformCommonGetBootConfig(board, &enabled) == RM_STATUS_OK && enabled;
+}
+
+// ---- Addresses in a loop
+
+const uint8_t BFS_ValidAlpaTable[127] = {
+    0x00, 0x01, 0x02, 0x04, 0x08, 0x0F, 0x10, 0x17, 0x18, 0x1B, 0x1D, 0x1E, 0x1F, 0x23, 0x25, 0x26, 0x27, 0x29, 0x2A,
+    0x2B, 0x2C, 0x2D, 0x2E, 0x31, 0x32, 0x33, 0x34, 0x35, 0x36, 0x39, 0x3A, 0x3C, 0x43, 0x45, 0x46, 0x47, 0x49, 0x4A,
+    0x4B, 0x4C, 0x4D, 0x4E, 0x51, 0x52, 0x53, 0x54, 0x55, 0x56, 0x59, 0x5A, 0x5C, 0x63, 0x65, 0x66, 0x67, 0x69, 0x6A,
+    0x6B, 0x6C, 0x6D, 0x6E, 0x71, 0x72, 0x73, 0x74, 0x75, 0x76, 0x79, 0x7A, 0x7C, 0x80, 0x81, 0x82, 0x84, 0x88, 0x8F,
+    0x90, 0x97, 0x98, 0x9B, 0x9D, 0x9E, 0x9F, 0xA3, 0xA5, 0xA6, 0xA7, 0xA9, 0xAA, 0xAB, 0xAC, 0xAD, 0xAE, 0xB1, 0xB2,
+    0xB3, 0xB4, 0xB5, 0xB6, 0xB9, 0xBA, 0xBC, 0xC3, 0xC5, 0xC6, 0xC7, 0xC9, 0xCA, 0xCB, 0xCC, 0xCD, 0xCE, 0xD1, 0xD2,
+    0xD3, 0xD4, 0xD5, 0xD6, 0xD9, 0xDA, 0xDC, 0xE0, 0xE1, 0xE2, 0xE4, 0xE8, 0xEF,
+};
+
+int isValidAlpa(uint32_t value)
+{
+    return std::ranges::binary_search(BFS_ValidAlpaTable, value);
+}
+
+bool isValidDid(uint32_t did)
+{
+    return isValidAlpa(did & 0xFF);
+}
+
+// ---- Speeds
+
+constexpr int SPEEDS_UNKNOWN = -1;
+
+// The ways in which reading them ends, as the trace numbers them.
+enum SpeedReading { REFRESH_FAILED = 1, STALE_WITHOUT_NAME = 2, READ_FAILED = 3, SPEEDS_READ = 4 };
+
+static SpeedReading readPortAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
+{
+    int reads = 0;
+    const HBA_STATUS status = readFresh(handle, [&] {
+        ++reads;
+        return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
+    });
+    if (status == HBA_STATUS_ERROR_STALE_DATA)
+        return toHbaName(attributes.PortWWN) == HBA_NAME{} ? STALE_WITHOUT_NAME : SPEEDS_READ;
+    if (status == HBA_STATUS_OK)
+        return SPEEDS_READ;
+    return reads > 1 ? REFRESH_FAILED : READ_FAILED;
+}
+
+int GetSupportedLinkSpeedv2(HBA_NAME port)
+{
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return SPEEDS_UNKNOWN;
+    trace(TRACE_SEMAPHORE, "GetSupportedLinkSpeedv2: calling acquireHbaSemaphore: ");
+    const AdapterLock lock(RizGetBoardNumber(&port));
+    if (!lock) {
+        trace(TRACE_SEMAPHORE, "GetSupportedLinkSpeedv2: ERROR: could not acquire semaphore: handle=%x",
+              adapter.handle());
+        return SPEEDS_UNKNOWN;
+    }
+    HBA_PORTATTRIBUTES attributes{};
+    const SpeedReading reading = readPortAttributes(adapter.handle(), attributes);
+    trace(TRACE_SEMAPHORE, "GetSupportedLinkSpeedv2: calling releaseHbaSemaphore(%d): ", reading);
+    return reading == SPEEDS_READ ? int(attributes.PortSupportedSpeed) : SPEEDS_UNKNOWN;
+}
+
+RM_STATUS ValidateLinkSpeed(int supported, int speed)
+{
+    static constexpr struct Speed {
+        int speed;
+        int bit;
+    } BITS[] = {{1, 0x1},   {2, 0x2},   {4, 0x8},     {8, 0x10},   {16, 0x20},
+                {32, 0x40}, {64, 0x80}, {128, 0x100}, {256, 0x200}};
+    constexpr int AUTOMATIC = 0, FASTEST_UNASKED = 16;
+    if (speed == AUTOMATIC)
+        return RM_STATUS_OK;
+    const Speed* known = std::ranges::find(BITS, speed, &Speed::speed);
+    if (supported == SPEEDS_UNKNOWN)
+        return known != std::end(BITS) && speed <= FASTEST_UNASKED ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return known != std::end(BITS) && supported & known->bit ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
+}
+
+bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
+{
+    if (alPa == BOOT_NOT_APPLICABLE)
+        return true;
+    if (!isValidAlpa(uint32_t(alPa)) || uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)
+        return false;
+    uint8_t mayForce = 0;
+    if (getForcedLinkSpeedSupport(port, &mayForce) == RM_STATUS_OK && mayForce)
+        return true;
+    return ValidateLinkSpeed(GetSupportedLinkSpeedv2(port), speed) == RM_STATUS_OK;
+}

@@ -1,0 +1,82 @@
+// Boot settings in which nothing can be taken for anything else.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "RmBoot.h"
+#include "common/HexText.h"
+#include "rmapi/config/boot/BootFromSan.h"
+
+constexpr HBA_NAME HERE = {};
+constexpr HBA_NAME FIRST_TARGET = {{0x50, 1, 2, 3, 4, 5, 6, 7}}, LAST_TARGET = {{0x51, 9, 10, 11, 12, 13, 14, 15}};
+
+inline RM_BOOT_PARAMS_X86 sampleX86()
+{
+    RM_BOOT_PARAMS_X86 x86;
+    BFS_InitBootStructX86(&x86);
+    x86.Configured = 1;
+    x86.BootFromSanEnabled.Value = x86.AutoBootSectorEnabled.Value = 1;
+    x86.Edd30Enabled.Value = x86.StartUnitCommandEnabled.Value = 1;
+    x86.LinkSpeed.Value = 8;
+    x86.Topology.Value = 1;
+    x86.AutoScan.Value = 2;
+    x86.DefaultAlpa.Value = 0xE8;
+    x86.PlogiRetryTimer.Value = 3;
+    x86.BootDevices[0] = {FIRST_TARGET, 0x0A0BEF, 0x11};
+    x86.BootDevices[7] = {LAST_TARGET, 0x0C0DE4, 0xFE};
+    return x86;
+}
+
+inline RM_BOOT_PARAMS_OB sampleOpenBoot()
+{
+    RM_BOOT_PARAMS_OB ob;
+    BFS_InitBootStructOB(&ob);
+    ob.Configured = 1;
+    ob.BootFromSanEnabled.Value = ob.SfsEnabled.Value = 1;
+    ob.LinkSpeed.Value = 4;
+    ob.Topology.Value = 1;
+    ob.DefaultAlpa.Value = 0xE4;
+    ob.PlogiRetryTimer.Value = 2;
+    ob.TargetWwpn = FIRST_TARGET;
+    ob.TargetDid = 0x0A0BEF;
+    ob.Lun = 0x11;
+    memcpy(ob.EightByteLun, "\xA1\xA2\xA3\xA4\xA5\xA6\xA7\xA8", 8);
+    ob.TargetId = 0x1234;
+    return ob;
+}
+
+inline RM_BOOT_PARAMS_EFI sampleEfi()
+{
+    RM_BOOT_PARAMS_EFI efi;
+    BFS_InitBootStructEFI(&efi);
+    efi.Configured = 1;
+    efi.BootFromSanEnabled.Value = efi.DevicePathSelection.Value = efi.FABLEnabled.Value = 1;
+    efi.LinkSpeed.Value = 4;
+    efi.Topology.Value = 2;
+    efi.BootTargetScan.Value = 4;
+    efi.DefaultAlpa.Value = 0xE2;
+    efi.MaxLunsPerTarget.Value = 0x321;
+    efi.PlogiRetryTimer.Value = 1;
+    efi.ResetDelayTimer.Value = 0x7B;
+    efi.BootDevices[0] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0102E0, .Lun = 0x01FF};
+    efi.BootDevices[7] = {.TargetWwpn = FIRST_TARGET, .Lun = 0x22};
+    return efi;
+}
+
+inline RM_BOOT_PARAMS_EFI_V2 sampleEfiV2()
+{
+    RM_BOOT_PARAMS_EFI_V2 v2{.Efi = sampleEfi(), .Nvme = {{'N', 'V', 'M', 'E'}, 2, 1}};
+    v2.Nvme.BootDevices[0] = {
+        FIRST_TARGET, LAST_TARGET, 0x01020304, 0x0506, 7, "nqn.host", "nqn.2014-08.org:first", {8}, 9};
+    v2.Nvme.BootDevices[7] = {LAST_TARGET, FIRST_TARGET, 0x11121314, 0x1516, 23, "nqn.other", "nqn.last_one", {24}, 25};
+    v2.Nvme.NvmeObjectRegionEndSig = 0xABCD;
+    return v2;
+}
+
+template <typename Record>
+std::string hexOf(const Record& record)
+{
+    return hexText(&record, sizeof record);
+}
