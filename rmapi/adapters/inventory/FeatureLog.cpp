@@ -9,11 +9,28 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
+#include <fstream>
 
 #include "common/FilesLinks.h"
 #include "common/HexText.h"
+#include "common/Settings.h"
 
 // ---- Log file
+
+std::string logsDirectory()
+{
+    char optDir[256] = "";
+    return (getOptDirPath(optDir) == RM_STATUS_OK ? std::string(optDir) : "/tmp") + "/logs";
+}
+
+bool isFileLogOn(size_t searched)
+{
+    std::ifstream options(SETTINGS_DIR "rm.conf");
+    for (std::string line; std::getline(options, line);)
+        if (line.substr(0, searched).find("LOG_MODE=0x00008000") != std::string::npos)
+            return true;
+    return false;
+}
 
 // Opens the log anew. Its folder may be one where others can write too, and what lies there under its name a trap:
 // links of others are not followed, and a file that is not ours alone is left as it is.

@@ -8,6 +8,10 @@
 #include "common/Files.h"
 #include "common/Threads.h"
 
+std::string logsDirectory();
+// The debug options must hold one very text, anywhere in so many characters at the begin of a line.
+bool isFileLogOn(size_t searched = std::string::npos);
+
 // Blocks of different threads never mix. A file that cannot be opened gives a log without effect.
 class HBAFeatureLogFile {
 public:

@@ -1,7 +1,6 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 
 #include <algorithm>
-#include <fstream>
 
 #include "common/Bytes.h"
 #include "common/SecureMgmt.h"
@@ -12,22 +11,12 @@
 
 // ---- Life
 
-// The debug options must hold this very text, anywhere in the first 126 characters of a line.
-static bool isFeatureLogOn()
-{
-    std::ifstream options(SETTINGS_DIR "rm.conf");
-    for (std::string line; std::getline(options, line);)
-        if (line.substr(0, 126).find("LOG_MODE=0x00008000") != std::string::npos)
-            return true;
-    return false;
-}
-
 CRizFeatureList::CRizFeatureList()
 {
-    char optDir[256] = "";
-    const std::string logs = (getOptDirPath(optDir) == RM_STATUS_OK ? std::string(optDir) : "/tmp") + "/logs";
+    constexpr size_t SEARCHED = 126;
+    const std::string logs = logsDirectory();
     m_CnaLogPath = logs + "/cnaboardmgmt.log";
-    if (!isFeatureLogOn())
+    if (!isFileLogOn(SEARCHED))
         return;
     m_pLog = std::make_unique<HBAFeatureLogFile>(logs + "/featuremgmt.log");
     if (m_pLog->isLogValid())

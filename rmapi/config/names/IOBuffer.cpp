@@ -1,0 +1,58 @@
+#include "rmapi/config/names/IOBuffer.h"
+
+#include <cstring>
+#include <istream>
+#include <ostream>
+
+bool IOBuffer::addField(int size)
+{
+    if (size < 0 || m_BufferSize + size_t(size) >= m_Data.size() || m_NumFields >= m_FieldSizes.size())
+        return false;
+    m_FieldSizes[m_NumFields++] = size_t(size);
+    m_BufferSize += size_t(size);
+    return true;
+}
+
+uint8_t* IOBuffer::nextField(size_t& size)
+{
+    if (m_NextField >= std::min(m_NumFields, m_FieldSizes.size()))
+        return nullptr;
+    size = m_FieldSizes[m_NextField];
+    if (m_NextByte + size > m_Data.size())
+        return nullptr;
+    uint8_t* field = m_Data.data() + m_NextByte;
+    m_NextByte += size;
+    ++m_NextField;
+    return field;
+}
+
+bool IOBuffer::add(const uint8_t* bytes)
+{
+    size_t size = 0;
+    uint8_t* field = nextField(size);
+    if (field)
+        memcpy(field, bytes, size);
+    return field;
+}
+
+bool IOBuffer::remove(uint8_t* bytes)
+{
+    size_t size = 0;
+    const uint8_t* field = nextField(size);
+    if (field)
+        memcpy(bytes, field, size);
+    return field;
+}
+
+bool IOBuffer::write(std::ostream& out) const
+{
+    return m_BufferSize <= m_Data.size() &&
+           out.write(reinterpret_cast<const char*>(m_Data.data()), std::streamsize(m_BufferSize)).good();
+}
+
+bool IOBuffer::read(std::istream& in)
+{
+    clearBuffer();
+    return m_BufferSize <= m_Data.size() &&
+           in.read(reinterpret_cast<char*>(m_Data.data()), std::streamsize(m_BufferSize)).good();
+}

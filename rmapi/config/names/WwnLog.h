@@ -1,0 +1,15 @@
+// The log of the manager of names: written as that of the inventory is, under a header of its own.
+#pragma once
+
+#include "rmapi/adapters/inventory/FeatureLog.h"
+
+class LogFile : public HBAFeatureLogFile {
+public:
+    using HBAFeatureLogFile::HBAFeatureLogFile;
+
+    void writeHeader()
+    {
+        const std::string line(51, '~');
+        entry(joined(line, "\n World Wide Name Management\n Run date: ", todayDate(), "\n", line));
+    }
+};

@@ -1,0 +1,197 @@
+// The manager's life, and the calls that only read.
+#include "rmapi/config/names/WwnManager.h"
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/config/port/FwParams.h"
+
+// ---- Life
+
+CRizWWNMgmt::CRizWWNMgmt() : m_DataPath(logsDirectory() + "/wwnmgmt.dat")
+{
+    if (!isFileLogOn())
+        return;
+    m_pLog = std::make_unique<LogFile>(logsDirectory() + "/wwnmgmt.log");
+    if (m_pLog->isLogValid())
+        m_pLog->writeHeader();
+    else
+        m_pLog.reset();
+}
+
+CRizWWNMgmt::~CRizWWNMgmt()
+{
+    Stop();
+}
+
+void CRizWWNMgmt::Stop()
+{
+    {
+        std::lock_guard lock(m_Lock);  // no thread is started from here on
+        m_Terminating = true;
+    }
+    m_InitializeThread.Terminate();
+    m_ChangeThread.Terminate();
+}
+
+bool CRizWWNMgmt::ThreadsTerminated() const
+{
+    return m_Terminating || m_InitializeThread.Terminated() || m_ChangeThread.Terminated();
+}
+
+// ---- Lookups
+
+CRizWWN* CRizWWNMgmt::GetWWNObject(HBA_NAME port)
+{
+    constexpr int THIS_PORT_FIRST = 1;
+    WWNMgmtInit(THIS_PORT_FIRST, port);
+    return GetWWNObject(uint32_t(RizGetBoardNumber(&port)));
+}
+
+CRizWWN* CRizWWNMgmt::GetWWNObject(uint32_t board)
+{
+    std::lock_guard lock(m_Lock);
+    return board < m_Records.size() && m_Records[board].m_Board == board ? &m_Records[board] : nullptr;
+}
+
+int CRizWWNMgmt::GetBoardNumber(HBA_NAME port)
+{
+    const CRizWWN* record = GetWWNObject(port);
+    return record ? int(copyOf(*record).m_Board) : -1;
+}
+
+CRizWWN CRizWWNMgmt::copyOf(const CRizWWN& record)
+{
+    std::lock_guard lock(m_Lock);
+    return record;
+}
+
+// ---- What can be done
+
+RM_STATUS CRizWWNMgmt::WWNMgmtAvailable(HBA_NAME port, uint32_t* version)
+{
+    const CRizWWN* record = GetWWNObject(port);
+    if (!record)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (!copyOf(*record).IsWWNMgmtAvail())
+        return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
+    if (version)
+        *version = GetMgmtVersion();
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRizWWNMgmt::WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
+{
+    const CRizWWN* record = GetWWNObject(port);
+    if (!record)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (!capability)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    const CRizWWN known = copyOf(*record);
+    if (!known.IsWWNMgmtAvail())
+        return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
+    *capability = WWN_CAN_CHANGE | (known.IsRebootNeeded() ? WWN_NEEDS_REBOOT : 0) |
+                  (known.IsRestartNeeded() ? WWN_NEEDS_DRIVER_RESTART : 0) |
+                  (known.IsVolatileSupported() ? WWN_CAN_BE_VOLATILE : 0);
+    return RM_STATUS_OK;
+}
+
+// ---- Reading
+
+namespace {
+
+struct NamesRead {
+    const HBA_NAME* wwpn = nullptr;  // null: there are none to tell
+    const HBA_NAME* wwnn = nullptr;
+    RM_WWN_STATUS status = RM_WWN_STATUS_NONE;
+};
+
+bool isNamedByFabric(const CRizWWN& record)
+{
+    uint8_t enabled = 0;
+    return FwEpts_IsFwParamEnabled(*record.GetWWPN(), "FA-PWWN", &enabled) == RM_STATUS_OK && enabled == 1;
+}
+
+NamesRead volatileNames(const CRizWWN& record)
+{
+    const bool isRestored = *record.GetConfiguredWWPN() == *record.GetOriginalWWPN();
+    if (!record.IsRunningVolatileWWNs() || isRestored || isNamedByFabric(record))
+        return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
+    return {record.GetVWWPN(), record.GetVWWNN(), RM_WWN_STATUS_IN_USE};
+}
+
+RM_WWN_STATUS currentStatus(const CRizWWN& record)
+{
+    if (!record.IsRunningVolatileWWNs())
+        return RM_WWN_STATUS_CURRENT_NON_VOLATILE;
+    return isNamedByFabric(record) ? RM_WWN_STATUS_CURRENT_FROM_FABRIC : RM_WWN_STATUS_CURRENT_VOLATILE;
+}
+
+NamesRead pendingNames(const CRizWWN& record)
+{
+    const uint32_t pending = record.GetPendingConfigFlag();
+    if (pending == PENDING_NONE)
+        return {.status = RM_WWN_STATUS_NO_SUCH_NAMES};
+    if (pending != PENDING_VOLATILE && pending != PENDING_NON_VOLATILE)
+        return {};
+    const bool isVolatile = pending == PENDING_VOLATILE;
+    NamesRead read{record.GetConfiguredWWPN(), record.GetConfiguredWWNN()};
+    if (record.IsRebootNeeded() && isNamedByFabric(record))
+        read.status = RM_WWN_STATUS_NO_SUCH_NAMES;
+    else if (record.IsRebootNeeded())
+        read.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_REBOOT : RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT;
+    else if (record.IsRestartNeeded())
+        read.status = isVolatile ? RM_WWN_STATUS_VOLATILE_AFTER_RESTART : RM_WWN_STATUS_NON_VOLATILE_AFTER_RESTART;
+    return read;
+}
+
+NamesRead namesOf(const CRizWWN& record, uint32_t kind)
+{
+    switch (kind) {
+        case WWN_READ_VOLATILE:
+            return volatileNames(record);
+        case WWN_READ_NON_VOLATILE:
+            return {record.GetNVWWPN(), record.GetNVWWNN(),
+                    record.IsRunningVolatileWWNs() ? RM_WWN_STATUS_NOT_IN_USE : RM_WWN_STATUS_IN_USE};
+        case WWN_READ_FACTORY:
+            return {record.GetOriginalWWPN(), record.GetOriginalWWNN()};
+        case WWN_READ_CURRENT:
+            return {record.GetWWPN(), record.GetWWNN(), currentStatus(record)};
+        default:
+            return pendingNames(record);
+    }
+}
+
+}  // namespace
+
+RM_STATUS CRizWWNMgmt::WWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
+{
+    CRizWWN* record = GetWWNObject(port);
+    if (!record)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (!status)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    *status = RM_WWN_STATUS_NONE;
+    if (!copyOf(*record).IsWWNMgmtAvail())
+        return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;
+    if (kind > WWN_READ_PENDING)
+        return RM_STATUS_OK;
+    if (!wwpn || !wwnn)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+
+    initializeAgain(*record);
+    CRizWWN known = copyOf(*record);
+    if (kind == WWN_READ_VOLATILE && !known.IsVolatileSupported())
+        return RM_STATUS_ERROR_WWN_NOT_SUPPORTED;
+    if (const RM_STATUS failed = known.statusOf(kind < WWN_READ_CURRENT ? kind : ALL_NAMES))
+        return failed;
+    if (kind == WWN_READ_PENDING) {
+        refreshPending(*record);
+        known = copyOf(*record);
+    }
+    const NamesRead read = namesOf(known, kind);
+    if (read.wwpn) {
+        *wwpn = *read.wwpn;
+        *wwnn = *read.wwnn;
+    }
+    *status = read.status;
+    return RM_STATUS_OK;
+}

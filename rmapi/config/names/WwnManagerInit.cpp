@@ -1,0 +1,172 @@
+// How the records are filled: that of the first port asked for by its caller, all others by a thread.
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/config/names/WwnManager.h"
+
+// The lines of the log tell who initialises a record.
+struct CRizWWNMgmt::InitTexts {
+    const char* beforeFailure;
+    const char* beforeFeature;
+    const char* newRecord;
+
+    static const InitTexts CALLER, THREAD;
+};
+const CRizWWNMgmt::InitTexts CRizWWNMgmt::InitTexts::CALLER{"[WWNMgmtInit]", "[WWNMgmtInit] ",
+                                                            "New object (before resync.)"};
+const CRizWWNMgmt::InitTexts CRizWWNMgmt::InitTexts::THREAD{"[InitializeProc] ", "[InitializeProc] ",
+                                                            "[InitializeProc] New object (before resync)"};
+
+// ---- The start
+
+bool CRizWWNMgmt::setUp()
+{
+    std::lock_guard lock(m_Lock);
+    if (m_Records.empty()) {
+        m_Records.resize(RizGetDovoveBoardCount());
+        m_InitLocks = std::make_unique<std::mutex[]>(m_Records.size());
+    }
+    if (m_Records.empty())
+        return false;
+    // A thread that cannot be made now is tried again by the next call, as long as the manager is not initialised.
+    if (!m_Terminating && !m_ThreadsStarted)
+        m_ThreadsStarted = m_ChangeThread.Create(DiscoveryThreadProc, this) != 0;
+    if (!m_Terminating && m_ThreadsStarted)
+        m_InitializeThread.Create(InitializeThreadProc, this);
+    return true;
+}
+
+RM_STATUS CRizWWNMgmt::WWNMgmtInit(int, HBA_NAME port)
+{
+    if (m_Initialized)
+        return RM_STATUS_OK;
+    if (!setUp())
+        return RM_STATUS_ERROR;
+    const auto board = size_t(RizGetBoardNumber(&port));
+    if (board >= m_Records.size() || ThreadsTerminated())
+        return RM_STATUS_OK;
+    if (!GetWWNObject(uint32_t(board)))
+        initialize(m_Records[board], InitTexts::CALLER);
+    m_InitializeThread.Signal();
+    return RM_STATUS_OK;
+}
+
+void* CRizWWNMgmt::InitializeThreadProc(void* manager)
+{
+    static_cast<CRizWWNMgmt*>(manager)->InitializeProc();
+    return nullptr;
+}
+
+void CRizWWNMgmt::InitializeProc()
+{
+    m_InitializeThread.WaitForSignal(-1);
+    for (CRizWWN& record : m_Records) {
+        if (ThreadsTerminated())
+            return;
+        initialize(record, InitTexts::THREAD);
+    }
+    std::lock_guard lock(m_Lock);
+    logComment(m_pLog.get(), "[InitializeProc] All objects (after resync.)");
+    logRecords();
+    m_Initialized = true;
+}
+
+void CRizWWNMgmt::logRecords() const
+{
+    for (const CRizWWN& record : m_Records)
+        log(record);
+}
+
+// ---- One record
+
+bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitTexts& texts) const
+{
+    const int board = int(record.m_Board);
+    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
+    if (KDL_GetDrvInfo(board, &info) != KDL_OK) {
+        log(texts.beforeFailure, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
+        info = {.version = KDL_DRV_INFO_NAMES};
+        if (KDL_GetDrvInfo(board, &info) != KDL_OK) {
+            log(texts.beforeFailure, "KDL_GetDrvInfo (v2) failed.");
+            return false;
+        }
+    }
+    record.SetWWNN(info.wwnn);
+    if (info.version < KDL_DRV_INFO_FEATURES)
+        return true;
+    if (info.features & KDL_FEATURE_VOLATILE_NAMES) {
+        log(texts.beforeFeature, "drvInfo.featureList has bit VOLATILE_SUPPORTED turned ON.");
+        record.SetSliMode(info.sliMode);
+        record.SetVolatileSupportFlag(info.sliMode >= KDL_SLI_4 || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR);
+    }
+    if (info.features & KDL_FEATURE_RESET)
+        log(texts.beforeFeature, "drvInfo.featureList has bit RESET_SUPPORTED turned ON. Set back to REBOOT_REQUIRED");
+    return true;
+}
+
+static bool hasChangeUnderWay(const CRizWWN& record)
+{
+    return record.IsCallBackPending() || record.IsCallBackDone();
+}
+
+// The adapter is read into a copy, without the manager's lock. The semaphore is kept until the record agrees with the
+// file, so that no change of any process comes between the two.
+void CRizWWNMgmt::initialize(CRizWWN& record, const InitTexts& texts)
+{
+    const int board = int(&record - m_Records.data());
+    std::lock_guard oneAtATime(m_InitLocks[size_t(board)]);
+    CRizWWN read = copyOf(record);
+    HBA_NAME port;
+    if (!read.needsReading() || hasChangeUnderWay(read) || RizGetWwpn(board, &port) != RM_STATUS_OK)
+        return;
+    read.SetAdapterAddress(uint32_t(board), port);
+    const bool hasNodeName = readDriverInfo(read, texts);
+
+    const AdapterLock semaphore(board);
+    if (semaphore)
+        read.FillObject(ALL_NAMES);
+    else
+        read.failReadings(ALL_NAMES, semaphore.status());
+    if (NamePair next; semaphore && !hasNodeName &&
+                       ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &next.wwpn, &next.wwnn) == RM_STATUS_OK)
+        read.SetWWNN(next.wwnn);
+
+    std::lock_guard lock(m_Lock);
+    record.m_Board = read.m_Board;
+    record.m_Current = read.m_Current;
+    record.m_SliMode = read.m_SliMode;
+    record.takeReadings(read);
+    record.clearPending();  // the file tells it, and now it can be seen whether it was lost
+    logComment(m_pLog.get(), texts.newRecord);
+    log(record);
+    Resync(m_Records, RESYNC_RECONCILE, true, port);
+    record.m_RunningVolatile = record.knowsBothPairs() && record.m_Current != record.m_NonVolatile.names;
+}
+
+void CRizWWNMgmt::initializeAgain(CRizWWN& record)
+{
+    if (const CRizWWN known = copyOf(record); known.needsReading() && !hasChangeUnderWay(known))
+        initialize(record, InitTexts::CALLER);
+}
+
+// Whether a volatile change is still pending shows in the adapter's volatile names.
+void CRizWWNMgmt::refreshPending(CRizWWN& record)
+{
+    const int board = int(&record - m_Records.data());
+    std::unique_lock oneAtATime(m_InitLocks[size_t(board)], std::defer_lock);
+    std::optional<AdapterLock> semaphore;
+    CRizWWN read = copyOf(record);
+    if (!hasChangeUnderWay(read)) {
+        oneAtATime.lock();
+        semaphore.emplace(board);
+        read = copyOf(record);
+        if (*semaphore)
+            read.FillObject(WWN_READ_VOLATILE);
+        else
+            read.failReadings(WWN_READ_VOLATILE, semaphore->status());
+    }
+    std::lock_guard lock(m_Lock);
+    if (semaphore)
+        record.takeReadings(read);
+    Resync(m_Records, RESYNC_RECONCILE, true, record.m_Current.wwpn);
+}

@@ -1,0 +1,145 @@
+// The change thread: it writes queued names into their adapter, and collects the names that the SAN has.
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/config/names/WwnManager.h"
+
+constexpr char THREAD[] = "[WWNMgmtChange(DiscoveryProc)] ";
+
+void* CRizWWNMgmt::DiscoveryThreadProc(void* manager)
+{
+    static_cast<CRizWWNMgmt*>(manager)->DiscoveryProc();
+    return nullptr;
+}
+
+void CRizWWNMgmt::DiscoveryProc()
+{
+    while (!ThreadsTerminated()) {
+        m_ChangeThread.WaitForSignal(-1);
+        for (CRizWWN& record : m_Records) {
+            if (ThreadsTerminated() || GetPendingChangeCount() == 0)
+                break;
+            const CRizWWN before = copyOf(record);
+            if (!before.m_ChangePending)
+                continue;
+            const Result result = carryOut(record, before);
+            std::lock_guard lock(m_Lock);
+            record.m_ChangeStatus = result.status;
+            record.m_ChangeWwnStatus = result.wwnStatus;
+            record.m_DoneAt = std::chrono::steady_clock::now();
+            record.m_ChangePending = false;
+            record.m_ChangeDone = true;
+            DecrementPendingChangeCount();
+        }
+        discoverNames();
+    }
+}
+
+// ---- A change
+
+// Whether volatile names would hide new non-volatile ones after a reboot. Where the record knows of none, the adapter
+// is asked: an earlier clearing may have failed, or another process have set some.
+RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
+{
+    found = record.m_VolatileSupported && (record.m_RunningVolatile || record.m_Pending == PENDING_VOLATILE);
+    if (found || !record.m_VolatileSupported)
+        return RM_STATUS_OK;
+    record.FillObject(WWN_READ_NON_VOLATILE);
+    record.FillObject(WWN_READ_VOLATILE);
+    found = record.m_Volatile.names != record.m_NonVolatile.names;
+    return record.doubt();
+}
+
+CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before)
+{
+    const int board = int(before.m_Board);
+    const auto& [names, kind] = before.m_Change;
+    const bool isVolatile = kind == WWN_CHANGE_VOLATILE;
+    log(THREAD, "Ready to acquire semaphor. Board = ", board, ". ChangeType = ", kind);
+    const AdapterLock semaphore(board);
+    if (!semaphore) {
+        log(THREAD, "Failed to acquired semaphor on Board ", board);
+        return {RM_STATUS_ERROR_HBA_BUSY};
+    }
+    bool mustClear = false;
+    if (const RM_STATUS failed = isVolatile ? RM_STATUS(RM_STATUS_OK) : findVolatileNames(before, mustClear))
+        return {failed};
+    if (const RM_STATUS failed = ChangeAdapterWWN(board, names.wwpn, names.wwnn, int(kind))) {
+        log(THREAD, "Low-level error encountered on Board ", board, ". ReturnStat: ", failed);
+        return {nameFailure(failed)};
+    }
+    {
+        std::lock_guard lock(m_Lock);
+        record.m_Configured = names;
+        record.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;
+        record.m_RebootNeeded = true;
+        Resync(m_Records, RESYNC_WRITE, true, record.m_Current.wwpn);
+    }
+    if (isVolatile)
+        return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
+    RM_STATUS cleared = RM_STATUS_OK;
+    if (mustClear) {
+        cleared = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
+        log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", cleared);
+    }
+    return {nameFailure(cleared), RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
+}
+
+// ---- The names of the SAN
+
+void CRizWWNMgmt::discoverNames()
+{
+    if (std::lock_guard lock(m_Lock); !m_DiscoveryRequested)
+        return;
+    log(THREAD, "m_bDoingDiscovery == RIZ_TRUE ");
+    std::vector<CRizWWNDisco> names;
+    for (size_t board = 0; board < m_Records.size() && !ThreadsTerminated(); ++board)
+        discoverNamesAt(int(board), names);
+    std::lock_guard lock(m_Lock);
+    m_Discovered = std::move(names);
+    m_DiscoveryRequested = false;
+    m_DiscoveryDone = true;
+}
+
+// A board that cannot be opened or is busy adds nothing.
+void CRizWWNMgmt::discoverNamesAt(int board, std::vector<CRizWWNDisco>& names) const
+{
+    HBA_HANDLE handle = 0;
+    const int index = RizBrdNumToHbaApiBrdNum(board);
+    if (index < 0 || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
+        return;
+    const LocalAdapter adapter(handle);
+    const AdapterLock semaphore(board);
+    if (!semaphore)
+        return;
+
+    HBA_PORTATTRIBUTES own{};
+    if (HBA_GetAdapterPortAttributes(handle, 0, &own) == HBA_STATUS_ERROR_STALE_DATA) {
+        log(THREAD, "HBA_GetAdapterPortAttributes STALE ");
+        HBA_RefreshInformation(handle);
+        HBA_GetAdapterPortAttributes(handle, 0, &own);
+    }
+    if (own.NumberofDiscoveredPorts)
+        log(THREAD, "cPortAttributes.NumberofDiscoveredPorts = ", own.NumberofDiscoveredPorts);
+    else
+        log(THREAD, "NumberofDiscoveredPorts = 0 ");
+    names.emplace_back(toHbaName(own.PortWWN), own.PortType, board);
+    names.emplace_back(toHbaName(own.NodeWWN), own.PortType, board);
+
+    for (uint32_t i = 0; i < own.NumberofDiscoveredPorts && !ThreadsTerminated(); ++i) {
+        HBA_PORTATTRIBUTES seen{};
+        const HBA_STATUS status = readFresh(handle, [&] {
+            const HBA_STATUS answer = HBA_GetDiscoveredPortAttributes(handle, 0, i, &seen);
+            if (answer != HBA_STATUS_OK)
+                log(THREAD, "HBA_GetDiscoveredPortAttributes != HBA_STATUS_OK");
+            return answer;
+        });
+        const HBA_NAME port = toHbaName(seen.PortWWN), fabric = toHbaName(seen.FabricName);
+        if (status != HBA_STATUS_OK || RizGetBoardNumber(&port) != -1)
+            continue;
+        names.emplace_back(port, seen.PortType, NO_BOARD);
+        names.emplace_back(toHbaName(seen.NodeWWN), seen.PortType, NO_BOARD);
+        if (fabric != HBA_NAME{})
+            names.emplace_back(fabric, seen.PortType, NO_BOARD);
+    }
+}

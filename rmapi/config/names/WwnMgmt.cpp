@@ -1,0 +1,60 @@
+#include "rmapi/config/names/WwnMgmt.h"
+
+#include <unistd.h>
+
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/names/WwnManager.h"
+
+static CRizWWNMgmt& mainWWNMgmt()
+{
+    // Only its threads end with the process or the library: other threads may still ask it then.
+    static const struct Owner {
+        CRizWWNMgmt& manager = *new CRizWWNMgmt;
+        const pid_t process = getpid();
+
+        ~Owner()
+        {
+            if (process == getpid())  // a forked child has none to wait for
+                manager.Stop();
+        }
+    } gMainWWNMgmt;
+    return gMainWWNMgmt.manager;
+}
+
+static RM_STATUS checkPort(const HBA_NAME& port)
+{
+    if (hasFeature(port, FEATURE_COMSTAR))
+        return RM_STATUS_ERROR_TARGET_MODE;
+    return lacksFeature(port, FEATURE_CHANGEWWN) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+}
+
+RM_STATUS _IntWWNMgmtAvailable(HBA_NAME port, uint32_t* version)
+{
+    if (lacksFeature(port, FEATURE_CHANGEWWN))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return mainWWNMgmt().WWNMgmtAvailable(port, version);
+}
+
+RM_STATUS _IntWWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
+{
+    const RM_STATUS refused = checkPort(port);
+    return refused ? refused : mainWWNMgmt().WWNMgmtGetCapability(port, capability);
+}
+
+RM_STATUS _IntWWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
+{
+    const RM_STATUS refused = checkPort(port);
+    return refused ? refused : mainWWNMgmt().WWNMgmtRead(port, kind, wwpn, wwnn, status);
+}
+
+RM_STATUS _IntWWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
+{
+    const RM_STATUS refused = checkPort(port);
+    return refused ? refused : mainWWNMgmt().WWNMgmtChange(port, wwpn, wwnn, kind, status);
+}
+
+RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
+{
+    const RM_STATUS refused = checkPort(port);
+    return refused ? refused : mainWWNMgmt().WWNMgmtRestore(port, kind, status);
+}

@@ -1,0 +1,253 @@
+#include "rmapi/config/names/WwnRecord.h"
+
+#include <algorithm>
+#include <ostream>
+
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/adapters/inventory/FeatureLog.h"
+#include "rmapi/config/names/IOBuffer.h"
+
+void CRizWWN::SetAdapterAddress(uint32_t board, HBA_NAME wwpn)
+{
+    m_Board = board;
+    m_Current.wwpn = wwpn;
+}
+
+bool CRizWWN::operator==(const CRizWWN& other) const
+{
+    return m_Board == other.m_Board && m_Current.wwpn == other.m_Current.wwpn;
+}
+
+void CRizWWN::clearPending()
+{
+    m_Pending = PENDING_NONE;
+    m_Configured = {};
+}
+
+// ---- From the adapter
+
+RM_STATUS nameFailure(RM_STATUS status)
+{
+    if (status == MAILBOX_STATUS_TIMEOUT)
+        return RM_STATUS_ERROR_MAILBOX_TIMEOUT;
+    return status == RM_STATUS_OK ? status : mailboxFailure(int(status), RM_STATUS_ERROR);
+}
+
+// The names stay as they were when it fails.
+static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, NamePair& names)
+{
+    return nameFailure(ReadAdapterWWN(int(board), mode, &names.wwpn, &names.wwnn));
+}
+
+static bool keepsNoNames(uint32_t board)
+{
+    NvParams image;
+    uint32_t length = sizeof image;
+    const RM_STATUS status = BFS_ReadConfigRegion(int(board), REGION_NV_PARAMS, sizeof image, &length, &image);
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_UNREADABLE ||
+           status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+}
+
+void CRizWWN::readFactoryNames()
+{
+    m_Factory.failure = readNames(m_Board, RIZ_READ_WWN_DEFAULT, m_Factory.names);
+    m_Factory.valid = !m_Factory.failure;
+}
+
+void CRizWWN::readNonVolatileNames()
+{
+    m_NonVolatile.failure = readNames(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
+    m_NonVolatile.valid = !m_NonVolatile.failure || m_Factory.valid;
+    if (!m_NonVolatile.failure || !m_Factory.valid)
+        return;
+    m_NonVolatile.names = m_Factory.names;
+    if (keepsNoNames(m_Board))
+        m_NonVolatile.failure = RM_STATUS_OK;
+}
+
+void CRizWWN::readVolatileNames()
+{
+    NamePair names;
+    m_Volatile.failure = readNames(m_Board, RIZ_READ_WWN_VOLATILE, names);
+    if (m_Volatile.failure) {
+        m_Volatile.valid = false;
+        return;
+    }
+    // Drivers that do not tell of volatile names have them on these adapters all the same.
+    const int board = int(m_Board);
+    if (m_VolatileSupported || IsPCIExpressUsingBoardNum(board) > BUS_KETTIR || isSilvarBoard(AdapterFamily(board))) {
+        m_VolatileSupported = m_Volatile.valid = true;
+        m_Volatile.names = names;
+    }
+}
+
+RM_STATUS CRizWWN::FillObject(uint32_t kind)
+{
+    if (kind == WWN_READ_FACTORY || kind == ALL_NAMES)
+        readFactoryNames();
+    if (kind == WWN_READ_NON_VOLATILE || kind == ALL_NAMES)
+        readNonVolatileNames();
+    if (kind == WWN_READ_VOLATILE || kind == ALL_NAMES)
+        readVolatileNames();
+
+    if (kind == ALL_NAMES)
+        m_Initialized = !statusOf(WWN_READ_FACTORY) && !statusOf(WWN_READ_NON_VOLATILE) && !statusOf(WWN_READ_VOLATILE);
+    else if (statusOf(kind))
+        m_Initialized = false;
+    return statusOf(kind);
+}
+
+RM_STATUS CRizWWN::statusOf(uint32_t kind) const
+{
+    switch (kind) {
+        case WWN_READ_FACTORY:
+            return m_Factory.failure;
+        case WWN_READ_NON_VOLATILE:
+            return m_NonVolatile.valid ? RM_STATUS(RM_STATUS_OK) : m_NonVolatile.failure;
+        case WWN_READ_VOLATILE:
+        case ALL_NAMES:
+            return m_Volatile.failure;
+        default:
+            return RM_STATUS_OK;
+    }
+}
+
+void CRizWWN::failReadings(uint32_t kind, RM_STATUS failure)
+{
+    for (Reading* reading : {&m_Volatile, &m_NonVolatile, &m_Factory})
+        if (kind == ALL_NAMES || reading == &m_Volatile)
+            *reading = {reading->names, false, failure};
+    m_Initialized = false;
+}
+
+void CRizWWN::takeReadings(const CRizWWN& other)
+{
+    m_Volatile = other.m_Volatile;
+    m_NonVolatile = other.m_NonVolatile;
+    m_Factory = other.m_Factory;
+    m_VolatileSupported = other.m_VolatileSupported;
+    m_Initialized = other.m_Initialized;
+}
+
+RM_STATUS CRizWWN::VolatileTraining()
+{
+    if (m_Current != m_NonVolatile.names) {
+        m_Volatile = {m_Current, true};
+        m_VolatileSupported = true;
+    } else if (ChangeAdapterWWN(int(m_Board), {}, {}, RIZ_WRITE_WWN_VOLATILE) == RM_STATUS_OK) {
+        m_VolatileSupported = true;
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- Checks
+
+RM_STATUS CRizWWN::CheckExisting(HBA_NAME wwpn, HBA_NAME, RM_WWN_STATUS* status) const
+{
+    const bool isPending = m_Pending != PENDING_NONE && wwpn == m_Configured.wwpn;
+    if (!isPending && wwpn != m_Current.wwpn && wwpn != m_NonVolatile.names.wwpn && wwpn != m_Volatile.names.wwpn &&
+        wwpn != m_Factory.names.wwpn)
+        return RM_STATUS_OK;
+    *status = RM_WWN_STATUS_DUPLICATE;
+    return RM_STATUS_ERROR_WWN_DUPLICATE;
+}
+
+bool CRizWWN::CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn)
+{
+    return std::ranges::none_of(std::initializer_list{wwpn, wwnn}, [](const HBA_NAME& name) {
+        const auto bits = loadLe<uint64_t>(&name);
+        return bits == 0 || bits == UINT64_MAX;
+    });
+}
+
+// ---- In the data file
+
+// Visits the bytes and the size of each, as long as that gives true.
+template <typename Record, typename Visit>
+bool CRizWWN::eachStoredField(Record& record, Visit visit)
+{
+    using Byte = std::conditional_t<std::is_const_v<Record>, const uint8_t, uint8_t>;
+    const auto all = [&](auto&... fields) { return (visit(reinterpret_cast<Byte*>(&fields), sizeof fields) && ...); };
+    const auto pairs = [&](auto&... each) { return (all(each.wwpn, each.wwnn) && ...); };
+    return all(record.m_Board) &&
+           pairs(record.m_Current, record.m_Volatile.names, record.m_NonVolatile.names, record.m_Factory.names,
+                 record.m_Configured) &&
+           all(record.m_Pending, record.m_VolatileSupported, record.m_RunningVolatile);
+}
+
+bool CRizWWN::initBuffer(IOBuffer* buffer)
+{
+    if (!buffer)
+        return false;
+    buffer->setBufferSize(0);
+    buffer->setNumFields(0);
+    const CRizWWN any;
+    return eachStoredField(any, [&](const uint8_t*, size_t size) { return buffer->addField(int(size)); });
+}
+
+bool CRizWWN::pack(IOBuffer* buffer) const
+{
+    if (!buffer)
+        return false;
+    buffer->clearBuffer();
+    return eachStoredField(*this, [&](const uint8_t* field, size_t) { return buffer->add(field); });
+}
+
+bool CRizWWN::unpack(IOBuffer* buffer)
+{
+    return buffer && eachStoredField(*this, [&](uint8_t* field, size_t) { return buffer->remove(field); });
+}
+
+// ---- In the log
+
+std::string CRizWWN::toString(const HBA_NAME* name)
+{
+    return Convert::toString(name);
+}
+
+std::ostream& operator<<(std::ostream& out, const CRizWWN& record)
+{
+    const auto pair = [&](const char* title, const NamePair& names) {
+        out << title << "WWPN:  " << CRizWWN::toString(&names.wwpn) << '\n';
+        out << title << "WWNN:  " << CRizWWN::toString(&names.wwnn) << '\n';
+    };
+    out << "Board:         " << record.m_Board << '\n';
+    pair("Current ", record.m_Current);
+    out << "Config. Type:  " << record.m_Pending << '\n';
+    pair("Config. ", record.m_Configured);
+    pair("Non-vol.", record.m_NonVolatile.names);
+    pair("Manufac.", record.m_Factory.names);
+    out << "Vol. Support:  " << (record.m_VolatileSupported ? "true" : "false") << '\n';
+    out << "Vol. Running:  " << (record.m_RunningVolatile ? "true" : "false") << '\n';
+    pair("Volat.  ", record.m_Volatile.names);
+    return out;
+}
+
+std::string CRizWWNDisco::getPortTypeString() const
+{
+    static constexpr struct PortType {
+        uint32_t code;
+        const char* text;
+    } TYPES[] = {
+        {2, "Other"},
+        {3, "Not Present"},
+        {5, "N_Port (Fabric)"},
+        {6, "NL_Port (Public Loop)"},
+        {7, "FL_Port"},
+        {8, "FPort (Fabric Port)"},
+        {9, "E_Port (Fabric Expansion port)"},
+        {10, "G_Port (Generic Fabric Port)"},
+        {20, "L_Port (Private Loop)"},
+        {21, "Point to Point"},
+        {0xFFF0, "Virtual WWPN"},
+        {0xFFF1, "Virtual WWNN"},
+        {0xFFF2, "Target WWPN on virtual port"},
+        {0xFFF3, "Target WWNN on virtual port"},
+    };
+    const PortType* type = std::ranges::find(TYPES, m_PortType, &PortType::code);
+    return joined('"', type == std::end(TYPES) ? "Unknown" : type->text, '"');
+}

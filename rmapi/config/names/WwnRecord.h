@@ -1,0 +1,173 @@
+// What is known of the names of one port. A record has no lock: the manager guards it.
+#pragma once
+
+#include <chrono>
+#include <iosfwd>
+#include <string>
+
+#include "RmNames.h"
+
+class IOBuffer;
+
+struct NamePair {
+    HBA_NAME wwpn{};
+    HBA_NAME wwnn{};
+    bool operator==(const NamePair&) const = default;
+};
+
+struct NameChange {
+    NamePair names;
+    uint32_t kind = WWN_CHANGE_NON_VOLATILE;
+    bool operator==(const NameChange&) const = default;
+};
+
+// A change that was written and waits for a reboot.
+enum PendingChange : uint32_t { PENDING_NONE = 0, PENDING_VOLATILE = 1, PENDING_NON_VOLATILE = 2 };
+
+constexpr uint32_t NO_BOARD = UINT32_MAX;
+constexpr uint32_t ALL_NAMES = 99;  // beside the first three of RM_WwnReadKind
+
+// What a failure of ReadAdapterWWN or ChangeAdapterWWN means to callers.
+RM_STATUS nameFailure(RM_STATUS status);
+
+class CRizWWN {
+public:
+    virtual ~CRizWWN() = default;
+
+    void SetAdapterAddress(uint32_t board, HBA_NAME wwpn);
+    bool operator==(const CRizWWN& other) const;  // it is the same port: board and WWPN
+
+    // Reads one pair, or all, from the adapter; the status of the last read. The caller holds the port's semaphore.
+    RM_STATUS FillObject(uint32_t kind);
+    RM_STATUS VolatileTraining();  // finds out by trying whether the port takes volatile names; always 0
+
+    // 91 when the WWPN is, or is about to be, one of this port's.
+    RM_STATUS CheckExisting(HBA_NAME wwpn, HBA_NAME wwnn, RM_WWN_STATUS* status) const;
+    static bool CheckFormat(HBA_NAME wwpn, HBA_NAME wwnn);  // neither is all zeros or all ones
+
+    // The 96 bytes in the data file: board, five pairs of names, pending change and two flags.
+    static bool initBuffer(IOBuffer* buffer);
+    bool pack(IOBuffer* buffer) const;
+    bool unpack(IOBuffer* buffer);
+
+    static std::string toString(const HBA_NAME* name);
+    friend std::ostream& operator<<(std::ostream& out, const CRizWWN& record);
+
+    // clang-format off
+#define NAME(get, set, member)   const HBA_NAME* get() const { return &member; } void set(HBA_NAME name) { member = name; }
+#define NUMBER(get, set, member) uint32_t get() const { return member; } void set(uint32_t value) { member = value; }
+#define FLAG(get, set, member)   bool get() const { return member; } void set(int on) { member = on != 0; }
+    NAME(GetWWPN, SetWWPN, m_Current.wwpn)
+    NAME(GetWWNN, SetWWNN, m_Current.wwnn)
+    NAME(GetVWWPN, SetVWWPN, m_Volatile.names.wwpn)
+    NAME(GetVWWNN, SetVWWNN, m_Volatile.names.wwnn)
+    NAME(GetNVWWPN, SetNVWWPN, m_NonVolatile.names.wwpn)
+    NAME(GetNVWWNN, SetNVWWNN, m_NonVolatile.names.wwnn)
+    NAME(GetOriginalWWPN, SetOriginalWWPN, m_Factory.names.wwpn)
+    NAME(GetOriginalWWNN, SetOriginalWWNN, m_Factory.names.wwnn)
+    NAME(GetConfiguredWWPN, SetConfiguredWWPN, m_Configured.wwpn)
+    NAME(GetConfiguredWWNN, SetConfiguredWWNN, m_Configured.wwnn)
+    NAME(GetWWPNCallBack, SetWWPNCallBack, m_Change.names.wwpn)
+    NAME(GetWWNNCallBack, SetWWNNCallBack, m_Change.names.wwnn)
+    NUMBER(GetBoardNumber, SetBoardNumber, m_Board)
+    NUMBER(GetPendingConfigFlag, SetPendingConfigFlag, m_Pending)
+    NUMBER(GetChangeTypeCallBack, SetChangeTypeCallBack, m_Change.kind)
+    NUMBER(GetRmStatusCallBack, SetRmStatusCallBack, m_ChangeStatus)
+    NUMBER(GetWWNStatusCallBack, SetWWNStatusCallBack, m_ChangeWwnStatus)
+    FLAG(IsVolatileSupported, SetVolatileSupportFlag, m_VolatileSupported)
+    FLAG(IsRunningVolatileWWNs, SetRunningVolatileFlag, m_RunningVolatile)
+    FLAG(IsVolatileValid, SetVolatileValid, m_Volatile.valid)
+    FLAG(IsNonVolatileValid, SetNonVolatileValid, m_NonVolatile.valid)
+    FLAG(IsOriginalValid, SetOriginalValid, m_Factory.valid)
+    FLAG(IsRebootNeeded, SetRebootFlag, m_RebootNeeded)
+    FLAG(IsRestartNeeded, SetRestartFlag, m_RestartNeeded)
+    FLAG(IsInitialized, SetInitialized, m_Initialized)
+    FLAG(IsWWNMgmtAvail, SetMgmtAvail, m_Available)
+    FLAG(IsCallBackPending, SetCallBackPending, m_ChangePending)
+    FLAG(IsCallBackDone, SetCallBackDone, m_ChangeDone)
+#undef NAME
+#undef NUMBER
+#undef FLAG
+    // clang-format on
+    void SetSliMode(uint32_t mode)
+    {
+        m_SliMode = mode;
+    }
+
+private:
+    friend class CRizWWNMgmt;
+
+    // A pair that the adapter keeps.
+    struct Reading {
+        NamePair names;
+        bool valid = false;
+        RM_STATUS failure = RM_STATUS_OK;  // of the last read
+
+        bool holds(const NamePair& pair) const { return valid && !failure && names == pair; }
+    };
+
+    void readFactoryNames();
+    void readNonVolatileNames();
+    void readVolatileNames();
+    void failReadings(uint32_t kind, RM_STATUS failure);  // in place of FillObject
+    void takeReadings(const CRizWWN& other);
+    RM_STATUS statusOf(uint32_t kind) const;  // of FillObject
+    bool needsReading() const
+    {
+        return !m_Initialized || m_NonVolatile.failure;
+    }
+    // Why it is not known which names the port would start with.
+    RM_STATUS doubt() const
+    {
+        return m_Volatile.failure ? m_Volatile.failure : m_NonVolatile.failure;
+    }
+    bool knowsBothPairs() const
+    {
+        return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
+    }
+    void clearPending();
+
+    template <typename Record, typename Visit>
+    static bool eachStoredField(Record& record, Visit visit);
+
+    uint32_t m_Board = NO_BOARD;
+    NamePair m_Current;
+    Reading m_Volatile;
+    // The factory's names stand in for these when they cannot be read. They are valid then, for those who only read,
+    // but the failure stays unless the adapter keeps no names of its own.
+    Reading m_NonVolatile;
+    Reading m_Factory;
+    NamePair m_Configured;  // of the pending change
+    uint32_t m_Pending = PENDING_NONE;
+    uint32_t m_VolatileSupported = 0;
+    uint32_t m_RunningVolatile = 0;
+    bool m_RebootNeeded = true;
+    bool m_RestartNeeded = false;
+    bool m_Initialized = false;
+    bool m_Available = true;
+    uint32_t m_SliMode = 3;
+
+    // The change on its way to the change thread, and its result on the way back.
+    NameChange m_Change;
+    bool m_ChangePending = false;
+    bool m_ChangeDone = false;
+    RM_STATUS m_ChangeStatus = RM_STATUS_OK;
+    RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
+    std::chrono::steady_clock::time_point m_DoneAt;
+};
+
+// A name that was seen in the SAN.
+class CRizWWNDisco {
+public:
+    CRizWWNDisco() = default;
+    CRizWWNDisco(HBA_NAME name, uint32_t portType, uint32_t board) : m_Name(name), m_PortType(portType), m_Board(board)
+    {
+    }
+    virtual ~CRizWWNDisco() = default;
+
+    std::string getPortTypeString() const;  // in quotation marks
+
+    HBA_NAME m_Name{};
+    uint32_t m_PortType = 1;      // of the HBA API: unknown
+    uint32_t m_Board = NO_BOARD;  // of a local port
+};

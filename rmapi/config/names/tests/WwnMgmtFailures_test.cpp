@@ -1,0 +1,143 @@
+// run: simhost --speed 50 --scenario old_and_new.scn
+#include <sys/mman.h>
+
+#include "common/Semaphores.h"
+#include "platform/adapters/Restart.h"
+#include "platform/testing/Sweep.h"
+#include "rmapi/config/names/tests/WwnTest.h"
+
+namespace {
+
+class NameFailures : public WwnTest, public testing::WithParamInterface<uint16_t> {
+protected:
+    static constexpr sim::NvParameters OWN = {{0x10, 0, 7, 1}, {0x20, 0, 7, 1}};
+    static constexpr sim::NvParameters VOLATILE = {{0x10, 0, 7, 2}, {0x20, 0, 7, 2}};
+
+    // The port has names of its own, which are not the factory's.
+    void setNames(bool runsVolatile)
+    {
+        std::filesystem::remove(dataFile());
+        sim::writeFlashNames(adapter, OWN);
+        sim::writeVolatileNames(adapter, runsVolatile ? VOLATILE : sim::NvParameters{});
+    }
+    void prepare(bool runsVolatile)
+    {
+        setNames(runsVolatile);
+        sim::reloadDriver();
+    }
+
+    static Answer answerOfNewProcess(const std::function<Answer()>& call)
+    {
+        static auto* const answer = static_cast<Answer*>(
+            mmap(nullptr, sizeof(Answer), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+        inForkedProcess([&] { *answer = call(); });
+        return *answer;
+    }
+
+    void sweep(bool runsVolatile, const std::function<Answer()>& call, const NamePair& flash, const NamePair& next)
+    {
+        const auto isDone = [&] { return inFlash(adapter) == flash && afterReboot(adapter) == next; };
+        const auto check = [&](const sim::Outcome& outcome) {
+            EXPECT_TRUE(outcome.status != 0 || isDone());
+            EXPECT_TRUE(inFlash(adapter) == flash || inFlash(adapter) == own);
+            EXPECT_EQ(sim::environmentOf(adapter), sim::AdapterState::Online);
+            EXPECT_TRUE(AdapterLock(adapter->board));
+            if (outcome.status != 0) {
+                EXPECT_EQ(answerOfNewProcess(call).first, 0u);
+            }
+            EXPECT_TRUE(isDone());
+            std::string file;
+            readWholeFile(dataFile().c_str(), file);
+            EXPECT_EQ(file.substr(96 * adapter->board + 36, 16), std::string(reinterpret_cast<const char*>(&own), 16))
+                << "what a later restore would write";
+        };
+        prepare(runsVolatile);
+        startLocalAdapters();
+        sim::sweep({.prepare = [&] { setNames(runsVolatile); },
+                    .operation = [&] { return answerOfNewProcess(call).first; },
+                    .check = check,
+                    .sampleAbove = 3,
+                    .only = [&](const sim::Call& made) { return made.board == adapter->board; }});
+    }
+
+    sim::Port& adapter = port(GetParam());
+    const NamePair factory = running(adapter), own = namesIn(OWN);
+};
+
+}  // namespace
+
+TEST_P(NameFailures, AChangeIsDoneOrSaysThatItIsNot)
+{
+    const auto volatileChange = [&] { return change(adapter, NEW, WWN_CHANGE_VOLATILE | WWN_UNCHECKED); };
+    const uint32_t checks = adapter->sliMode < 4 ? WWN_UNCHECKED : 0;  // the SAN is looked through alike for all
+    const auto lastingChange = [&] { return change(adapter, NEW, WWN_CHANGE_NON_VOLATILE | checks); };
+    sweep(false, volatileChange, own, NEW);
+    sweep(false, lastingChange, NEW, NEW);
+}
+
+// It clears the volatile names, too. That of the factory's names takes the same road.
+TEST_P(NameFailures, ARestoreWritesNoOtherNames)
+{
+    const auto restoreOwn = [&] { return restore(adapter, WWN_RESTORE_NON_VOLATILE); };
+    sweep(true, restoreOwn, own, own);
+}
+
+TEST_P(NameFailures, TheFactorysNamesAreRestoredOnlyWhereThereAreNoOthers)
+{
+    prepare(true);
+    inNewProcess([&] {
+        // Every region then comes in part: the 8 bytes of the factory's address are whole, the names are not.
+        adapter.changeSetting("claimed-length", "8");
+        EXPECT_EQ(read(adapter, WWN_READ_NON_VOLATILE), Names(factory, 2));
+        EXPECT_EQ(restore(adapter, WWN_RESTORE_NON_VOLATILE).first, 1u);
+        EXPECT_EQ(change(adapter, {}, WWN_CHANGE_NON_VOLATILE).first, 1u);
+        adapter.changeSetting("claimed-length", "20");
+        EXPECT_EQ(read(adapter, WWN_READ_NON_VOLATILE), Names(own, 2));
+    });
+
+    store().reset();
+    adapter.changeSetting("flash-names", "none");
+    sim::writeVolatileNames(adapter, VOLATILE);
+    sim::reloadDriver();
+    inNewProcess([&] { EXPECT_EQ(restore(adapter, WWN_RESTORE_NON_VOLATILE), Answer(0, 6)); });
+    EXPECT_EQ(afterReboot(adapter), factory);
+}
+
+TEST_P(NameFailures, APendingVolatileChangeIsClearedUntilThatWorks)
+{
+    inNewProcess([&] {
+        EXPECT_EQ(change(adapter, OTHER, WWN_CHANGE_VOLATILE), Answer(0, 5));
+        sim::inject({.board = adapter->board, .command = 0x32, .times = 0, .result = 2, .status = 1});
+        EXPECT_EQ(change(adapter, NEW, WWN_CHANGE_NON_VOLATILE), Answer(1, 6));
+        sim::withdrawAll();
+    });
+    EXPECT_EQ(afterReboot(adapter), OTHER);
+    inNewProcess([&] {
+        EXPECT_EQ(read(adapter, WWN_READ_PENDING), Names(NEW, 6));
+        EXPECT_EQ(change(adapter, NEW, WWN_CHANGE_NON_VOLATILE), Answer(0, 6));
+    });
+    EXPECT_EQ(afterReboot(adapter), NEW);
+}
+
+TEST_P(NameFailures, ABusyPortAndAResultThatNobodyCollects)
+{
+    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    inNewProcess([&] {
+        HBA_NAME wwpn, wwnn;
+        RM_WWN_STATUS status = 0;
+        {
+            const AdapterLock held(adapter->board);
+            EXPECT_EQ(RM_ReadWWN(HERE, nameOf(adapter), WWN_READ_CURRENT, &wwpn, &wwnn, &status), 64u);
+        }
+        EXPECT_EQ(read(adapter, WWN_READ_CURRENT), Names(factory, 4));
+        {
+            const AdapterLock held(adapter->board);
+            EXPECT_EQ(change(adapter, NEW, KIND), Answer(64, 0));
+        }
+        EXPECT_EQ(RM_ChangeWWN(HERE, nameOf(adapter), NEW.wwpn, NEW.wwnn, KIND, &status), 97u);
+        EXPECT_EQ(change(adapter, OTHER, KIND), Answer(0, 6));
+    });
+    EXPECT_EQ(inFlash(adapter), OTHER);
+}
+
+INSTANTIATE_TEST_SUITE_P(Generations, NameFailures, testing::Values(0xF100, 0xE200));

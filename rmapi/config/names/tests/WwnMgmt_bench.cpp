@@ -1,0 +1,68 @@
+// What reading names costs, with 1 ms for each command. Compare a host with 256 ports with one that has two:
+//
+//     simhost --scenario 256_ports.scn -- rmapi_config_names_bench --benchmark_filter=firstRead
+//     simhost --scenario old_and_new.scn -- rmapi_config_names_bench
+#include <benchmark/benchmark.h>
+
+#include <chrono>
+
+#include "RmNames.h"
+#include "platform/testing/LocalAdapters.h"
+#include "platform/testing/Processes.h"
+
+using Clock = std::chrono::steady_clock;
+
+static bool readNames(const HBA_NAME& port, uint32_t kind)
+{
+    HBA_NAME wwpn, wwnn;
+    RM_WWN_STATUS status;
+    return RM_ReadWWN({}, port, kind, &wwpn, &wwnn, &status) == RM_STATUS_OK;
+}
+
+// Times the reading of the last port's names in new processes, after each has done what comes before.
+static void timeReading(benchmark::State& state, uint32_t kind, void (*before)())
+{
+    const HBA_NAME port = _gBoardNumberMap[startLocalAdapters() - 1].wwpn;
+    sim::inject({.times = 0, .delayMs = 1, .execute = true});
+    int channel[2];
+    if (pipe(channel) != 0)
+        return state.SkipWithError("no pipe");
+    for (auto _ : state) {
+        double seconds = 0;
+        const bool isRead = inOtherProcess([&] {
+            before();
+            const Clock::time_point start = Clock::now();
+            if (!readNames(port, kind))
+                return false;
+            seconds = std::chrono::duration<double>(Clock::now() - start).count();
+            return write(channel[1], &seconds, sizeof seconds) > 0;
+        });
+        if (!isRead || read(channel[0], &seconds, sizeof seconds) <= 0)
+            state.SkipWithError("the names cannot be read");
+        state.SetIterationTime(seconds);
+        sim::Store::get()->reset();
+    }
+    sim::withdrawAll();
+}
+
+static void nothing() {}
+
+static void readFirstPort()
+{
+    readNames(_gBoardNumberMap[0].wwpn, WWN_READ_CURRENT);
+    usleep(100'000);
+}
+
+// An adapter below SLI-4 takes volatile names only in a restart, which lasts over a second.
+static void restartFirstPort()
+{
+    RM_WWN_STATUS status;
+    RM_ChangeWWN({}, _gBoardNumberMap[0].wwpn, {{0x10, 0, 1}}, {{0x20, 0, 1}}, WWN_CHANGE_VOLATILE | WWN_UNCHECKED,
+                 &status);
+    usleep(100'000);
+}
+
+#define TIMED UseManualTime()->Iterations(10)->Unit(benchmark::kMillisecond)
+BENCHMARK_CAPTURE(timeReading, firstRead, WWN_READ_CURRENT, nothing)->TIMED;
+BENCHMARK_CAPTURE(timeReading, besideAnIdlePort, WWN_READ_PENDING, readFirstPort)->TIMED;
+BENCHMARK_CAPTURE(timeReading, besideARestart, WWN_READ_PENDING, restartFirstPort)->TIMED;

@@ -1,0 +1,218 @@
+// run: simhost
+// run: threads
+#include "rmapi/config/names/WwnMgmt.h"
+
+#include <fstream>
+
+#include "RmParams.h"
+#include "common/Settings.h"
+#include "platform/adapters/Targets.h"
+#include "rmapi/config/names/tests/WwnTest.h"
+
+namespace {
+
+class PortNames : public WwnTest {
+protected:
+    static std::string contentOf(const std::string& path)
+    {
+        std::string content;
+        readWholeFile(path.c_str(), content);
+        return content;
+    }
+
+    sim::Port& first = port(0xE200);
+    sim::Port& second = port(0xF400);
+    const NamePair factory = running(first);
+};
+
+}  // namespace
+
+TEST_F(PortNames, AChangeIsPendingUntilTheRebootAndCanBeRestored)
+{
+    inNewProcess([&] {
+        uint32_t value = 0;
+        EXPECT_EQ(RM_GetWWNCapability(HERE, nameOf(first), &value), 0u);
+        EXPECT_EQ(value, 0x100Cu);
+        EXPECT_EQ(RM_GetWWNCapability(HERE, nameOf(port(0xF900)), &value), 0u);
+        EXPECT_EQ(value, 0x1004u);
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names({}, 9));
+        EXPECT_FALSE(std::filesystem::exists(dataFile()));
+        EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE), Answer(0, 6));
+    });
+    const std::string file = contentOf(dataFile());
+    ASSERT_EQ(file.size(), 96 * RizGetDovoveBoardCount());
+    const std::string own = hexText(&factory, 16);
+    EXPECT_EQ(hexText(&file[96 * first->board], 96),
+              hexText(&first->board, 4) + own + own + own + own + hexText(&NEW, 16) + "020000000100000000000000");
+    EXPECT_EQ(hexText(&file[0], 96), "ffffffff" + std::string(184, '0'));
+
+    inNewProcess([&] {
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 6));
+        EXPECT_EQ(read(first, WWN_READ_CURRENT), Names(factory, 4));
+        EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE), Names(factory, 1));
+    });
+    sim::reboot(true);
+    EXPECT_EQ(running(first), NEW);
+    inNewProcess([&] {
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names({}, 9));
+        EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE), Names(NEW, 1));
+        EXPECT_EQ(read(first, WWN_READ_FACTORY), Names(factory, 0));
+        EXPECT_EQ(restore(first, WWN_RESTORE_FACTORY), Answer(0, 6));
+    });
+    sim::reboot(false);
+    EXPECT_EQ(running(first), factory);
+}
+
+TEST_F(PortNames, VolatileNamesSurviveAWarmRebootOnly)
+{
+    inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_VOLATILE), Answer(0, 5)); });
+    inNewProcess([&] {
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 5));
+        EXPECT_EQ(change(first, OTHER, WWN_CHANGE_VOLATILE), Answer(89, 0));
+    });
+    sim::reboot(true);
+    inNewProcess([&] {
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names({}, 9));
+        EXPECT_EQ(change(first, OTHER, WWN_CHANGE_VOLATILE), Answer(0, 5));
+    });
+    sim::reboot(false);
+    inNewProcess([&] {
+        EXPECT_EQ(read(first, WWN_READ_CURRENT), Names(OTHER, 3));
+        EXPECT_EQ(read(first, WWN_READ_VOLATILE), Names(OTHER, 1));
+        EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE), Names(factory, 2));
+        RM_FwParam fromFabric{.name = "FA-PWWN", .value = 1};
+        EXPECT_EQ(RM_SetFwParam(HERE, nameOf(first), &fromFabric), 0u);
+        EXPECT_EQ(read(first, WWN_READ_CURRENT), Names(OTHER, 14));
+        EXPECT_EQ(read(first, WWN_READ_VOLATILE), Names({}, 9));
+        EXPECT_EQ(restore(first, WWN_RESTORE_NON_VOLATILE), Answer(0, 6));
+    });
+    sim::reboot(false);
+    EXPECT_EQ(running(first), factory);
+}
+
+TEST_F(PortNames, NamesThatCannotServeAreRefused)
+{
+    sim::writeFlashNames(first, {{0x10, 0, 7}, {0x20, 0, 7}});
+    sim::reboot(true);
+    const HBA_NAME target = loadLe<HBA_NAME>(sim::targets(second)[0].wwpn);
+    inNewProcess([&] {
+        const std::tuple<NamePair, uint32_t, Answer> cases[] = {
+            {{target, NEW.wwnn}, WWN_CHANGE_NON_VOLATILE, {91, 10}},
+            {{nameOf(second), NEW.wwnn}, WWN_CHANGE_VOLATILE, {91, 10}},
+            {{NEW.wwpn, NEW.wwpn}, WWN_CHANGE_NON_VOLATILE, {90, 0}},
+            {{}, WWN_CHANGE_NON_VOLATILE, {5, 0}},
+            {factory, WWN_CHANGE_VOLATILE, {89, 13}},
+            {running(first), WWN_CHANGE_VOLATILE, {89, 12}},
+            {NEW, 2, {1, 0}},
+        };
+        for (const auto& [names, kind, answer] : cases)
+            EXPECT_EQ(change(first, names, kind), answer);
+        EXPECT_EQ(change(second, {factory.wwpn, NEW.wwnn}, WWN_CHANGE_NON_VOLATILE), Answer(91, 10));
+        EXPECT_EQ(change(port(0xF900), NEW, WWN_CHANGE_VOLATILE), Answer(89, 0));
+        EXPECT_EQ(restore(first, 2), Answer(0, 0));
+        EXPECT_EQ(RM_RestoreWWN(HERE, nameOf(first), 0, nullptr), 186u);
+        EXPECT_EQ(_IntWWNMgmtAvailable(NEW.wwpn, nullptr), 190u);
+        EXPECT_FALSE(std::filesystem::exists(dataFile()));
+        EXPECT_EQ(change(first, {target, NEW.wwnn}, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6));
+    });
+}
+
+TEST_F(PortNames, ProcessesKnowOfEachOthersChanges)
+{
+    // The later one has read all its records before the other changes anything.
+    int ready[2], changed[2];
+    ASSERT_EQ(pipe(ready) + pipe(changed), 0);
+    char byte = 0;
+    startLocalAdapters();
+    const pid_t other = fork();
+    if (other == 0) {
+        const bool done = ::read(ready[0], &byte, 1) == 1 && change(first, NEW, WWN_CHANGE_VOLATILE) == Answer(0, 5);
+        _exit(write(changed[1], &byte, 1) != 1 || !done);
+    }
+    inForkedProcess([&] {
+        EXPECT_EQ(change(second, {}, WWN_CHANGE_NON_VOLATILE), Answer(5, 0));
+        EXPECT_EQ(write(ready[1], &byte, 1), 1);
+        EXPECT_EQ(::read(changed[0], &byte, 1), 1);
+        EXPECT_EQ(change(second, {NEW.wwpn, OTHER.wwnn}, WWN_CHANGE_NON_VOLATILE), Answer(91, 10));
+        EXPECT_EQ(change(second, OTHER, WWN_CHANGE_NON_VOLATILE), Answer(0, 6));
+    });
+    int status = 1;
+    waitpid(other, &status, 0);
+    EXPECT_EQ(status, 0);
+    inNewProcess([&] {
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 5));
+        EXPECT_EQ(read(second, WWN_READ_PENDING), Names(OTHER, 6));
+        EXPECT_EQ(change(port(0xE300), OTHER, WWN_CHANGE_NON_VOLATILE), Answer(91, 10));
+    });
+}
+
+TEST_F(PortNames, EachCallerGetsItsOwnResult)
+{
+    inNewProcess([&] {
+        constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+        RM_WWN_STATUS status = 0;
+        EXPECT_EQ(RM_ChangeWWN(HERE, nameOf(first), NEW.wwpn, NEW.wwnn, KIND, &status), 97u);
+        while (read(first, WWN_READ_PENDING).second != 6)
+            usleep(1000);
+        for (int i = 0; i < 20; ++i, usleep(1000))
+            EXPECT_EQ(RM_ChangeWWN(HERE, nameOf(first), OTHER.wwpn, OTHER.wwnn, KIND, &status), 97u);
+        EXPECT_EQ(inFlash(first), NEW);
+        EXPECT_EQ(change(first, NEW, KIND), Answer(0, 6));
+        EXPECT_EQ(change(first, OTHER, KIND), Answer(0, 6));
+        EXPECT_EQ(inFlash(first), OTHER);
+    });
+}
+
+TEST_F(PortNames, ManyCallersAtOnce)
+{
+    inNewProcess([&] {
+        std::vector<std::jthread> callers;
+        for (const uint16_t kind : {0xE200, 0xE300, 0xF400, 0xF500}) {
+            callers.emplace_back([kind] {
+                NamePair names = NEW;
+                storeLe(names.wwpn.wwn + 6, kind);
+                EXPECT_EQ(change(port(kind), names, WWN_CHANGE_NON_VOLATILE), Answer(0, 6));
+                EXPECT_EQ(read(port(kind), WWN_READ_PENDING), Names(names, 6));
+            });
+            callers.emplace_back([kind] {
+                for (uint32_t i = 0; i < 20; ++i)
+                    read(port(kind), i % 5);
+            });
+        }
+    });
+}
+
+TEST_F(PortNames, AChangeUnderWayIsRecordedBeforeTheProcessEnds)
+{
+    inNewProcess([&] {
+        RM_WWN_STATUS status = 0;
+        sim::inject({.board = first->board, .command = 0x03, .delayMs = 200, .execute = true});
+        sim::resetCallCounts();
+        RM_ChangeWWN(HERE, nameOf(first), NEW.wwpn, NEW.wwnn, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &status);
+        while (sim::callCount(first->board, "", 0x03) == 0)
+            usleep(1000);
+        exit(0);
+    });
+    inNewProcess([&] { EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 6)); });
+}
+
+TEST_F(PortNames, TheLogIsWrittenOnRequestAndNothingThroughALink)
+{
+    const std::string options = SETTINGS_DIR "rm.conf", log = logsDirectory() + "/wwnmgmt.log";
+    const std::string before = contentOf(options);
+    std::ofstream("/tmp/victim") << "precious";
+    std::filesystem::create_symlink("/tmp/victim", dataFile());
+    ASSERT_EQ(lchown(dataFile().c_str(), 1, 1), 0);
+    std::ofstream(options, std::ios::app) << '#' << std::string(200, ' ') << "LOG_MODE=0x00008000\n";
+    inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE), Answer(0, 6)); });
+    std::ofstream(options) << before;
+
+    EXPECT_EQ(contentOf("/tmp/victim"), "precious");
+    const std::string text = contentOf(log);
+    EXPECT_TRUE(text.starts_with(std::string(51, '~') + "\n World Wide Name Management\n Run date: "));
+    for (const char* line : {"\n*New object (before resync.)\n", "\nConfig. WWPN:  10:00:01:02:03:04:05:06\n",
+                             " .PortType: \"N_Port (Fabric)\" .Board: 4294967295\n",
+                             "\n[WriteExecute] Failed to do buff->write(outFile)\n",
+                             "\n[WWNMgmtChange] Callback (change) DONE. rmStatus=0 .wwnStatus=6\n"})
+        EXPECT_NE(text.find(line), text.npos) << line;
+}
