@@ -2,6 +2,9 @@
 // board, take its semaphore.
 #pragma once
 
+#include <cstring>
+#include <vector>
+
 #include "common/Log.h"
 #include "common/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -16,6 +19,19 @@ inline RM_STATUS findPortWith(uint32_t feature, const HBA_NAME& port, int& board
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     board = RizGetBoardNumber(&port);
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
+}
+
+// The ports with the serial number of this one, itself too, by board number. No adapter is asked.
+inline RM_STATUS findBoardsOfAdapter(int board, std::vector<int>& boards)
+{
+    char own[64], other[64];
+    if (const RM_STATUS failed = RizGetFCAttrStringByBoardNum(board, SerialNumber, own, sizeof own))
+        return failed;
+    for (int each = 0; each < int(RizGetDovoveBoardCount()); ++each)
+        if (RizGetFCAttrStringByBoardNum(each, SerialNumber, other, sizeof other) == RM_STATUS_OK &&
+            !strcmp(own, other))
+            boards.push_back(each);
+    return RM_STATUS_OK;
 }
 
 // The port's semaphore for one call, traced under the call's name.

@@ -257,25 +257,14 @@ static RM_STATUS reconstructByLibrary(int board, int region, uint32_t length)
     return BFS_IssueUpdateCfgMBox(board, KDL_REGION_CREATE, region, nullptr, length, &result);
 }
 
-static int readMemory(int board, uint32_t address, uint32_t words, RegionMailbox& mailbox)
-{
-    constexpr uint8_t MEMORY = 0x11;
-    mailbox = {};
-    mailbox.command() = MBX_DUMP_MEMORY;
-    mailbox.bytes[4] = MEMORY;
-    mailbox.setWord(3, address);
-    mailbox.setWord(4, words);
-    return mailbox.issue(board);
-}
-
 // The flash address of region 0, told by that of the first program in flash.
 static RM_STATUS findRegions(int board, uint32_t& base)
 {
     constexpr uint32_t NODE_WORDS = 6, LAYOUT = 0xFFFFF;
     RegionMailbox mailbox;
-    if (const int failed = readMemory(board, FLASH_LIST_HEAD, 1, mailbox))
+    if (const int failed = mailbox.readMemory(board, FLASH_LIST_HEAD, 1))
         return static_cast<RM_STATUS>(failed);
-    if (const int failed = readMemory(board, loadLe<uint32_t>(mailbox.data()), NODE_WORDS, mailbox))
+    if (const int failed = mailbox.readMemory(board, loadLe<uint32_t>(mailbox.data()), NODE_WORDS))
         return static_cast<RM_STATUS>(failed);
     switch (loadLe<uint32_t>(mailbox.data() + 8) & LAYOUT) {
         case 0x20000:

@@ -32,6 +32,16 @@ struct RegionMailbox : SliMailbox {
         return BFS_IssueMboxWithRetry(board, this, static_cast<int>(std::max(Options.readInSize, LEAST)),
                                       static_cast<int>(std::max(Options.readOutSize, LEAST)), 3, 100);
     }
+    int readMemory(int board, uint32_t address, uint32_t words)
+    {
+        constexpr uint8_t MEMORY = 0x11;
+        *this = {};
+        command() = MBX_DUMP_MEMORY;
+        bytes[4] = MEMORY;
+        setWord(3, address);
+        setWord(4, words);
+        return issue(board);
+    }
 };
 static_assert(sizeof(RegionMailbox) == 512);
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "common/Log.h"
-#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/driver/DriverParams.h"
 
@@ -51,6 +51,24 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
         return RM_STATUS_ERROR_WWN_FORMAT;
     const RM_STATUS failed = GetDriverType(port, adapter.handle(), type);
     return failed ? RM_STATUS(RM_STATUS_ERROR_DRIVER_TYPE) : failed;
+}
+
+uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name)
+{
+    const int own = RizGetBoardNumber(&port);
+    std::vector<int> boards;
+    if (own < 0 || findBoardsOfAdapter(own, boards) != RM_STATUS_OK)
+        return 0;
+    std::erase(boards, own);
+    for (const int board : boards) {
+        HBA_NAME other;
+        uint32_t* value = nullptr;
+        if (RizGetWwpn(board, &other) != RM_STATUS_OK || getDriverParamVal(other, name, &value) != RM_STATUS_OK)
+            return 0;
+        if (*value)
+            return 1;
+    }
+    return 0;
 }
 
 int GetWinDriverNameByBoard(int, char*)

@@ -16,4 +16,6 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type);
 // The present value of a driver parameter; the pointer leads into a buffer of the calling thread and holds until its
 // next list of parameters. 2: it has no such parameter; else as findDriverType or GetDriverParams.
 RM_STATUS getDriverParamVal(HBA_NAME port, const char* name, uint32_t** value);
+// 1 when it is not 0 on another port of the adapter; 0 also when that cannot be told.
+RM_API uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name);
 int GetWinDriverNameByBoard(int board, char* name);  // 1: there is none

@@ -1,0 +1,222 @@
+// From which source the pages of a transceiver come, in which byte order, and the records that hold them.
+#include "rmapi/config/links/Transceivers.h"
+
+#include <algorithm>
+#include <cstring>
+#include <initializer_list>
+
+#include "MakerIds.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/MalPort.h"
+#include "rmapi/config/links/TransceiverPages.h"
+#include "rmapi/config/links/Trunks.h"
+#include "rmapi/firmware/ChipTransceiver.h"
+
+// ---- Byte order
+
+static void swapNumbers(uint8_t* page, std::initializer_list<size_t> offsets)
+{
+    for (const size_t offset : offsets)
+        std::swap(page[offset], page[offset + 1]);
+}
+
+static void reverseWords(int failed, uint8_t* page)
+{
+    if (!failed)
+        SwapDataBlock(page, page, SFF_PAGE_SIZE);
+}
+
+void BFS_ProcessLmsdByteOrder_Tamrel(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
+{
+    if (gHostEndian)
+        return;
+    if (!a0Failed)
+        swapNumbers(pageA0, {sfp::WAVELENGTH});
+    if (a2Failed)
+        return;
+    for (size_t threshold = 0; threshold < sfp::THRESHOLDS_END; threshold += sizeof(uint16_t))
+        swapNumbers(pageA2, {threshold});
+    swapNumbers(pageA2, {sfp::TEMPERATURE, sfp::VOLTAGE, sfp::BIAS, sfp::TX_POWER, sfp::RX_POWER});
+}
+
+void BFS_ProcessLmsdByteOrder_Normal(int a0Failed, int a2Failed, uint8_t* pageA0, uint8_t* pageA2)
+{
+    if (gHostEndian)
+        return;
+    reverseWords(a0Failed, pageA0);
+    reverseWords(a2Failed, pageA2);
+    BFS_ProcessLmsdByteOrder_Tamrel(a0Failed, a2Failed, pageA0, pageA2);
+}
+
+void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
+{
+    if (!gHostEndian && !a0Failed)
+        swapNumbers(pageA0, {qsfp::WAVELENGTH, qsfp::TEMPERATURE, qsfp::VOLTAGE, qsfp::BIAS, qsfp::RX_POWER});
+}
+
+static bool isTamrel(uint32_t family)
+{
+    return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
+}
+
+static bool isReadByService(uint32_t family)
+{
+    return isBandcoreBoard(family) || isDirezovNICBoard(family);
+}
+
+static void bringIntoOrder(uint32_t family, TransceiverPages& pages)
+{
+    auto& [a0, a2, isQsfp] = pages;
+    if (isTamrel(family))
+        return BFS_ProcessLmsdByteOrder_Tamrel(a0.missing, a2.missing, a0.bytes, a2.bytes);
+    const bool isTurnedByFirmware = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
+    if (!isTurnedByFirmware && !isReadByService(family))
+        return BFS_ProcessLmsdByteOrder_Normal(a0.missing, a2.missing, a0.bytes, a2.bytes);
+    if (gHostEndian) {
+        reverseWords(a0.missing, a0.bytes);
+        reverseWords(a2.missing, a2.bytes);
+    }
+    if (isTurnedByFirmware)
+        return;
+    if (isQsfp)
+        BFS_ProcessLmsdByteOrder_Qsfp(a0.missing, a0.bytes);
+    else
+        BFS_ProcessLmsdByteOrder_Tamrel(a0.missing, a2.missing, a0.bytes, a2.bytes);
+}
+
+// ---- Reading
+
+// dump(address, length, bytes) reads one page. One that came in part is missing.
+template <typename Dump>
+static TransceiverPages dumpPages(Dump dump)
+{
+    TransceiverPages pages;
+    for (const auto& [address, page] : {std::pair{0xA0, &pages.a0}, {0xA2, &pages.a2}}) {
+        uint32_t length = SFF_PAGE_SIZE;
+        page->missing = dump(address, &length, page->bytes) != RM_STATUS_OK || length < SFF_PAGE_SIZE;
+    }
+    return pages;
+}
+
+static TransceiverPages readPages(int board)
+{
+    const uint32_t family = AdapterFamily(board);
+    if (!isTamrel(family) && !isReadByService(family)) {
+        return dumpPages([=](int address, uint32_t* length, uint8_t* bytes) {
+            return BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, address, SFF_PAGE_SIZE, length, bytes);
+        });
+    }
+    TransceiverPages pages;
+    const RM_STATUS status = isTamrel(family) ? CRM_GetTamrelSfpData(board, pages.a0.bytes, pages.a2.bytes)
+                                              : CRM_GetDrusselSfpData(board, pages.a0.bytes, pages.a2.bytes);
+    pages.a0.missing = pages.a2.missing = status != RM_STATUS_OK;
+    return pages;
+}
+
+static RM_STATUS handOut(int board, TransceiverPages pages, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY& summary)
+{
+    if (pages.a0.missing && pages.a2.missing)
+        return RM_STATUS_ERROR;
+    judgePages(pages);
+    bringIntoOrder(AdapterFamily(board), pages);
+    if (!pages.a0.missing)
+        memcpy(pageA0, pages.a0.bytes, SFF_PAGE_SIZE);
+    if (!pages.a2.missing)
+        memcpy(pageA2, pages.a2.bytes, SFF_PAGE_SIZE);
+    decodePages(pages, summary);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_ReadLmsd(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary)
+{
+    constexpr uint8_t TOLD_ELSEWHERE = 0x02, SPEEDS_OF_SUCH_MODULES = 0x20 | 0x08;
+    if (const RM_STATUS failed = handOut(board, readPages(board), pageA0, pageA2, *summary))
+        return failed;
+    if (summary->SerialIdValid && !summary->Qsfp && summary->FcSpeeds == TOLD_ELSEWHERE)
+        summary->FcSpeeds |= SPEEDS_OF_SUCH_MODULES;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_ReadLmsdV2(int board, uint8_t* pageA0, uint8_t* pageA2, RM_SFF_SUMMARY* summary, int lane)
+{
+    const TransceiverPages pages = dumpPages([=](int address, uint32_t* length, uint8_t* bytes) {
+        return BFS_GenericDumpV3(board, KDL_DUMP_TRANSCEIVER, address, lane, SFF_PAGE_SIZE, length, bytes);
+    });
+    return handOut(board, pages, pageA0, pageA2, *summary);
+}
+
+RM_STATUS CRM_GetDrusselSfpData(int board, uint8_t* pageA0, uint8_t* pageA2)
+{
+    HBA_NAME function;
+    if (const int failed = RizGetWwpn(board, &function))
+        return RM_STATUS(failed);
+    uint32_t adapterTag = 0, portTag = 0;
+    if (const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(function, &adapterTag, &portTag))
+        return failed;
+    MAL_PortProperties properties{};
+    if (const RM_STATUS failed = MAL_GetPortPhysicalProperties(int32_t(portTag), &properties))
+        return failed;
+    memcpy(pageA0, properties.pageA0, SFF_PAGE_SIZE);
+    memcpy(pageA2, properties.pageA2, SFF_PAGE_SIZE);
+    return RM_STATUS_OK;
+}
+
+// ---- Records
+
+static RM_STATUS beginRecord(HBA_NAME port, RM_SFF_DATA& data, uint32_t room, int& board, const char* call)
+{
+    data.version = SFF_DATA_VERSION;
+    if (room < sizeof data) {
+        trace(TRACE_DETAIL, "%s: : not enough memory allocated for buffer passed in.", call);
+        return RM_STATUS_ERROR_SMALL_BUFFER;
+    }
+    board = RizGetBoardNumber(&port);
+    if (board >= 0)
+        return RM_STATUS_OK;
+    LogMessage2(LogFp, "%s : bad status back from attempt to get HBA board number.", call);
+    return RM_STATUS_ERROR_INVALID_HANDLE;
+}
+
+static bool isTrunked(HBA_NAME port)
+{
+    int active = 0;
+    RM_TRUNK_INFO trunk{};
+    return CRM_IsTrunkingActive(port, &active) == RM_STATUS_OK && active &&
+           CRM_GetTrunkInfo(port, &trunk) == RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
+{
+    if (lacksFeature(port, FEATURE_TRANSCEIVER))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (isTrunked(port))
+        return RM_STATUS_ERROR_TRUNKING_ENABLED;
+    int board = 0;
+    if (const RM_STATUS failed = beginRecord(port, *data, *size, board, __func__))
+        return failed;
+    const RM_STATUS status = BFS_ReadLmsd(board, data->pageA0, data->pageA2, &data->summary);
+    *size = status ? 0 : sizeof *data;
+    if (status)
+        trace(TRACE_DETAIL, "CRM_GetSffData: bad status back from dump link module data.");
+    return status;
+}
+
+RM_STATUS CRM_GetTrunkedSffData(HBA_NAME port, uint32_t lane, RM_SFF_DATA* data, uint32_t* size)
+{
+    if (lacksFeature(port, FEATURE_TRANSCEIVER))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    int board = 0;
+    if (const RM_STATUS failed = beginRecord(port, *data, *size, board, __func__))
+        return failed;
+    const RM_STATUS status = BFS_ReadLmsdV2(board, data->pageA0, data->pageA2, &data->summary, int(lane));
+    *size = sizeof *data;
+    if (status)
+        trace(TRACE_DETAIL, "CRM_GetTrunkedSffData: bad status back from dump link module data.");
+    return status;
+}

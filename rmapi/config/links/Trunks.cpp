@@ -1,0 +1,160 @@
+#include "rmapi/config/links/Trunks.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <numeric>
+#include <optional>
+
+#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+
+namespace {
+
+// Bytes of the topology record.
+constexpr size_t TOPOLOGY_SIZE = 52, TOPOLOGY_LINKS = 48, TOPOLOGY_LINK_COUNT = 49, TOPOLOGY_CONFIGURED_MODE = 51;
+
+// Sets of links, one bit for each.
+constexpr uint8_t LOWER_LINKS = 0x3, UPPER_LINKS = 0xC, ALL_LINKS = 0xF;
+
+uint8_t linksOf(const KdlTrunkInfo& trunk)
+{
+    return trunk.links >> 4;
+}
+
+RM_STATUS checkFeatures(HBA_NAME port)
+{
+    if (!hasFeature(port, FEATURE_ZEVUDE))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return hasFeature(port, FEATURE_TRUNKING_SUPPORTED) ? RM_STATUS_OK : RM_STATUS_ERROR_FW_NOT_SUPPORTED;
+}
+
+struct TrunkPort {
+    int board;
+    KdlTrunkInfo trunk{};
+};
+
+// Nothing for links that no mode gives.
+std::optional<RM_TrunkMode> modeOf(uint32_t linkCount, const std::vector<TrunkPort>& ports)
+{
+    const uint8_t first = linksOf(ports[0].trunk), second = ports.size() > 1 ? linksOf(ports[1].trunk) : 0;
+    if (first == 0)
+        return TRUNK_NONE;
+    if (linkCount == 4 && first == ALL_LINKS)
+        return TRUNK_FOUR_LINKS;
+    if (first == LOWER_LINKS && ((linkCount == 4 && second == UPPER_LINKS) || (linkCount == 2 && ports.size() == 1)))
+        return TRUNK_TWO_LINKS;
+    return std::nullopt;
+}
+
+// The numbers that the links of a port's trunk bear on the bracket.
+void mapLinks(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
+{
+    const uint8_t links = linksOf(port.trunk);
+    uint8_t digits[TRUNK_MAX_LINKS];
+    if (SLI_CFG_GetPortName(port.board, digits, true) != RM_STATUS_OK ||
+        (links != ALL_LINKS && links != LOWER_LINKS && links != UPPER_LINKS)) {
+        std::iota(numbers, std::end(numbers), 0);
+        return;
+    }
+    const uint8_t* first = digits + std::countr_zero(links);
+    std::transform(first, first + std::popcount(links), numbers, [](uint8_t digit) { return uint8_t(digit - '0'); });
+}
+
+RM_STATUS readPorts(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
+{
+    for (size_t i = 0; i < boards.size() && i < TRUNK_MAX_LINKS; ++i) {
+        ports.push_back({boards[i]});
+        if (KDL_GetTrunkInfo(boards[i], &ports.back().trunk) != KDL_OK)
+            return RM_STATUS_ERROR;
+    }
+    return RM_STATUS_OK;
+}
+
+}  // namespace
+
+RM_STATUS CRM_SetTrunkMode(HBA_NAME port, int mode)
+{
+    if (const RM_STATUS refused = checkFeatures(port))
+        return refused;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    const PortLock lock(board, __func__);
+    return lock ? SC_Perform_FCSetTrunkMode(board, uint8_t(mode)) : lock.status();
+}
+
+RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
+{
+    constexpr uint8_t NO_LINK = 0xFF;
+    if (const RM_STATUS refused = checkFeatures(port))
+        return refused;
+    const int board = RizGetBoardNumber(&port);
+    std::vector<int> boards;
+    if (const RM_STATUS failed = findBoardsOfAdapter(board, boards))
+        return failed;
+    uint8_t topology[TOPOLOGY_SIZE] = {};
+    if (ReadTopology(board, topology) != 0)
+        return RM_STATUS_ERROR;
+    info->linkCount = topology[TOPOLOGY_LINK_COUNT] & 0x0F;
+    info->configuredTrunkMode = topology[TOPOLOGY_CONFIGURED_MODE];
+
+    std::vector<TrunkPort> ports;
+    if (const RM_STATUS failed = readPorts(boards, ports))
+        return failed;
+    info->portCount = uint32_t(ports.size());
+    const std::optional<RM_TrunkMode> mode = modeOf(info->linkCount, ports);
+    if (!mode)
+        return RM_STATUS_ERROR;
+    info->trunkMode = *mode;
+    info->inSync = info->trunkMode == info->configuredTrunkMode;
+    info->trunkCount = *mode == TRUNK_NONE ? 0 : info->linkCount / uint32_t(std::popcount(linksOf(ports[0].trunk)));
+    for (uint32_t i = 0; i < info->trunkCount; ++i)
+        info->trunks[i] = {.links = std::rotl(ports[i].trunk.links, 4), .speed = ports[i].trunk.speed};
+
+    if (info->version == TRUNK_INFO_WITH_LINK_MAP) {
+        memset(info->linkMap, NO_LINK, sizeof info->linkMap);
+        for (size_t i = 0; *mode != TRUNK_NONE && i < ports.size(); ++i)
+            mapLinks(ports[i], info->linkMap[i]);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
+{
+    if (const RM_STATUS refused = checkFeatures(port))
+        return refused;
+    KdlTrunkInfo trunk{};
+    if (KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) != KDL_OK)
+        return RM_STATUS_ERROR;
+    *active = linksOf(trunk) != 0;
+    return RM_STATUS_OK;
+}
+
+uint32_t firstLaneOf(HBA_NAME port, const RM_TRUNK_INFO& info)
+{
+    KdlTrunkInfo trunk{};
+    const bool isUpper = info.trunkMode == TRUNK_TWO_LINKS && info.linkCount > 2 &&
+                         KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) == KDL_OK && linksOf(trunk) == UPPER_LINKS;
+    return isUpper ? uint32_t(std::countr_zero(UPPER_LINKS)) : 0;
+}
+
+int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
+{
+    uint8_t topology[TOPOLOGY_SIZE] = {};
+    if (const int failed = ReadTopology(board, topology))
+        return failed;
+    info->links = topology[TOPOLOGY_LINKS];
+    return KDL_OK;
+}
+
+uint32_t mapTrunkSpeed(uint32_t code)
+{
+    static constexpr struct Speed {
+        uint8_t code;
+        uint32_t gigabits;
+    } SPEEDS[] = {{4, 1}, {8, 2}, {16, 4}, {32, 8}, {64, 10}, {128, 16}, {144, 32}, {160, 64}, {176, 128}, {192, 256}};
+    const Speed* speed = std::ranges::find(SPEEDS, uint8_t(code), &Speed::code);
+    return speed == std::end(SPEEDS) ? 0 : speed->gigabits;
+}
