@@ -8,6 +8,8 @@
 #include "rmapi/remote/requests/RrmApiBindings.h"
 #include "rmapi/remote/requests/RrmApiDiagReads.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
+#include "rmapi/remote/requests/RrmApiBoot.h"
+#include "rmapi/remote/requests/RrmApiLinks.h"
 #include "rmapi/remote/requests/RrmApiNames.h"
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"
 #include "rmapi/remote/requests/RrmApiParams.h"

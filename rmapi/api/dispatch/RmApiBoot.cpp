@@ -1,0 +1,83 @@
+// Boot settings: where the calls run.
+#include "RmBoot.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/config/boot/BootFromSan.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/RrmApiBoot.h"
+
+// A record is checked before it leaves this host.
+template <typename Record>
+static RM_STATUS sendValidated(HBA_NAME host, HBA_NAME port, const Record* params, BootType type,
+                               RM_STATUS (*validate)(HBA_NAME, const Record*), decltype(RRM_SetBootParams)* send)
+{
+    const RM_STATUS refused = params ? validate(port, params) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return refused ? refused : send(host, port, params, type);
+}
+
+RM_STATUS RM_GetBootParamsX86(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_X86* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetBootParamsX86(port, params); },
+        [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_X86); },
+        [&] { return CIM_GetBootParamsX86(host, port, params); });
+}
+
+RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_X86* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetBootParamsX86(port, params); },
+        [&] { return sendValidated(host, port, params, BOOT_TYPE_X86, BFS_ValidateBootParamsX86, RRM_SetBootParams); },
+        [&] { return CIM_SetBootParamsX86(host, port, params); });
+}
+
+RM_STATUS RM_GetBootParamsEFI(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetBootParamsEFI(port, params); },
+        [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_EFI); },
+        [&] { return CIM_GetBootParamsEFI(host, port, params); });
+}
+
+RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetBootParamsEFI(port, params); },
+        [&] { return sendValidated(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI, RRM_SetBootParams); },
+        [&] { return CIM_SetBootParamsEFI(host, port, params); });
+}
+
+RM_STATUS RM_GetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_EFI_V2* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetBootParamsEFI_V2(port, params); },
+        [&] { return RRM_GetBootParams_V2(host, port, params, BOOT_TYPE_EFI); },
+        [&] { return CIM_GetBootParamsEFI_V2(host, port, params); });
+}
+
+RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetBootParamsEFI_V2(port, params); },
+        [&] {
+            return sendValidated(host, port, params, BOOT_TYPE_EFI, BFS_ValidateBootParamsEFI_V2, RRM_SetBootParams_V2);
+        },
+        [&] { return CIM_SetBootParamsEFI_V2(host, port, params); });
+}
+
+RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetBootParamsOB(port, params); },
+        [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT); },
+        [&] { return CIM_GetBootParamsOB(host, port, params); });
+}
+
+RM_STATUS RM_SetBootParamsOB(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_OB* params)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetBootParamsOB(port, params); },
+        [&] {
+            return sendValidated(host, port, params, BOOT_TYPE_OPEN_BOOT, BFS_ValidateBootParamsOB, RRM_SetBootParams);
+        },
+        [&] { return CIM_SetBootParamsOB(host, port, params); });
+}

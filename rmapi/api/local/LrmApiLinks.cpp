@@ -1,0 +1,50 @@
+// Trunks, transceivers and the flash part of local ports.
+#include "RmParams.h"
+#include "common/Log.h"
+#include "rmapi/adapters/flash/FlashPart.h"
+#include "rmapi/config/links/Transceivers.h"
+#include "rmapi/config/links/Trunks.h"
+
+RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode)
+{
+    trace(TRACE_ENTRY, "LRM_SetTrunkMode:");
+    return CRM_SetTrunkMode(port, mode);
+}
+
+RM_STATUS LRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
+{
+    trace(TRACE_ENTRY, "LRM_GetTrunkInfo:");
+    return CRM_GetTrunkInfo(port, info);
+}
+
+RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
+{
+    return CRM_GetSffData(port, data, size);
+}
+
+RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data, uint32_t* size)
+{
+    trace(TRACE_DETAIL, "LRM_GetTrunkedSffData : We here.");
+    if (data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *size = sizeof(RM_SFF_DATA);
+    const uint32_t first = firstLaneOf(port, *trunk);
+    RM_STATUS status = RM_STATUS_OK;
+    bool anyRead = false;
+    for (uint32_t lane = 0; lane < data->laneCount; ++lane) {
+        RM_SFF_DATA read{};
+        status = CRM_GetTrunkedSffData(port, first + lane, &read, size);
+        data->lanes[lane] = status == RM_STATUS_OK ? read : RM_SFF_DATA{};
+        anyRead |= status == RM_STATUS_OK;
+    }
+    if (anyRead)
+        return RM_STATUS_OK;
+    *size = 0;
+    return status;
+}
+
+RM_STATUS LRM_GetFlashPart(HBA_NAME port, int32_t* id)
+{
+    trace(TRACE_ENTRY, "LRM_GetFlashPart:");
+    return CRM_GetFlashPart(port, id);
+}

@@ -1,0 +1,108 @@
+#include "rmapi/remote/ct/ByteOrderBoot.h"
+
+#include <cstring>
+
+#include "rmapi/config/boot/BootFromSan.h"
+#include "rmapi/remote/ct/RecordFields.h"
+
+// A record travels whole; the lists name only what is turned round.
+
+// Neighbouring words, of whatever members.
+#define WORDS(first, last) fieldsAt<uint32_t>(offsetof(Record, first), offsetof(Record, last) + sizeof(Record::last))
+
+TRAVELS(RM_BOOT_PARAM, FIELDS_TO(Value, Max))
+
+TRAVELS(RM_BOOT_DEVICE_X86, FIELDS_TO(TargetDid, Lun))
+TRAVELS(RM_BOOT_PARAMS_X86, WORDS(Configured, Topology), WORDS(AutoBootSectorEnabled, StartUnitCommandEnabled),
+        FIELD(BootDevices))
+
+TRAVELS(RM_BOOT_PARAMS_OB, WORDS(Configured, Topology), WORDS(DefaultAlpa, SfsEnabled), FIELDS_TO(TargetDid, Lun),
+        fieldAt<uint64_t>(offsetof(Record, EightByteLun)), FIELD(TargetId))
+
+TRAVELS(RM_BOOT_DEVICE_EFI, FIELD(TargetDid), FIELD(Lun))
+TRAVELS(RM_BOOT_PARAMS_EFI, WORDS(Configured, Topology), WORDS(FABLEnabled, ResetDelayTimer), FIELD(BootDevices))
+
+TRAVELS(EFI_NVME_BOOT_DEVICE, FIELD(NVME_DeviceId), FIELD(reserved), FIELD(NameSpaceID), FIELD(reserved2))
+TRAVELS(EFI_NVME_STRUCT, WORDS(signature, NVME_Enable), FIELD(BootDevices), FIELD(NvmeObjectRegionEndSig))
+TRAVELS(RM_BOOT_PARAMS_EFI_V2, FIELD(Efi), FIELD(Efi.reserved2), FIELD(Nvme))
+
+template <typename Record>
+static void transferWhole(void* to, const void* from)
+{
+    memmove(to, from, sizeof(Record));
+    transferFields(to, to, Travels<Record>::FIELDS);
+}
+
+SWAP_RECORD(BFS_SwapHbaParam, RM_BOOT_PARAM)
+
+void BFS_XfrBootParamsX86(void* to, const void* from)
+{
+    transferWhole<RM_BOOT_PARAMS_X86>(to, from);
+}
+
+void BFS_XfrBootParamsOB(void* to, const void* from)
+{
+    transferWhole<RM_BOOT_PARAMS_OB>(to, from);
+}
+
+void BFS_XfrBootParamsEFI(void* to, const void* from)
+{
+    transferWhole<RM_BOOT_PARAMS_EFI>(to, from);
+}
+
+void BFS_XfrBootParamsEFI_V2(void* to, const void* from)
+{
+    printEntry(" \n pDst=%p, pSrc=%p", to, from);
+    transferWhole<RM_BOOT_PARAMS_EFI_V2>(to, from);
+}
+
+// ---- By type
+
+namespace {
+struct BootRecord {
+    size_t size = 0;
+    void (*convert)(void* to, const void* from) = nullptr;
+};
+}  // namespace
+
+static BootRecord recordOf(uint32_t type, bool secondVersion)
+{
+    switch (type) {
+        case BOOT_TYPE_X86:
+            return {sizeof(RM_BOOT_PARAMS_X86), BFS_XfrBootParamsX86};
+        case BOOT_TYPE_EFI:
+            return secondVersion ? BootRecord{sizeof(RM_BOOT_PARAMS_EFI_V2), BFS_XfrBootParamsEFI_V2}
+                                 : BootRecord{sizeof(RM_BOOT_PARAMS_EFI), BFS_XfrBootParamsEFI};
+        case BOOT_TYPE_OPEN_BOOT:
+            return {sizeof(RM_BOOT_PARAMS_OB), BFS_XfrBootParamsOB};
+        default:
+            return {};
+    }
+}
+
+size_t bootRecordSize(uint32_t type, bool secondVersion)
+{
+    return recordOf(type, secondVersion).size;
+}
+
+static RM_STATUS transferRecord(void* to, const void* from, const BootRecord& record, uint32_t swap)
+{
+    if (!record.size || swap > 1)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (swap)
+        record.convert(to, from);
+    else
+        memmove(to, from, record.size);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS BFS_XfrBootParams(void* to, const void* from, uint32_t type, uint32_t swap)
+{
+    return transferRecord(to, from, recordOf(type, false), swap);
+}
+
+RM_STATUS BFS_XfrBootParams_V2(void* to, const void* from, uint32_t type, uint32_t swap)
+{
+    printEntry(" \n pDst=%p, pSrc=%p, Type=%u, SwapFlag=%u", to, from, type, swap);
+    return transferRecord(to, from, recordOf(type, true), swap);
+}
