@@ -29,13 +29,14 @@ static void timeReading(benchmark::State& state, uint32_t kind, void (*before)()
         return state.SkipWithError("no pipe");
     for (auto _ : state) {
         double seconds = 0;
+        fflush(stdout);
         const bool isRead = inOtherProcess([&] {
             before();
             const Clock::time_point start = Clock::now();
             if (!readNames(port, kind))
                 return false;
             seconds = std::chrono::duration<double>(Clock::now() - start).count();
-            return write(channel[1], &seconds, sizeof seconds) > 0;
+            exit(write(channel[1], &seconds, sizeof seconds) <= 0);  // which waits for a change under way
         });
         if (!isRead || read(channel[0], &seconds, sizeof seconds) <= 0)
             state.SkipWithError("the names cannot be read");
