@@ -65,10 +65,14 @@ void CRizWWNMgmt::InitializeProc()
             return;
         initialize(record, InitTexts::THREAD);
     }
-    std::lock_guard lock(m_Lock);
-    logComment(m_pLog.get(), "[InitializeProc] All objects (after resync.)");
-    logRecords();
-    m_Initialized = true;
+    {
+        std::lock_guard lock(m_Lock);
+        logComment(m_pLog.get(), "[InitializeProc] All objects (after resync.)");
+        logRecords();
+        m_Initialized = true;
+    }
+    while (!ThreadsTerminated())
+        m_InitializeThread.WaitForSignal(-1);
 }
 
 void CRizWWNMgmt::logRecords() const
