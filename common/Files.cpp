@@ -216,7 +216,7 @@ static bool isBehind(const char* path, int fd)
 FileChangeLock::FileChangeLock(const char* path)
 {
     for (;;) {
-        m_descriptor.reset(open(path, O_RDONLY | O_CLOEXEC));
+        m_descriptor.reset(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // a planted pipe must not hold us
         const bool missing = !m_descriptor && errno == ENOENT;
         if (missing)
             m_descriptor.reset(open(directoryOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));

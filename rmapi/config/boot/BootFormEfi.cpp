@@ -35,7 +35,7 @@ constexpr auto itemsWith(const Coding& speed)
         {&Efi::FABLEnabled, {.max = 1, .mayNotApply = true}},
         {&Efi::BootTargetScan, {.max = 2, .largest = 4}, codeAt(FLAGS, 0xCC, SCAN)},
         {&Efi::DefaultAlpa, LOOP_ADDRESSES},
-        {&Efi::DevicePathSelection, ON_OR_OFF, codeAt(FLAGS, 0x20, PATH)},
+        {&Efi::DevicePathSelection, {.max = 1, .largest = UINT32_MAX}, codeAt(FLAGS, 0x20, PATH)},
         {&Efi::MaxLunsPerTarget, {.max = 4096, .min = 1, .usual = 256}, numberAt(200, 0xFFFF)},
         {&Efi::PlogiRetryTimer, FOUR_CHOICES, codeAt(203, 0xFF, TIMER)},
         {&Efi::ResetDelayTimer, {.max = 255, .mayNotApply = true}, numberAt(205, 0xFF)},

@@ -11,14 +11,22 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/port/NicSettings.h"
 
+// What a switch leaves behind that failed between its two commands.
+static bool isRomBehind(int board, bool enable)
+{
+    uint8_t shown = enable, fixed = 0;
+    return SC_GetXROMPresentation(board, &shown, &fixed) == RM_STATUS_OK && !fixed && shown != enable;
+}
+
 // SLI-4 adapters have a setting for it, which the expansion ROM that they show to the host follows.
 static RM_STATUS switchBootSetting(int board, bool enable)
 {
     uint8_t enabled = 0;
     RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
-    if (status != RM_STATUS_OK || enabled == enable)
+    if (status != RM_STATUS_OK || (enabled == enable && !isRomBehind(board, enable)))
         return status;
-    status = SC_PerformCommonSetBootConfig(board, enable);
+    if (enabled != enable)
+        status = SC_PerformCommonSetBootConfig(board, enable);
     if (status != RM_STATUS_OK)
         return status;
     uint32_t function = 0;

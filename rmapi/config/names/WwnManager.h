@@ -107,6 +107,7 @@ private:
     bool m_DiscoveryRequested = false;
     bool m_DiscoveryDone = false;  // and its names have not been used yet
     bool m_ThreadsStarted = false;
+    bool m_IsFileTrusted = false;            // the data file, as it was last read
     std::atomic<bool> m_Initialized{false};  // all records have had their turn
     std::atomic<bool> m_Terminating{false};
     std::atomic<int> m_PendingChanges{0};

@@ -1,9 +1,14 @@
 // The data file wwnmgmt.dat: one record (CRizWWN::pack) for each board, by its number, without head or tail. An adapter
 // does not tell that a change waits for a reboot, nor which names it had before; the file does. Failures are only
 // logged.
+#include <acl/libacl.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <sstream>
 
-#include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "rmapi/config/names/IOBuffer.h"
 #include "rmapi/config/names/WwnManager.h"
 
@@ -15,13 +20,24 @@ static IOBuffer recordBuffer()
     return buffer;
 }
 
+// Whether nobody but root and the caller can have written it.
+static bool isOwnFile(const Descriptor& file, const struct stat& state)
+{
+    const bool isOpenToMembers = state.st_mode & S_IWGRP && (state.st_gid != 0 || acl_extended_fd(file.get()) > 0);
+    return (state.st_uid == 0 || state.st_uid == geteuid()) && !(state.st_mode & S_IWOTH) && !isOpenToMembers;
+}
+
 // ---- Reading and writing
 
 void CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
 {
     std::string content;
-    if (leadsThroughForeignLink(m_DataPath) || !readWholeFile(m_DataPath.c_str(), content))
+    struct stat state;
+    const Descriptor opened = openWithoutForeignLinks(m_DataPath, O_RDONLY | O_NONBLOCK);
+    const bool isFile = opened && fstat(opened.get(), &state) == 0 && S_ISREG(state.st_mode);
+    if (!isFile || !readWholeFile(opened.get(), content))
         content.clear();
+    m_IsFileTrusted = isFile && isOwnFile(opened, state);
     std::istringstream file(content);
     for (size_t i = 0; i < count; ++i) {
         if (!buffer->read(file))
@@ -82,9 +98,11 @@ void CRizWWNMgmt::reconcile(CRizWWN& record, const CRizWWN& stored)
     } else if (isSamePort && stored.m_Pending != PENDING_NONE) {
         record.m_Pending = stored.m_Pending;
         record.m_Configured = stored.m_Configured;
-        // The adapter may hold the new names already; until the reboot the former ones count.
+        // The adapter may hold the new names already; until the reboot the former ones count. A restore writes
+        // them unchecked, so from a file that members may write only such are taken as the adapter bears out.
         const NamePair& former = stored.m_NonVolatile.names;
-        if (former != record.m_Configured && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
+        const bool isCredible = m_IsFileTrusted || former == record.m_Current || record.m_Factory.holds(former);
+        if (isCredible && former != record.m_Configured && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
             record.m_NonVolatile.names = former;
     }
 }

@@ -227,6 +227,7 @@ TEST_F(BootSettings, BadValuesAreRefusedBeforeAnythingIsWritten)
     EXPECT_EQ(region(port, 8) + region(port, 10), "");
     EXPECT_EQ(X86(r.DefaultAlpa.Value = -1; r.LinkSpeed.Value = 5; r.Topology.Value = 9), 0u);
     EXPECT_EQ(EFI(memset(r.Nvme.BootDevices[7].SubNQN, 'a', 223)), 0u);
+    EXPECT_EQ(EFI(r.Efi.DevicePathSelection.Value = BOOT_NOT_APPLICABLE), 0u);
 
     const RM_BOOT_PARAMS_OB ob = sampleOpenBoot();
     EXPECT_EQ(LRM_SetBootParamsOB(FIRST_TARGET, &ob), 3u);

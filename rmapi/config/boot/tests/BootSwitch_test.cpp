@@ -64,6 +64,21 @@ TEST_F(BootBiosTest, FailuresAreTold)
     EXPECT_EQ(SetBootBiosState(nameOf(port), 0), 64U);
 }
 
+TEST_F(BootBiosTest, ASwitchThatFailedHalfWayIsFinishedByTheNext)
+{
+    constexpr int SET_PROFILE = 0x1A5;
+    const sim::Port& port = this->port(0xE200);
+    ASSERT_EQ(SetBootBiosState(nameOf(port), 1), 0U);
+    ASSERT_EQ(SetBootBiosState(nameOf(port), 0), 0U);
+    sim::inject({.board = port->board, .command = SET_PROFILE, .times = 0, .response = 1});
+    EXPECT_NE(SetBootBiosState(nameOf(port), 1), 0U);
+    sim::withdrawAll();
+    EXPECT_EQ(SetBootBiosState(nameOf(port), 1), 0U);
+    uint8_t shown = 0, fixed = 0;
+    EXPECT_EQ(SC_GetXROMPresentation(port->board, &shown, &fixed), 0U);
+    EXPECT_EQ(shown, 1);
+}
+
 TEST_F(BootBiosTest, NetworkBootIsForConvergedFunctions)
 {
     EXPECT_EQ(SetNetbootParams(nameOf(port(0xE200)), 1, "PXE"), 251U);

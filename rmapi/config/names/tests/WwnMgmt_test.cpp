@@ -2,6 +2,8 @@
 // run: threads
 #include "rmapi/config/names/WwnMgmt.h"
 
+#include <sys/stat.h>
+
 #include <fstream>
 
 #include "RmParams.h"
@@ -194,6 +196,25 @@ TEST_F(PortNames, AChangeUnderWayIsRecordedBeforeTheProcessEnds)
         exit(0);
     });
     inNewProcess([&] { EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 6)); });
+}
+
+TEST_F(PortNames, ARestoreWritesNoNamesThatAMemberHasPlanted)
+{
+    constexpr size_t FORMER_NAMES = 36;
+    inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE), Answer(0, 6)); });
+    std::string file = contentOf(dataFile());
+    memcpy(&file[96 * first->board + FORMER_NAMES], &OTHER, sizeof OTHER);
+    std::ofstream(dataFile()) << file;
+    inNewProcess([&] { EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE).first, OTHER); });
+
+    ASSERT_EQ(chown(dataFile().c_str(), 1, 1), 0);
+    inNewProcess([&] { EXPECT_EQ(restore(first, WWN_RESTORE_NON_VOLATILE).first, 0u); });
+    EXPECT_EQ(inFlash(first), NEW);
+
+    std::filesystem::remove(dataFile());
+    ASSERT_EQ(mkfifo(dataFile().c_str(), 0666), 0);
+    inNewProcess([&] { EXPECT_EQ(restore(first, WWN_RESTORE_FACTORY).first, 0u); });
+    EXPECT_EQ(inFlash(first), factory);
 }
 
 TEST_F(PortNames, TheLogIsWrittenOnRequestAndNothingThroughALink)
