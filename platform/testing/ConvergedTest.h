@@ -13,17 +13,8 @@
 #include <memory>
 
 #include "RmHost.h"
+#include "platform/testing/ConvergedNames.h"
 #include "platform/testing/CtTest.h"
-
-// The older adapter: its first port has the first NIC and the FCoE function, its second the other two.
-constexpr HBA_NAME FIRST_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x10}};
-constexpr HBA_NAME FCOE_FUNCTION = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
-constexpr HBA_NAME SECOND_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x11}};
-constexpr HBA_NAME ISCSI_FUNCTION = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x13}};
-// The newest, with profiles.
-constexpr HBA_NAME ROCE_NIC = {{0x02, 0xD0, 0xF0, 0x53, 0, 0x20}};
-constexpr HBA_NAME SRIOV_NIC = {{0x02, 0xD0, 0xF0, 0x53, 0, 0x21}};  // on a 10GBASE-T port
-constexpr HBA_NAME FC_PORT = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 1}};
 
 constexpr char DATABASE[] = "iqn.2001-04.com.example:database";  // logged in
 constexpr char ARCHIVE[] = "iqn.2001-04.com.example:archive";    // with one-way CHAP

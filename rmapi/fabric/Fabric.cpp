@@ -8,6 +8,7 @@
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
+#include "common/LetterCase.h"
 #include "common/Log.h"
 #include "rmapi/fabric/CtMessage.h"
 
@@ -97,12 +98,6 @@ static bool hasMakersId(const HBA_NAME& node)
         default:
             return false;
     }
-}
-
-static std::string upperCase(std::string text)
-{
-    std::ranges::transform(text, text.begin(), [](unsigned char letter) { return char(toupper(letter)); });
-    return text;
 }
 
 int IsDovoveNodeName(HBA_NAME host, HBA_NAME node)

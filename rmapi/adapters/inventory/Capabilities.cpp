@@ -4,6 +4,7 @@
 #include <string>
 
 #include "rmapi/adapters/inventory/Inventory.h"
+#include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
 // ---- The inventory
@@ -231,20 +232,33 @@ RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
 RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                        uint8_t* revision, uint8_t* singleFunction)
 {
-    const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
-    if (!port)
+    const auto tell = [&](const auto& owner, uint8_t isSingle) {
+        *device = owner.m_DevId;
+        *vendor = owner.m_VendorId;
+        *subsystem = owner.m_SubDeviceId;
+        *subsystemVendor = owner.m_SubVendorId;
+        *revision = owner.m_RevisionId;
+        *singleFunction = isSingle;
+        return RM_STATUS_OK;
+    };
+    if (const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board)))
+        return tell(*port, port->m_SingleFunction);
+    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    const CnaFunction* function = model ? model->GetCnaFunction(unsigned(board)) : nullptr;
+    if (!function)
         return RM_STATUS_ERROR;
-    *device = port->m_DevId;
-    *vendor = port->m_VendorId;
-    *subsystem = port->m_SubDeviceId;
-    *subsystemVendor = port->m_SubVendorId;
-    *revision = port->m_RevisionId;
-    *singleFunction = port->m_SingleFunction;
-    return RM_STATUS_OK;
+    const auto fields = lockFields(function->m_pAdapter);
+    return tell(*function, 0);
 }
 
 RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)
 {
+    if (const CnaAdapter* adapter = convergedAdapter(port)) {
+        if (!adapter->m_pPrimaryFunction)
+            return RM_STATUS_ERROR;
+        *function0 = adapter->m_pPrimaryFunction->Name();
+        return RM_STATUS_OK;
+    }
     const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
     if (!found || !found->m_pAdapter || !found->m_pAdapter->m_pFunction0Port)
         return RM_STATUS_ERROR;
@@ -254,6 +268,8 @@ RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)
 
 uint32_t RizGetAsicNumber(HBA_NAME port)
 {
+    if (const CnaAdapter* adapter = convergedAdapter(port))
+        return uint32_t(adapter->m_AsicNumber);
     const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
     return found && found->m_pAdapter ? uint32_t(found->m_pAdapter->m_AsicNumber) : 0;
 }

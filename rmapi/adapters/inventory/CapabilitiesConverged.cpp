@@ -1,6 +1,7 @@
 // What the model of converged adapters knows of a function.
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
+#include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
 // Calls an operation of the model of converged adapters; without a model it answers the status.
@@ -33,7 +34,8 @@ int RizIsDizaRunning()
 
 RM_STATUS RizGetCNABoardNum(HBA_NAME function, uint32_t* board)
 {
-    return askModel(NO_MODEL, &CRizCNAMgmt::GetBoardNum, function, board);
+    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    return model ? model->GetBoardNum(model->ResolveCurrentMAC(function), board) : NO_MODEL;
 }
 
 RM_STATUS RizGetCNAHbaName(int board, HBA_NAME* function)
@@ -165,24 +167,52 @@ RM_STATUS RizSetDizaDebugLevel(uint32_t level)
     return askModel(RM_STATUS_ERROR_HW_NOT_SUPPORTED, &CRizCNAMgmt::SetDIZADebugLevel, level);
 }
 
-// ---- What would be read from a function of the model: it has none (see CnaMgmt.h)
+// ---- What is read from the objects of the model
 
-RM_STATUS RizGetFcoeWwpn(HBA_NAME, HBA_NAME*)
+RM_STATUS RizGetFcoeWwpn(HBA_NAME function, HBA_NAME* port)
 {
-    return RM_STATUS_ERROR;
+    const CnaAdapter* adapter = convergedAdapter(function);
+    if (!adapter || adapter->m_FCoEs.empty())
+        return RM_STATUS_ERROR;
+    *port = adapter->m_FCoEs.front()->Name();
+    return RM_STATUS_OK;
 }
 
-int RizIsBC2(HBA_NAME)
+int RizIsBC2(HBA_NAME name)
 {
-    return 0;
+    constexpr uint16_t NIC_ID = 0x0700, ISCSI_ID = 0x0702, FCOE_ID = 0x0704;
+    const CnaFunction* function = convergedFunction(name);
+    const uint16_t device = function ? function->DeviceId() : 0;
+    return device == NIC_ID || device == ISCSI_ID || device == FCOE_ID;
 }
 
-RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME*, HBA_NAME)
+RM_STATUS RizGetPermanentMACFromCurrentMAC(HBA_NAME* permanent, HBA_NAME mac)
 {
-    return RM_STATUS_ERROR;
+    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    const CnaFunction* function = convergedFunction(mac);
+    if (model && !function)
+        function = model->GetCnaFunctionFromCurrentMAC(mac);
+    if (!function)
+        return RM_STATUS_ERROR;
+    *permanent = function->Name();
+    return RM_STATUS_OK;
 }
 
-RM_STATUS RizCNAEraseConfig(HBA_NAME, uint32_t)
+RM_STATUS RizCNAEraseConfig(HBA_NAME name, uint32_t kind)
 {
-    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    CnaFunction* function = convergedFunction(name);
+    if (!function)
+        return NO_HARDWARE;
+    switch (kind) {
+        case ERASE_ADAPTER_CONFIG:
+            if (!function->m_pPort || !function->m_pAdapter)
+                return RM_STATUS_ERROR;
+            return function->m_pAdapter->EraseConfig();
+        case ERASE_PORT_CONFIG:
+            return function->m_pPort ? function->m_pPort->EraseConfig() : RM_STATUS(RM_STATUS_ERROR);
+        case ERASE_FUNCTION_CONFIG:
+            return function->GetCNAType() == CNA_FCOE ? NO_HARDWARE : function->EraseConfig();
+        default:
+            return RM_STATUS_ERROR_INVALID_ARG;
+    }
 }

@@ -7,6 +7,8 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/InventoryContents.h"
+#include "rmapi/cna/mal/MalNodes.h"
+#include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
 // ---- Life
@@ -187,17 +189,24 @@ bool is_SecureMgmt_Enabled()
 
 bool is_Direzov_CNA(HBA_NAME name)
 {
+    if (const CnaAdapter* adapter = convergedAdapter(name))
+        return adapter->m_bDirezov;
     const HbaPort* port = mainFeatureList().GetHbaPortObject(name);
     return port && port->m_PortType == PORT_TYPE_DIREZOV_FCOE;
 }
 
-// The model of converged adapters has none that could be one, or refuse to change its SR-IOV state.
-bool is_Morvane(HBA_NAME)
+bool is_Morvane(HBA_NAME name)
 {
-    return false;
+    const CnaAdapter* adapter = convergedAdapter(name);
+    return adapter && adapter->m_bMorvane;
 }
 
-bool RizIsSriovSettable(HBA_NAME)
+bool RizIsSriovSettable(HBA_NAME name)
 {
-    return true;
+    const CnaAdapter* adapter = convergedAdapter(name);
+    if (!adapter)
+        return true;
+    const MalNode profile = MalNode(adapter->GetHandle()) / "ProfileManagement" / "ConfiguredProfile";
+    std::string state;
+    return (profile / "Port0" / "Function0").get("SRIOVState", state, PROFILE_TEXT) != RM_STATUS_OK || state != "N/A";
 }

@@ -5,6 +5,7 @@
 
 #include "common/Bytes.h"
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/Cards.h"
 #include "rmapi/adapters/inventory/InventoryContents.h"
 
 HbaAdapter::HbaAdapter(const std::string& serialNumber, uint16_t pciBus)
@@ -76,10 +77,10 @@ static void namePorts(HbaAdapter& adapter)
 
 // ---- Cards: adapters that share a serial number
 
-static bool isMissing(std::string_view serialNumber)
+bool isMissingText(std::string_view text)
 {
     constexpr std::string_view MISSING[] = {"", "Not Available", "not available", "na", "NA", "n/a", "N/A"};
-    return std::find(std::begin(MISSING), std::end(MISSING), serialNumber) != std::end(MISSING);
+    return std::find(std::begin(MISSING), std::end(MISSING), text) != std::end(MISSING);
 }
 
 static std::string serialNumberFrom(const HBA_NAME& name)
@@ -97,18 +98,32 @@ static std::string joinPortNames(const HbaAdapter& adapter)
     return names;
 }
 
-static void joinCard(InventoryContents& contents, HbaAdapter& adapter)
+void joinCard(Cards& cards, AdapterBase& adapter)
+{
+    auto& card = cards[adapter.m_SerialNumber];
+    if (!card)
+        card = std::make_unique<AsicContainerBase>(AsicContainerBase{adapter.m_SerialNumber, {}});
+    card->m_Adapters.insert(&adapter);
+    adapter.m_pAsicContainer = card.get();
+}
+
+void numberAdaptersOf(const Cards& cards)
+{
+    for (const auto& [serialNumber, card] : cards) {
+        int32_t number = 0;
+        for (AdapterBase* adapter : card->m_Adapters)
+            adapter->m_AsicNumber = ++number;
+    }
+}
+
+static void joinTwins(InventoryContents& contents, HbaAdapter& adapter)
 {
     const auto twins = std::count_if(contents.adapters.begin(), contents.adapters.end(), [&](const auto& other) {
         return other->m_SerialNumber == adapter.m_SerialNumber;
     });
     if (twins < 2)
         return;
-    auto& card = contents.asicContainers[adapter.m_SerialNumber];
-    if (!card)
-        card = std::make_unique<AsicContainerBase>(AsicContainerBase{adapter.m_SerialNumber, {}});
-    card->m_Adapters.insert(&adapter);
-    adapter.m_pAsicContainer = card.get();
+    joinCard(contents.asicContainers, adapter);
     adapter.m_PortNames = joinPortNames(adapter);
 }
 
@@ -122,14 +137,10 @@ void groupPorts(InventoryContents& contents)
     for (const auto& adapter : contents.adapters) {
         if (!adapter->m_bHasDirezovFC)
             continue;
-        if (!isMissing(adapter->m_SerialNumber))
-            joinCard(contents, *adapter);
+        if (!isMissingText(adapter->m_SerialNumber))
+            joinTwins(contents, *adapter);
         else if (adapter->m_pFunction0Port)
             adapter->m_SerialNumber = serialNumberFrom(adapter->m_pFunction0Port->m_HbaName);
     }
-    for (const auto& [serialNumber, card] : contents.asicContainers) {
-        int32_t number = 0;
-        for (AdapterBase* adapter : card->m_Adapters)
-            adapter->m_AsicNumber = ++number;
-    }
+    numberAdaptersOf(contents.asicContainers);
 }

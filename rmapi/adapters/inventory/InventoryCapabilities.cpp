@@ -116,6 +116,8 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
         return RM_STATUS_ERROR;  // asked by what builds it
     if (isHostFeature(*contents, tag, value))
         return RM_STATUS_OK;
+    if (GetCNAMgmt())
+        name = GetCNAMgmt()->ResolveCurrentMAC(name);
 
     HbaPort* port = GetHbaPortObject(name);
     if (tag == FEATURE_DIREZOV_CNA) {

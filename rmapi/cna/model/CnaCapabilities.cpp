@@ -1,136 +1,197 @@
-// What a converged function is and what it can do. Without a model there are only the FCoE ports of the inventory, and
-// what depends on a function, its port or its adapter is answered as for one that is not there.
+// What a converged function can do: a row for each capability. Nothing is remembered. For an FCoE port that only the
+// inventory knows, what depends on a function, its port or its adapter is answered as for one that is not there.
 #include <algorithm>
-#include <iterator>
 
 #include "platform/kdl/Kdl.h"
-#include "rmapi/cna/model/CnaMgmt.h"
-
-bool CRizCNAMgmt::isiSCSI(HBA_NAME)
-{
-    return false;
-}
-
-bool CRizCNAMgmt::isNIC(HBA_NAME)
-{
-    return false;
-}
-
-bool CRizCNAMgmt::isRoCE(HBA_NAME)
-{
-    return false;
-}
-
-bool CRizCNAMgmt::isFCoE(HBA_NAME name)
-{
-    const HbaPort* port = m_pFeatureList->GetHbaPortObject(name);
-    return port && port->IsFcoe();
-}
-
-bool CRizCNAMgmt::isDrusSel(HBA_NAME name)
-{
-    return isiSCSI(name) || isFCoE(name) || isNIC(name) || isRoCE(name);
-}
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/cna/model/CnaAdapter.h"
 
 namespace {
 
-// Capabilities that converged functions are asked for, from first to last.
-constexpr struct {
-    uint32_t first, last;
-} ASKED[] = {
-    {FEATURE_RESET, FEATURE_PORTDISABLE},
-    {FEATURE_BLADE, FEATURE_PELLIX},
-    {FEATURE_DIREZOV_CNA, FEATURE_DIREZOV_CNA},
-    {FEATURE_REFRESH_ATTRS, FEATURE_REFRESH_ATTRS},
-    {FEATURE_CNA, FEATURE_CNA_NIC_COUNT},
-    {FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_417},
-    {FEATURE_CNA_421, FEATURE_CNA_PERSONALITY},
-    {FEATURE_CNA_EXTFATDUMP, FEATURE_CNA_443},
-    {FEATURE_CNA_445, FEATURE_DYNAMIC_DPORT_SUPPORTED},
-    {FEATURE_NVMEBOOTFROMSAN, FEATURE_NVMEBOOTFROMSAN},
+// Capabilities that have no name, and that only this model tells apart.
+enum : uint32_t {
+    IS_BRONDEL = 425,
+    LAST_OF_TWISTED_PAIR = 429,
+    NEVER_OFFERED = 433,
+    SRIOV_IS_ON = 434,
+    SRIOV_CAN_BE_SET = 435,
+    ALSO_MORVANE = 437,
+    IS_ROCE = 439,
+    HAS_DCB = 440,
+    ALSO_ROCE = 442,
+    HAS_ZJFLEX = 446,
+    HAS_LOOPBACK = 447,
+    PORTS_CAN_BE_REMOVED = 448,
+    LINKS_CAN_BE_CHANGED = 449,
 };
 
-enum Kind : uint8_t { NO_PORT, BANDCORE, DIREZOV, KINDS };
+struct Asked {
+    CRizCNAMgmt& model;
+    const HBA_NAME name;
+    const CnaFunction* const function = model.GetCnaFunction(name);  // null, as the next two, when there is none
+    const CnaPort* const port = model.GetCnaPort(name);
+    const CnaAdapter* const adapter = model.GetCnaAdapter(name);
 
-// What is not here is 0 on every kind.
-constexpr struct {
-    RM_Capability feature;
-    uint8_t values[KINDS];
-} VALUES[] = {
-    // without an FCoE port, on a Bandcore and on a Direzov one
-    {FEATURE_RESET, {0, 1, 1}},
-    {FEATURE_BOOTFROMSAN, {0, 1, 1}},
-    {FEATURE_CHANGEWWN, {0, 1, 1}},
-    {FEATURE_TARGETMAP, {0, 1, 1}},
-    {FEATURE_DRVPARAMS, {0, 1, 1}},
-    {FEATURE_PCIREGS, {1, 1, 1}},
-    {FEATURE_BEACON, {1, 1, 1}},
-    {FEATURE_EXTLOOP, {1, 1, 1}},
-    {FEATURE_ECHOTEST, {0, 1, 1}},
-    {FEATURE_DHCHAP, {0, 1, 1}},
-    {FEATURE_LUNMASKING, {0, 1, 1}},
-    {FEATURE_VPORT, {0, 1, 1}},
-    {FEATURE_CEECONFIG, {0, 1, 1}},
-    {FEATURE_DIAGDUMP, {2, 2, 2}},
-    {FEATURE_INFINITETEST, {1, 1, 1}},
-    {FEATURE_PATTERNTEST, {1, 1, 1}},
-    {FEATURE_STATISTICS, {0, 1, 1}},
-    {FEATURE_VPD, {0, 0, 1}},
-    {FEATURE_WWNMGMTDIALOG, {1, 1, 1}},
-    {FEATURE_ENABLEBFS, {1, 0, 1}},
-    {FEATURE_PORTDISABLE, {1, 1, 1}},
-    {FEATURE_FCOE, {0, 1, 1}},
-    {FEATURE_DIREZOV_CNA, {0, 0, 1}},
-    {FEATURE_CNA, {0, 1, 1}},
-    {FEATURE_CNA_FCOE, {0, 1, 1}},
-    {FEATURE_CNA_FWDOWNLOAD, {1, 1, 1}},
-    {FEATURE_CNA_DDRDMA_TEST, {1, 1, 0}},
-    {FEATURE_CNA_MACLOOP_TEST, {1, 1, 1}},
-    {FEATURE_CNA_PHYLOOP_TEST, {1, 1, 1}},
-    {FEATURE_CNA_417, {0, 0, 1}},
-    {FEATURE_CNA_CHANNEL_MANAGEMENT, {1, 1, 1}},
-    {FEATURE_CNA_441, {0, 1, 1}},
-    {FEATURE_CNA_443, {0, 0, 1}},
+    bool isFcoe() const { return model.isFCoE(name); }
+    bool isEthernet() const { return model.isNIC(name) || model.isRoCE(name); }
+    bool isDirezov() const { return is_Direzov_CNA(name); }
+    bool isMorvane() const { return is_Morvane(name); }
+    bool isOf(int (*family)(uint32_t device)) const { return function && family(function->DeviceId()); }
+    bool isLater() const { return adapter && adapter->IsAfterSecondGeneration(); }
+    bool isTwistedPair() const { return port && port->IsTwistedPair(); }
+    bool hasPlainPhy() const  // one without transceiver, counters or SR-IOV
+    {
+        constexpr int32_t PLAIN = 19;
+        return port && copyOut(adapter, port->m_InterfaceKind) == PLAIN;
+    }
 };
 
-uint32_t valueOf(uint32_t tag, Kind kind)
+bool driverOffers(const Asked& it, uint64_t feature)
 {
-    const bool asked = std::any_of(std::begin(ASKED), std::end(ASKED),
-                                   [&](const auto& range) { return tag >= range.first && tag <= range.last; });
-    if (!asked)
-        return FEATURE_VALUE_UNNAMED;
-    const auto* row =
-        std::find_if(std::begin(VALUES), std::end(VALUES), [&](const auto& each) { return each.feature == tag; });
-    return row == std::end(VALUES) ? 0 : row->values[kind];
+    HbaPort* port = it.isFcoe() ? mainFeatureList().GetHbaPortObject(it.name) : nullptr;
+    if (port)
+        port->ReadDriverFeatures();
+    return port && (port->m_drvFeatureList & feature) != 0;
 }
 
-bool driverOffers(HbaPort& port, uint64_t feature)
+bool hasVpd(const Asked& it)
 {
-    port.ReadDriverFeatures();
-    return (port.m_drvFeatureList & feature) != 0;
+    return it.isDirezov() || (it.function && (it.function->GetCNAType() == CNA_FCOE || it.isLater()));
 }
+
+bool has417(const Asked& it)
+{
+    if (it.isDirezov())
+        return true;
+    if (!it.port || !it.port->m_pAdapter)
+        return false;
+    return !it.port->m_pAdapter->IsSecondGeneration() || it.port->m_iSCSICount > 0 || it.port->m_FCoECount > 0;
+}
+
+bool canSetSriov(const Asked& it)
+{
+    if (it.hasPlainPhy())
+        return false;
+    if (it.isOf(isBrondelBoard))
+        return !it.model.IsMultiChannelConfigured(it.name);
+    return it.isOf(isMorvaneBoard) && RizIsSriovSettable(it.name);
+}
+
+bool has441(const Asked& it)
+{
+    if (it.isMorvane())
+        return it.model.IsETSAvailable(it.name);
+    return (it.model.isDrusSel(it.name) || it.isDirezov()) && !it.model.IsMultiChannelActive(it.name);
+}
+
+bool has443(const Asked& it)
+{
+    return it.isDirezov() || it.isMorvane() || it.isLater() || (it.adapter && !it.model.is_NIC_iSCSI_Combo(it.name));
+}
+
+#define IS(...) [](const Asked& it [[maybe_unused]]) -> uint32_t { return __VA_ARGS__; }
+constexpr struct {
+    std::array<uint32_t, 12> tags;  // 0 is none
+    uint32_t (*value)(const Asked&);
+} RULES[] = {
+    {{FEATURE_FWDOWNLOAD, FEATURE_QUICKTEST, FEATURE_POSTTEST, FEATURE_FLASHLOADLIST, FEATURE_WAKEUPS, FEATURE_ADVDIAG,
+      FEATURE_PCILOOP, FEATURE_INTLOOP, FEATURE_CEEDOWNLOAD, FEATURE_LOOPMAP},
+     IS(0)},
+    {{FEATURE_BLADE, FEATURE_NVLOG, FEATURE_TEMPERATURE, FEATURE_COMSTAR, FEATURE_ZOV_VORSTA, FEATURE_TAMREL,
+      FEATURE_PELLIXENTERPRISE, FEATURE_PELLIXBLADE, FEATURE_SILVAR, FEATURE_QUOSTIN, FEATURE_QUENOR, FEATURE_PELLIX},
+     IS(0)},
+    {{FEATURE_REFRESH_ATTRS, FEATURE_CNA_REBOOT, NEVER_OFFERED, FEATURE_FEC_ENABLE, FEATURE_NVME_SUPPORTED,
+      FEATURE_SECURE_FW_SUPPORTED, FEATURE_FA_PWWN_SUPPORTED, FEATURE_GET_FW_PARAMS_SUPPORTED,
+      FEATURE_IS_SLI4_FC_ADAPTER, FEATURE_DYNAMIC_DPORT_SUPPORTED, FEATURE_NVMEBOOTFROMSAN},
+     IS(0)},
+    {{FEATURE_PCIREGS, FEATURE_BEACON, FEATURE_INFINITETEST, FEATURE_PATTERNTEST, FEATURE_WWNMGMTDIALOG,
+      FEATURE_PORTDISABLE, FEATURE_CNA_FWDOWNLOAD, FEATURE_CNA_MACLOOP_TEST, FEATURE_CNA_PHYLOOP_TEST,
+      FEATURE_CNA_CHANNEL_MANAGEMENT},
+     IS(1)},
+    {{FEATURE_DIAGDUMP}, IS(2)},
+
+    // By the kind of function
+    {{FEATURE_RESET, FEATURE_BOOTFROMSAN, FEATURE_CHANGEWWN, FEATURE_TARGETMAP, FEATURE_DRVPARAMS, FEATURE_ECHOTEST,
+      FEATURE_DHCHAP, FEATURE_LUNMASKING, FEATURE_VPORT, FEATURE_CEECONFIG, FEATURE_FCOE, FEATURE_CNA_FCOE},
+     IS(it.isFcoe())},
+    {{FEATURE_CNA}, IS(it.model.isDrusSel(it.name))},
+    {{FEATURE_CNA_ISCSI}, IS(it.model.isiSCSI(it.name))},
+    {{FEATURE_CNA_NIC}, IS(it.isEthernet())},
+    {{FEATURE_CNA_NIC_OR_ISCSI}, IS(it.isEthernet() || it.model.isiSCSI(it.name))},
+    {{IS_ROCE, ALSO_ROCE}, IS(it.model.isRoCE(it.name))},
+    {{FEATURE_CNA_EXTFATDUMP, FEATURE_CNA_CORE_DUMP}, IS(it.function != nullptr)},
+    {{FEATURE_ENABLEBFS}, IS(!it.isFcoe() || it.isDirezov())},
+    {{FEATURE_OAS_SUPPORTED}, IS(driverOffers(it, KDL_FEATURE_OAS))},
+    {{FEATURE_QUORVAL_SUPPORTED}, IS(driverOffers(it, KDL_FEATURE_FRAME_PRIORITY))},
+
+    // By its port
+    {{FEATURE_EXTLOOP}, IS(!it.isTwistedPair())},
+    {{FEATURE_STATISTICS}, IS(it.isFcoe() || it.isTwistedPair())},
+    {{FEATURE_TRANSCEIVER}, IS(it.port && !it.hasPlainPhy() && !it.isTwistedPair())},
+    {{FEATURE_EXTENDED_CNA_COUNTERS}, IS(it.isTwistedPair() && !it.hasPlainPhy())},
+    {{FEATURE_MDIO_TEST, FEATURE_TDR_TEST, LAST_OF_TWISTED_PAIR}, IS(it.isTwistedPair())},
+    {{FEATURE_CNA_NIC_FCOE_COMBO}, IS(it.model.is_NIC_FCoE_Combo(it.name))},
+    {{FEATURE_CNA_NIC_ISCSI_COMBO}, IS(it.model.is_NIC_iSCSI_Combo(it.name))},
+    {{FEATURE_CNA_417}, IS(has417(it))},
+
+    // By its adapter
+    {{FEATURE_DIREZOV_CNA}, IS(it.isDirezov())},
+    {{FEATURE_MORVANE, ALSO_MORVANE}, IS(it.isMorvane())},
+    {{FEATURE_CNA_421}, IS(it.isOf(isBandcoreBoard))},
+    {{IS_BRONDEL}, IS(it.isOf(isBrondelBoard))},
+    {{FEATURE_VPD}, IS(hasVpd(it))},
+    {{FEATURE_CNA_DDRDMA_TEST}, IS(!it.isDirezov())},
+    {{FEATURE_CNA_PERSONALITY}, IS(it.function && !it.isDirezov())},
+    {{FEATURE_CNA_443}, IS(has443(it))},
+    {{HAS_LOOPBACK}, IS(it.adapter&& it.adapter->isLoopbackSupported())},
+
+    // Of the host
+    {{FEATURE_CNA_COUNT}, IS(it.model.GetCnaCount())},
+    {{FEATURE_CNA_ISCSI_PHY_COUNT}, IS(it.model.GetiSCSICount())},
+    {{FEATURE_CNA_FCOE_COUNT}, IS(it.model.GetFCoECount())},
+    {{FEATURE_CNA_NIC_COUNT}, IS(it.model.GetNICCount())},
+
+    // These ask the service
+    {{FEATURE_CNA_QEV}, IS(it.isLater() && it.model.IsMCSupported(it.name))},
+    {{FEATURE_CNA_QEV_ENABLED}, IS(it.model.IsQEVenabled(it.name))},
+    {{SRIOV_IS_ON}, IS(it.model.IsAdapterSRIOVEnabled(it.name))},
+    {{SRIOV_CAN_BE_SET}, IS(canSetSriov(it))},
+    {{HAS_DCB}, IS(it.model.IsDCBAvailable(it.name))},
+    {{FEATURE_CNA_441}, IS(has441(it))},
+    {{FEATURE_CNA_445}, IS(it.model.IsQCNAvailable(it.name))},
+    {{HAS_ZJFLEX}, IS(it.model.IsZJFLEXAvailable(it.name))},
+    {{PORTS_CAN_BE_REMOVED}, IS(it.model.IsPortRemoveAvailable(it.name))},
+    {{LINKS_CAN_BE_CHANGED}, IS(it.isMorvane() && it.model.IsLinkReconfigAvailable(it.name))},
+};
+#undef IS
+
+// The rules by their tag; null for what converged functions are not asked.
+constexpr auto RULE_OF = [] {
+    std::array<uint32_t (*)(const Asked&), FEATURE_COUNT> rules{};
+    for (const auto& rule : RULES)
+        for (const uint32_t tag : rule.tags)
+            if (tag != 0)
+                rules[tag] = rule.value;
+    return rules;
+}();
 
 }  // namespace
 
 RM_STATUS CRizCNAMgmt::GetCNAFeature(HBA_NAME function, uint32_t tag, uint32_t* value)
 {
-    HbaPort* port = isFCoE(function) ? m_pFeatureList->GetHbaPortObject(function) : nullptr;
-    const Kind kind = !port ? NO_PORT : port->m_PortType == PORT_TYPE_DIREZOV_FCOE ? DIREZOV : BANDCORE;
-    if (port && tag == FEATURE_OAS_SUPPORTED)
-        *value = driverOffers(*port, KDL_FEATURE_OAS);
-    else if (port && tag == FEATURE_QUORVAL_SUPPORTED)
-        *value = driverOffers(*port, KDL_FEATURE_FRAME_PRIORITY);
-    else
-        *value = valueOf(tag, kind);
+    if (tag == FEATURE_REFRESH_ATTRS)
+        ForceRefresh();
+    *value = tag < FEATURE_COUNT && RULE_OF[tag] ? RULE_OF[tag]({*this, function}) : FEATURE_VALUE_UNNAMED;
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRizCNAMgmt::GetCNAFeatureList(HBA_NAME function, uint32_t length, uint8_t* values)
 {
-    for (uint32_t tag = 0; tag < std::min<uint32_t>(length, FEATURE_COUNT); ++tag) {
+    for (uint32_t tag = 0; tag < FEATURE_COUNT; ++tag) {
         uint32_t value;
         GetCNAFeature(function, tag, &value);
-        values[tag] = uint8_t(value);
+        if (tag < length)
+            values[tag] = uint8_t(value);
     }
     return RM_STATUS_OK;
 }

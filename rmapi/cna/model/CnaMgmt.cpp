@@ -1,8 +1,13 @@
 #include "rmapi/cna/model/CnaMgmt.h"
 
-#include <string>
+#include <algorithm>
+#include <utility>
 
-#include "rmapi/cna/mal/MalController.h"
+#include "common/Bytes.h"
+#include "common/LetterCase.h"
+#include "rmapi/cna/model/CnaAdapter.h"
+
+// ---- Life
 
 CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatureList(owner)
 {
@@ -12,200 +17,287 @@ CRizCNAMgmt::CRizCNAMgmt(CRizFeatureList* owner, const char* logPath) : m_pFeatu
         m_pLog.reset();
     if (m_pLog)
         m_pLog->writeHeader("CNA Board Management");
-
     m_pFeatureList->InitFeatureList();
-    m_bInit = true;
-    logEntry(m_pLog.get(), "[InitBandcoreMgmt] ***DONE***. Time: ", HBAFeatureLogFile::todayDate());
+    {
+        std::lock_guard lock(m_Lock);
+        InitBandcoreMgmt();
+        for (const auto& adapter : m_CnaAdapterList) {
+            adapter->Init(&m_NextBoardNum);
+            m_NICCount += adapter->m_NICFunctionCount;
+            m_iSCSICount += adapter->m_LogicalHBACount;
+            m_FCoECount += adapter->m_FCoEFunctionCount;
+        }
+        if (m_CnaAdapterList.size() > 1)
+            GroupAdapters();
+    }
     WriteDebug();
 }
 
 CRizCNAMgmt::~CRizCNAMgmt() = default;
 
+static uint64_t keyOf(const HBA_NAME& name)
+{
+    return loadLe<uint64_t>(name.wwn);
+}
+
+// The first function that is entered under a key keeps it.
+void CRizCNAMgmt::EnterName(HBA_NAME name, CnaFunction& function)
+{
+    CnaHbaNameMap.emplace(keyOf(name), &function);
+}
+
+void CRizCNAMgmt::EnterCurrentMAC(CnaFunction& function)
+{
+    CnaTempMACMap.emplace(keyOf(function.m_CurrentMAC), &function);
+}
+
+void CRizCNAMgmt::EnterBoard(uint32_t board, CnaFunction& function)
+{
+    CnaBoardNumMap.emplace(board, &function);
+}
+
+// Adapters without a serial number must not be taken for one card, so each gets one from its first MAC address.
+static void makeUpSerialNumber(CnaAdapter& adapter)
+{
+    if (adapter.m_NICFunctionCount == 0 && adapter.m_LogicalHBACount == 0)
+        return;
+    std::string digits =
+        adapter.m_NICFunctionCount ? adapter.m_NICs.front()->m_MACAddress : adapter.m_iSCSIs.front()->getMACAddress();
+    std::erase(digits, '-');
+    digits.erase(0, digits.find_first_not_of('0'));
+    adapter.m_SerialNumber = "TSN-" + upperCase(digits);
+}
+
+void CRizCNAMgmt::GroupAdapters()
+{
+    for (const auto& adapter : m_CnaAdapterList) {
+        if (isMissingText(adapter->m_SerialNumber)) {
+            makeUpSerialNumber(*adapter);
+        } else if (std::ranges::count(m_CnaAdapterList, adapter->m_SerialNumber, &CnaAdapter::m_SerialNumber) > 1) {
+            for (const auto& port : adapter->m_Ports)
+                adapter->m_PortNames += port->m_PortNameText;
+            joinCard(m_AsicContainerMap, *adapter);
+        }
+    }
+    numberAdaptersOf(m_AsicContainerMap);
+}
+
 void CRizCNAMgmt::WriteDebug()
 {
     HBAFeatureLogFile* log = m_pLog.get();
     logEntry(log, "Is CNA Board map initialized : ", m_bInit,
-             "\nCNA port count (iSCSI+NIC)   : 0"
-             "\nFCoE port count              : 0"
-             "\niSCSI count                  : 0"
-             "\nNIC count                    : 0"
-             "\nCNA Count                    : 0");
+             "\nCNA port count (iSCSI+NIC)   : ", m_NextBoardNum - FIRST_CNA_BOARD,
+             "\nFCoE port count              : ", m_FCoECount, "\niSCSI count                  : ", m_iSCSICount,
+             "\nNIC count                    : ", m_NICCount, "\nCNA Count                    : ", m_CnaCount);
+    for (const auto& adapter : m_CnaAdapterList) {
+        adapter->WriteDebug(log);
+        for (const auto& port : *adapter->GetPortList())
+            logEntry(log, "Physical Port: ", copyOut(adapter.get(), port->m_PortNumber),
+                     "   NIC count: ", port->m_NICCount);
+    }
     logComment(log, "FC/FCoE devices dump...");
     for (const HbaPort* port : *m_pFeatureList->GetHbaPortList())
         logEntry(log, *port);
     logComment(log, "Done FC/FCoE devices.");
-    for (const char* functions : {"CnaHbaNameMap", "CnaBoardNumMap", "CnaTempMACMap"})
-        logComment(log, functions, " dump...");
+
+    const auto dump = [&](const char* title, const auto& functions, auto describe) {
+        logComment(log, title, " dump...");
+        for (const auto& [key, function] : functions)
+            logEntry(log, "first:", key, " .second: ", describe(*function));
+    };
+    const auto nameOf = [](const CnaFunction& function) {
+        const HBA_NAME name = function.Name();
+        return Convert::toString(&name);
+    };
+    dump("CnaHbaNameMap", CnaHbaNameMap, nameOf);
+    dump("CnaBoardNumMap", CnaBoardNumMap, nameOf);
+    dump("CnaTempMACMap", CnaTempMACMap,
+         [](const CnaFunction& function) { return copyOut(function.m_pAdapter, function.m_MACAddress); });
 }
 
-// ---- Lookups
+// ---- Objects
 
-CnaFunction* CRizCNAMgmt::GetCnaFunction(HBA_NAME)
+template <typename Key>
+static CnaFunction* find(const std::map<Key, CnaFunction*>& functions, Key key)
 {
+    const auto found = functions.find(key);
+    return found == functions.end() ? nullptr : found->second;
+}
+
+static CnaAdapter* adapterOf(const CnaFunction* function)
+{
+    return function ? function->m_pAdapter : nullptr;
+}
+
+static CnaPort* portOf(const CnaFunction* function)
+{
+    return function ? function->m_pPort : nullptr;
+}
+
+CnaFunction* CRizCNAMgmt::GetCnaFunction(HBA_NAME function)
+{
+    return find(CnaHbaNameMap, keyOf(function));
+}
+
+CnaFunction* CRizCNAMgmt::GetCnaFunction(unsigned int board)
+{
+    return find(CnaBoardNumMap, board);
+}
+
+CnaFunction* CRizCNAMgmt::GetCnaFunctionFromCurrentMAC(HBA_NAME mac)
+{
+    return find(CnaTempMACMap, keyOf(mac));
+}
+
+CnaAdapter* CRizCNAMgmt::GetCnaAdapter(HBA_NAME function)
+{
+    return adapterOf(GetCnaFunction(function));
+}
+
+CnaAdapter* CRizCNAMgmt::GetCnaAdapter(int board)
+{
+    return adapterOf(GetCnaFunction(unsigned(board)));
+}
+
+CnaPort* CRizCNAMgmt::GetCnaPort(HBA_NAME function)
+{
+    return portOf(GetCnaFunction(function));
+}
+
+CnaPort* CRizCNAMgmt::GetCnaPort(unsigned int board)
+{
+    return portOf(GetCnaFunction(board));
+}
+
+HBA_NAME CRizCNAMgmt::ResolveCurrentMAC(HBA_NAME name)
+{
+    const CnaFunction* function = GetCnaFunctionFromCurrentMAC(name);
+    return function ? function->Name() : name;
+}
+
+CnaFunction* convergedFunction(HBA_NAME function)
+{
+    CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    return model ? model->GetCnaFunction(function) : nullptr;
+}
+
+CnaAdapter* convergedAdapter(HBA_NAME function)
+{
+    return adapterOf(convergedFunction(function));
+}
+
+// ---- Numbers, names and tags
+
+template <typename Key>
+static const iSCSILogicalHBA* logicalHba(const iSCSI& function, Key iSCSILogicalHBA::*field, const Key& key)
+{
+    for (const iSCSILogicalHBA& logical : function.m_LogicalHBAs)
+        if (logical.*field == key)
+            return &logical;
     return nullptr;
 }
 
-CnaFunction* CRizCNAMgmt::GetCnaFunction(unsigned int)
+RM_STATUS CRizCNAMgmt::GetBoardNum(HBA_NAME name, uint32_t* board)
 {
-    return nullptr;
+    const CnaFunction* function = GetCnaFunction(name);
+    const auto* iscsi = dynamic_cast<const iSCSI*>(function);
+    if (const auto* nic = dynamic_cast<const NIC*>(function))
+        *board = nic->m_VirtualBoardNum;
+    else if (const auto* fcoe = dynamic_cast<const FCoE*>(function))
+        *board = uint32_t(fcoe->m_BoardNum);
+    else if (const auto* logical = iscsi ? logicalHba(*iscsi, &iSCSILogicalHBA::m_HbaName, name) : nullptr)
+        *board = logical->m_VirtualBoardNum;
+    else
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_OK;
 }
 
-CnaFunction* CRizCNAMgmt::GetCnaFunctionFromCurrentMAC(HBA_NAME)
+RM_STATUS CRizCNAMgmt::GetAddress(uint32_t board, HBA_NAME* name)
 {
-    return nullptr;
+    const CnaFunction* function = GetCnaFunction(board);
+    const auto* iscsi = dynamic_cast<const iSCSI*>(function);
+    if (function && !iscsi)
+        *name = function->Name();
+    else if (const auto* logical = iscsi ? logicalHba(*iscsi, &iSCSILogicalHBA::m_VirtualBoardNum, board) : nullptr)
+        *name = logical->m_HbaName;
+    else
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return RM_STATUS_OK;
 }
 
-CnaAdapter* CRizCNAMgmt::GetCnaAdapter(HBA_NAME)
+static RM_STATUS logicalTagAt(const iSCSI& function, uint32_t* tag, uint32_t* index)
 {
-    return nullptr;
+    constexpr uint32_t ADDRESSED = 16;
+    if (!tag || !index)
+        return RM_STATUS_ERROR;
+    const auto count = uint32_t(function.m_LogicalHBAs.size());
+    const uint32_t wanted = std::exchange(*index, count);
+    if (wanted >= std::min(count, ADDRESSED))
+        return RM_STATUS_ERROR_ILLEGAL_INDEX;
+    *tag = function.m_LogicalHBAs[wanted].m_LogicalTag;
+    return RM_STATUS_OK;
 }
 
-CnaAdapter* CRizCNAMgmt::GetCnaAdapter(int)
+RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical, uint32_t* logical, uint32_t* index)
 {
-    return nullptr;
+    const CnaFunction* function = GetCnaFunction(name);
+    if (!adapterOf(function))
+        return RM_STATUS_ERROR;
+    if (function->GetCNAType() == CNA_FCOE)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+
+    const auto* iscsi = dynamic_cast<const iSCSI*>(function);
+    const bool byIndex = iscsi && name == iscsi->Name();
+    if (iscsi && !byIndex) {
+        const iSCSILogicalHBA* named = logicalHba(*iscsi, &iSCSILogicalHBA::m_HbaName, name);
+        if (!named)
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+        if (!logical)
+            return RM_STATUS_ERROR;
+        *logical = named->m_LogicalTag;
+    }
+    *asic = uint32_t(function->m_pAdapter->GetHandle());
+    *physical = uint32_t(function->GetHandle());
+    return byIndex ? logicalTagAt(*iscsi, logical, index) : RM_STATUS(RM_STATUS_OK);
 }
 
-CnaPort* CRizCNAMgmt::GetCnaPort(HBA_NAME)
+static RM_STATUS portTagsOf(const CnaFunction* function, uint32_t* adapter, uint32_t* port)
 {
-    return nullptr;
+    if (!adapterOf(function) || !portOf(function))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    *adapter = uint32_t(function->m_pAdapter->GetHandle());
+    *port = uint32_t(function->m_pPort->GetHandle());
+    return RM_STATUS_OK;
 }
 
-CnaPort* CRizCNAMgmt::GetCnaPort(unsigned int)
+RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
 {
-    return nullptr;
+    return portTagsOf(GetCnaFunction(function), adapter, port);
 }
 
-RM_STATUS CRizCNAMgmt::GetBoardNum(HBA_NAME, uint32_t*)
+RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(uint32_t board, uint32_t* adapter, uint32_t* port)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return portTagsOf(GetCnaFunction(board), adapter, port);
 }
 
-RM_STATUS CRizCNAMgmt::GetAddress(uint32_t, HBA_NAME*)
+RM_STATUS CRizCNAMgmt::GetSerialNumber(HBA_NAME name, char* text, uint32_t size)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (!text)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const CnaFunction* function = GetCnaFunction(name);
+    if (!function)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    snprintf(text, size, "%s", function->m_SerialNumber.c_str());
+    return RM_STATUS_OK;
 }
 
-RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME, uint32_t*, uint32_t*, uint32_t*, uint32_t*)
+RM_STATUS CRizCNAMgmt::GetCnaFunctionsOnPort(HBA_NAME function, HBA_NAME* functions, uint32_t* count)
 {
-    return RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(HBA_NAME, uint32_t*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-RM_STATUS CRizCNAMgmt::GetPortDiscoConfigTags(uint32_t, uint32_t*, uint32_t*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-RM_STATUS CRizCNAMgmt::GetSerialNumber(HBA_NAME, char* text, uint32_t)
-{
-    return text ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_ERROR_INVALID_ARG;
-}
-
-// ---- Attributes
-
-RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME, uint32_t)
-{
-    return RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME, uint32_t, char*, uint32_t)
-{
-    return RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME, uint32_t, uint32_t*)
-{
-    return RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::GetCNAAttrInt64(HBA_NAME, uint32_t, uint64_t*)
-{
-    return RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME, char* text, uint32_t, uint32_t*)
-{
-    return text ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::ReadPCIRegisters(HBA_NAME, uint8_t* registers, uint32_t)
-{
-    return registers ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-// ---- Operations
-
-RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME, _RM_CNA_EVENT_LOG* log)
-{
-    return log ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::ClearEventLogs(HBA_NAME)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-RM_STATUS CRizCNAMgmt::GetCnaFunctionsOnPort(HBA_NAME, HBA_NAME*, uint32_t*)
-{
-    return RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME, uint8_t, RM_BEACON_STATE* state)
-{
-    return state ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::CNALoopback(HBA_NAME, RM_DIAG_TEST, uint32_t, uint32_t, uint32_t, char*,
-                                   rm_diag_results* results)
-{
-    return results ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::MDIOSelfTest(HBA_NAME, rm_diag_results* results)
-{
-    return results ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::TDRTest(HBA_NAME, rm_diag_results* results, _RM_TDR_RESULTS*)
-{
-    return results ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::GetAdapterPersonalityInfo(HBA_NAME, RM_PersonalityInfo* info)
-{
-    return info ? RM_STATUS_ERROR : RM_STATUS_ERROR_INVALID_ARG;
-}
-
-RM_STATUS CRizCNAMgmt::ChangeAdapterPersonality(HBA_NAME, const char* personality)
-{
-    return personality ? RM_STATUS_ERROR : RM_STATUS_ERROR_INVALID_ARG;
-}
-
-RM_STATUS CRizCNAMgmt::TxThrottle(HBA_NAME, uint8_t, uint32_t* value)
-{
-    return value ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
-}
-
-RM_STATUS CRizCNAMgmt::SetVNTagState(HBA_NAME, uint32_t)
-{
-    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-}
-
-RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME, rmvntagconfigInfo*)
-{
-    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-}
-
-RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME, const char*, RM_PHY_SPEED_MODE, int)
-{
-    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-}
-
-RM_STATUS CRizCNAMgmt::SetDIZADebugLevel(uint32_t level)
-{
-    return MAL_SetDizaDebugLevel(level);
+    const CnaPort* port = GetCnaPort(function);
+    if (!functions || !count || !port)
+        return RM_STATUS_ERROR;
+    if (std::exchange(*count, uint32_t(port->m_Functions.size())) < port->m_Functions.size())
+        return RM_STATUS_ERROR_MORE_DATA;
+    std::ranges::transform(port->m_Functions, functions, &CnaFunction::Name);
+    return RM_STATUS_OK;
 }

@@ -1,0 +1,181 @@
+#include "rmapi/cna/model/CnaAdapter.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "common/Bytes.h"
+#include "rmapi/cna/mal/MalController.h"
+#include "rmapi/cna/mal/MalPersonality.h"
+
+CnaAdapter::CnaAdapter(int tag, HBAFeatureLogFile* log, CRizCNAMgmt* manager)
+    : m_AdapterTag(tag), m_pMgmt(manager), m_EventLog(unsigned(tag))
+{
+    m_pLog = log;
+    m_OemIndicator = 0;
+}
+
+RM_STATUS CnaAdapter::GetVNTagState(uint32_t* state)
+{
+    return state ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_INVALID_ARG;
+}
+
+RM_STATUS CnaAdapter::EraseConfig()
+{
+    return eraseAtReboot(m_AdapterTag, "EraseAllConfiguration");
+}
+
+// ---- Properties
+
+static uint32_t firmwareStatusOf(std::string_view text)
+{
+    constexpr uint32_t OTHER = 2;
+    constexpr std::pair<std::string_view, uint32_t> CODES[] = {
+        {"Ready", 1}, {"Working", 3}, {"Degraded", 4}, {"Critical", 5}, {"Failed", 6}};
+    for (const auto& [word, code] : CODES)
+        if (text == word)
+            return code;
+    return OTHER;
+}
+
+void CnaAdapter::TakeVersions(const MAL_ControllerProperties& properties)
+{
+    m_ActiveFWVersion = malTextIn(properties.ActiveFirmwareVersion);
+    m_FWVersionOnFlash = malTextIn(properties.FirmwareVersionOnFlash);
+    m_BIOSVersion = malTextIn(properties.BIOSVersion);
+    m_BootCodeVersion = malTextIn(properties.BootCodeVersion);
+    m_FirmwareStatus = firmwareStatusOf(malTextIn(properties.FirmwareStatus));
+    m_VersionTexts = {malTextIn(properties.IPLFileName),          malTextIn(properties.NCSIVersion),
+                      malTextIn(properties.FCoEUniversalVersion), malTextIn(properties.FCoEx86BIOSVersion),
+                      malTextIn(properties.FCoEEFIVersion),       malTextIn(properties.FCoEFCODEVersion),
+                      malTextIn(properties.UEFIBIOSVersion),      malTextIn(properties.UEFINICVersion),
+                      malTextIn(properties.UEFIFCODEVersion),     malTextIn(properties.UEFISCSIVersion),
+                      malTextIn(properties.PHYConfigurationId),   malTextIn(properties.PHYFirmwareVersion),
+                      malTextIn(properties.PXEBIOSVersion)};
+}
+
+// What the product data and the FCoE ports have told holds over the service.
+void CnaAdapter::TakeNames(const MAL_ControllerProperties& properties)
+{
+    m_Manufacturer = malTextIn(properties.Manufacturer);
+    if (m_Description.empty())
+        m_Description = malTextIn(properties.Description);
+    if (m_ModelNumber.empty())
+        m_ModelNumber = malTextIn(properties.ModelNumber);
+    const auto other = std::ranges::find_if(m_Ports, [&](const auto& port) {
+        return port->m_FCoECount > 0 && port->m_BoardNum != -1 && !port->m_ModelText.empty() &&
+               port->m_ModelText != m_ModelNumber;
+    });
+    if (other != m_Ports.end())
+        m_ModelNumber = (*other)->m_ModelText;
+
+    constexpr std::string_view BEFORE_GENERATION = "Bandcore ";
+    if (m_Description.find(BEFORE_GENERATION) == std::string::npos)
+        return;
+    m_bGenerationKnown = true;
+    if (m_Description.size() > BEFORE_GENERATION.size())
+        m_Generation = m_Description.substr(BEFORE_GENERATION.size(), 1);
+}
+
+void CnaAdapter::TakeSerialNumbers(const MAL_ControllerProperties& properties)
+{
+    m_VendorSerialNumber = malTextIn(properties.DovoveSerialNumber);
+    m_OEMSerialNumber = malTextIn(properties.OEMSerialNumber);
+    if (!m_SerialNumber.empty() && m_SerialNumber != "0")
+        return;
+    const std::string offered[] = {malTextIn(properties.SerialNumber), m_OEMSerialNumber, m_VendorSerialNumber};
+    const std::string* first = std::ranges::find_if(
+        offered, [](const std::string& text) { return !text.empty() && text != "N/A" && text != "n/a"; });
+    m_SerialNumber = first == std::end(offered) ? "N/A" : *first;
+}
+
+void CnaAdapter::TakeHardware(const MAL_ControllerProperties& properties)
+{
+    constexpr uint32_t THRESHOLDS = 0x00FFFF00;
+    m_PersonalityWord = properties.PersonalityManagementWord;
+    m_Capabilities = malTextIn(properties.Capabilities);
+    m_ControllerType = malTextIn(properties.ControllerType);
+    m_PortControllerName = malTextIn(properties.PortControllerName);
+    m_ProtocolSupported = malTextIn(properties.ProtocolSupported);
+    m_MaxSupportedController = uint32_t(properties.MaxSupportedController);
+    if (!m_bPcieFromPort) {
+        m_PcieLinkSpeed = malTextIn(properties.PCIExpressLinkSpeed);
+        m_PcieBusWidth = malTextIn(properties.PCIExpressBusWidth);
+    }
+    m_Temperature = (m_Temperature & THRESHOLDS) | uint8_t(properties.BandcoreOnDieTemperature);
+}
+
+RM_STATUS CnaAdapter::GetProps()
+{
+    if (isFresh(copyOut(this, m_LastPropsTime)))
+        return copyOut(this, m_PropsStatus);
+    if (!MAL_isControllerAlive(m_AdapterTag)) {
+        const auto fields = lockFields(this);
+        return m_PropsStatus = RM_STATUS_ERROR;
+    }
+    MAL_ControllerProperties properties{};
+    if (const RM_STATUS failed = MAL_GetBCProperties(m_AdapterTag, &properties)) {
+        logEntry(m_pLog, "[GetProps]MAL_GetBCProperties returned status= ", failed, "\n .bc tag= ", m_AdapterTag);
+        return failed;
+    }
+    const auto fields = lockFields(this);
+    TakeVersions(properties);
+    TakeNames(properties);
+    TakeSerialNumbers(properties);
+    TakeHardware(properties);
+    m_LastPropsTime = time(nullptr);
+    return m_PropsStatus = RM_STATUS_OK;
+}
+
+// ---- Personalities
+
+// The index stays as it is when the name is not among those available.
+static void findPersonality(const PersonalityProp& all, const char* name, uint32_t& index)
+{
+    for (uint32_t i = 0; i < all.count; ++i)
+        if (memcmp(all.available[i], name, sizeof all.available[i]) == 0) {
+            index = i;
+            return;
+        }
+}
+
+RM_STATUS CnaAdapter::GetAdapterPersonalityInfo(RM_PersonalityInfo* info)
+{
+    if (!info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    PersonalityProp all{};
+    const RM_STATUS status = MAL_GetAdapterPersonalityInfo(m_AdapterTag, &all);
+    logComment(m_pLog, "CBandcore::GetAdapterPersonalityInfo. m_BandcoreTag: 0x", hexNumber(m_AdapterTag));
+    logEntry(m_pLog, "MAL_GetAdapterPersonalityInfo status: 0x", hexNumber(status));
+    if (status != RM_STATUS_OK)
+        return status;
+
+    all.count = std::min(all.count, MAL_MAX_PERSONALITIES);
+    if (const uint32_t room = std::exchange(info->NumberOfEntries, all.count); room < all.count) {
+        logEntry(m_pLog, "Returning RM_STATUS_ERROR_MORE_DATA...\n    (in)pPersInfo->NumberOfEntries:", room,
+                 "    (required)PersonalityProp.NumAvailPersonalities:", all.count);
+        return RM_STATUS_ERROR_MORE_DATA;
+    }
+    findPersonality(all, all.current, info->CurrentPersonalityInd);
+    findPersonality(all, all.configured, info->ConfigPersonalityInd);
+    logEntry(m_pLog, "pPersInfo->NumberOfEntries:        ", info->NumberOfEntries,
+             "\npPersInfo->CurrentPersonalityInd:  ", info->CurrentPersonalityInd,
+             "\npPersInfo->ConfigPersonalityInd:   ", info->ConfigPersonalityInd);
+    for (uint32_t i = 0; i < all.count; ++i) {
+        *std::ranges::copy(all.available[i], info->names[i]).out = '\0';
+        logEntry(m_pLog, "PersonalityProp.AvailPersonalities[", i, "].Name:  ", info->names[i]);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CnaAdapter::ChangeAdapterPersonality(const char* name)
+{
+    if (!name)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    char personality[sizeof PersonalityProp::current];
+    copyText(personality, std::string_view(name, strnlen(name, sizeof personality)));
+    const RM_STATUS status = MAL_ChangeAdapterPersonality(m_AdapterTag, personality);
+    logComment(m_pLog, "CBandcore::ChangeAdapterPersonality. m_BandcoreTag: 0x", hexNumber(m_AdapterTag));
+    logEntry(m_pLog, "MAL_ChangeAdapterPersonality status: 0x", hexNumber(status), " . NewPersonality: ", personality);
+    return status;
+}

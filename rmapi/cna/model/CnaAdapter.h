@@ -1,0 +1,109 @@
+// A converged controller, with the ports and functions that it owns.
+#pragma once
+
+#include "rmapi/cna/model/CnaFunction.h"
+#include "rmapi/cna/model/CnaPort.h"
+#include "rmapi/cna/model/EventLog.h"
+
+struct MAL_ControllerProperties;
+
+struct ByPortName {
+    bool operator()(const std::unique_ptr<CnaPort>& a, const std::unique_ptr<CnaPort>& b) const
+    {
+        return a->m_PortName < b->m_PortName;
+    }
+};
+using CnaPortList = std::multiset<std::unique_ptr<CnaPort>, ByPortName>;
+
+class CnaAdapter : public AdapterBase {
+public:
+    CnaAdapter(int tag, HBAFeatureLogFile* log, CRizCNAMgmt* manager);
+    int GetAdapterType() const override { return 1; }
+
+    // Makes ports and functions and enters the latter at the manager; once, before any other thread knows the adapter.
+    // NIC functions and initiators take their board numbers from the counter. A step that fails stops no other.
+    virtual void Init(int* nextBoard);
+    virtual void InitNICMgmt(int* nextBoard);
+    virtual void InitiSCSIMgmt(int* nextBoard);
+    virtual void InitFCoEMgmt();
+    virtual void InitPhysicalPortMgmt();
+
+    virtual int32_t GetHandle() const { return m_AdapterTag; }
+    virtual RM_STATUS GetProps();  // not again within 3 seconds of a success; 1 for a dead controller
+    virtual CnaPortList* GetPortList() { return &m_Ports; }
+    virtual EventLog* GetEventLogObject() { return &m_EventLog; }
+    virtual void WriteDebug(HBAFeatureLogFile* unused);
+    virtual RM_STATUS GetAdapterPersonalityInfo(RM_PersonalityInfo* info);
+    virtual RM_STATUS ChangeAdapterPersonality(const char* name);
+    virtual RM_STATUS GetVNTagState(uint32_t* state);
+    virtual RM_STATUS SetVNTagState(uint32_t) { return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED; }
+    virtual RM_STATUS EraseConfig();
+    virtual bool isLoopbackSupported() const { return m_bLoopbackSupported; }
+
+    bool IsSecondGeneration() const { return copyOut(this, m_Generation).starts_with('2'); }
+    bool IsAfterSecondGeneration() const { return uint32_t(Convert::StringToInt32(copyOut(this, m_Generation))) > 2; }
+
+    const int32_t m_AdapterTag;
+    CnaPortList m_Ports;
+    std::vector<std::unique_ptr<FCoE>> m_FCoEs;
+    std::vector<std::unique_ptr<NIC>> m_NICs;
+    std::vector<std::unique_ptr<iSCSI>> m_iSCSIs;
+    std::string m_ActiveFWVersion;
+    std::string m_FWVersionOnFlash;
+    std::string m_BIOSVersion;
+    std::string m_BootCodeVersion;
+    uint32_t m_FirmwareStatus = 0;
+    std::string m_Manufacturer;
+    std::string m_ModelNumber;
+    std::string m_Description;
+    std::string m_BaseMACAddr;
+    std::array<uint8_t, 6> m_BaseMAC{};  // the lowest of its NIC functions
+    std::string m_Capabilities;
+    std::array<std::string, 13> m_VersionTexts;
+    bool m_bDirezov = false;
+    bool m_bMorvane = false;
+    bool m_bLoopbackSupported = false;
+    std::string m_VendorSerialNumber;
+    std::string m_OEMSerialNumber;
+    uint32_t m_PersonalityWord = 0;
+    uint32_t m_FCoEFunctionCount = 0;
+    uint32_t m_LogicalHBACount = 0;
+    uint32_t m_NICFunctionCount = 0;
+    CRizCNAMgmt* const m_pMgmt;
+    CnaFunction* m_pPrimaryFunction = nullptr;  // PCI function 0
+    std::string m_Generation = "2";             // of the chip; "0" for a Direzov
+    bool m_bGenerationKnown = false;
+    bool m_bPcieFromPort = false;
+    std::string m_PcieLinkSpeed = "N/A";
+    std::string m_PcieBusWidth = "N/A";
+    uint32_t m_Temperature = 0;  // from the lowest byte on: as it is, the critical one, the one to warn at
+    std::string m_PortControllerName;
+    std::string m_ControllerType;
+    std::string m_ProtocolSupported;
+    uint32_t m_MaxSupportedController = 0;
+    EventLog m_EventLog;
+    time_t m_LastPropsTime = 0;
+    RM_STATUS m_PropsStatus = RM_STATUS_OK;
+    mutable std::mutex m_FieldsLock;  // see CnaFields.h
+
+private:
+    using Family = int (*)(uint32_t device);
+
+    void ReadLoopbackSupport();
+    void Adopt(CnaFunction& function, size_t instance);
+    void InitLogicalHBAs(iSCSI& function, int* nextBoard);
+    void MatchFCoEPort(HbaPort& known, CnaPort& port);
+    void AddFCoE(const HbaPort& known, CnaPort& port);
+    void AttachToPort(CnaFunction& function, uint32_t CnaPort::*count);
+    void CorrectByVpd(CnaFunction& function, const char* kind);
+    void SetThresholds(bool isDirezov);
+    void DecideGeneration(const CnaFunction& function, Family drussel, Family brondel, Family morvane);
+    void NotePrimary(CnaFunction& function);
+    void NoteBaseMAC(const NIC& function);
+    void ChooseDefaultModel();
+
+    void TakeVersions(const MAL_ControllerProperties& properties);
+    void TakeNames(const MAL_ControllerProperties& properties);
+    void TakeSerialNumbers(const MAL_ControllerProperties& properties);
+    void TakeHardware(const MAL_ControllerProperties& properties);
+};

@@ -1,0 +1,147 @@
+// An adapter as the log of the model shows it: a line for each value, and all numbers hexadecimal.
+#include "rmapi/cna/model/CnaAdapter.h"
+
+// clang-format off
+static std::string adapterBlock(const CnaAdapter& adapter)
+{
+    return joined(std::hex,
+                  "Manufacturer    : ", adapter.m_Manufacturer,
+                  "\nModelNumber     : ", adapter.m_ModelNumber,
+                  "\nDescription     : ", adapter.m_Description,
+                  "\nSerialNumber    : ", adapter.m_SerialNumber,
+                  "\nBaseMACAddr     : ", adapter.m_BaseMACAddr,
+                  "\nActiveFWVersion : ", adapter.m_ActiveFWVersion,
+                  "\nFWVersionOnFlash: ", adapter.m_FWVersionOnFlash,
+                  "\nBIOSVersion     : ", adapter.m_BIOSVersion,
+                  "\nBootCodeVersion : ", adapter.m_BootCodeVersion,
+                  "\nFirmwareStatus  : ", adapter.m_FirmwareStatus,
+                  "\nCapabilities    : ", adapter.m_Capabilities,
+                  "\nRizSerialNumber : ", adapter.m_VendorSerialNumber,
+                  "\nOEMSerialNumber : ", adapter.m_OEMSerialNumber,
+                  "\nPersonalityManagementWord : ", adapter.m_PersonalityWord, "\n");
+}
+
+static std::string identityLines(const CnaFunction& function, const char* nameLabel)
+{
+    return joined(std::hex,
+                  "  Phys. HBA Tag  : 0x", function.GetHandle(),
+                  "\n  MAC Address    : ", function.m_MACAddress,
+                  "\n", nameLabel, Convert::toString(&function.m_HbaName),
+                  "\n  InstanceNumber : ", function.m_InstanceNumber,
+                  "\n  Port Number    : ", function.m_PortNumber,
+                  "\n  Port Name (*)  : ", function.m_PortName);
+}
+
+static std::string driverLines(const CnaFunction& function)
+{
+    return joined("\n  Driver Name    : ", function.m_DriverName, "\n  Driver Version : ", function.m_DriverVersion);
+}
+
+static std::string pciIdLines(const CnaFunction& function)
+{
+    return joined(std::hex,
+                  "\n  Device ID      : 0x", function.m_DevId,
+                  "\n  Sub Device ID  : 0x", function.m_SubDeviceId,
+                  "\n  Vendor ID      : 0x", function.m_VendorId,
+                  "\n  Sub Vendor ID  : 0x", function.m_SubVendorId);
+}
+
+static std::string iscsiBlock(const iSCSI& function)
+{
+    return joined(std::hex, identityLines(function, "  HBA Name(Base) : "),
+                  "\n  PortSpeed      : ", function.m_PortSpeed,
+                  "\n  PortMaxSpeed   : ", function.m_PortMaxSpeed,
+                  "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
+                  "\n  LogicalLinkStatus : ", function.m_LogicalLinkStatus,
+                  "\n  LDTO           : ", function.m_LDTO,
+                  "\n  DefaultETO     : ", function.m_DefaultETO,
+                  "\n  MaxCDBLength   : ", function.m_MaxCDBLength,
+                  driverLines(function), pciIdLines(function),
+                  "\n  Bus            : ", function.m_PciBus,
+                  " ,Device: ", function.m_PciDevice,
+                  " ,Function: ", function.m_PciFunc,
+                  "\n  SerialNumber   : ", function.m_SerialNumber,
+                  "\n  ActivePort      : ", function.m_ActivePort,
+                  "\n  iSCSIBIOSEnable : ", function.m_iSCSIBIOSEnable,
+                  "\n  PortSpeed(string)   : ", function.m_PortSpeedText,
+                  "\n  PortMaxSpeed(string): ", function.m_PortMaxSpeedText,
+                  "\n  PermanentMACAddress : ", function.m_PermanentMACAddress, "\n");
+}
+
+static std::string logicalBlock(const iSCSILogicalHBA& logical)
+{
+    return joined(std::hex,
+                  "    Log.  HBA Tag  : 0x", logical.m_LogicalTag,
+                  "\n    InstanceNumber : ", logical.m_InstanceNumber,
+                  "\n    Virtual Board #: 0x", logical.m_VirtualBoardNum,
+                  "\n    HBA Name(Log)  : ", Convert::toString(&logical.m_HbaName), "\n");
+}
+
+static std::string nicBlock(const NIC& function)
+{
+    return joined(std::hex, identityLines(function, "  HBA Name       : "),
+                  "\n  MaxMTUSize     : ", function.m_MaxMTUSize,
+                  "\n  Current MTUSize: ", function.m_CurrentMTUSize,
+                  driverLines(function),
+                  "\n  IfName         : ", function.m_IfName,
+                  "\n  MinBitsPerSec. : ", function.m_MinBitsPerSec,
+                  "\n  MaxBitsPerSec. : ", function.m_MaxBitsPerSec,
+                  "\n  Virtual Board #: 0x", function.m_VirtualBoardNum,
+                  pciIdLines(function),
+                  "\n  Bus            : ", function.m_PciBus,
+                  "  Device         : ", function.m_PciDevice,
+                  "  Function       : ", function.m_PciFunc,
+                  "\n  SerialNumber   : ", function.m_SerialNumber,
+                  "\n  AvailNetBootTypes : ", function.m_AvailNetBootTypes,
+                  "\n  NetworkBootType : ", function.m_NetworkBootType,
+                  "\n  NetworkBootState : ", function.m_NetworkBootState,
+                  "\n  SRIOVEnable    : ", function.m_SRIOVEnable,
+                  "\n  VEPAState      : ", function.m_VEPAState,
+                  "\n  PermanentMACAddress: ", function.m_PermanentMACAddress,
+                  "\n  LogicalLinkStatus  : ", function.m_LogicalLinkStatus,
+                  "\n  vNIC_Enabled   : ", function.m_vNIC_Enabled,
+                  "\n  m_vNIC_Name    : ", function.m_vNIC_Name, "\n");
+}
+
+static std::string portBlock(const CnaPort& port)
+{
+    return joined(std::hex,
+                  "  Port Tag       : 0x", port.m_PortTag,
+                  "\n  FCoEWWPN  : ", Convert::toString(&port.m_FCoEWWPN),
+                  "\n  InstanceNumber : ", port.m_InstanceNumber,
+                  "\n  (Riz) Board #  : ", port.m_BoardNum,
+                  "\n  SerialNumber   : ", port.m_SerialNumber,
+                  "\n  PortNumber     : ", port.m_PortNumber,
+                  "\n  PortName       : ", port.m_PortNameText,
+                  "\n  InterfaceType  : ", port.m_InterfaceType,
+                  "\n  PortState      : ", port.m_PortState,
+                  "\n  BeaconState    : ", port.m_BeaconState,
+                  "\n  PhysicalLinkStatus : ", port.m_PhysicalLinkStatus, "\n");
+}
+// clang-format on
+
+// FCoE functions stand in the manager's dump of the inventory.
+static std::vector<std::string> entriesOf(const CnaAdapter& adapter)
+{
+    const auto fields = lockFields(&adapter);
+    std::vector<std::string> entries = {"Bandcore tag    : 0x" + hexNumber(adapter.m_AdapterTag),
+                                        adapterBlock(adapter)};
+    for (const auto& function : adapter.m_iSCSIs) {
+        entries.insert(entries.end(), {"Port type: iSCSI ", iscsiBlock(*function)});
+        for (const iSCSILogicalHBA& logical : function->m_LogicalHBAs)
+            entries.push_back(logicalBlock(logical));
+    }
+    for (const auto& function : adapter.m_NICs)
+        entries.insert(entries.end(), {"Port type: NIC", nicBlock(*function)});
+    for (const auto& port : adapter.m_Ports)
+        entries.insert(entries.end(), {"Port type: PortDiscoveryAndConfiguration", portBlock(*port)});
+    return entries;
+}
+
+void CnaAdapter::WriteDebug(HBAFeatureLogFile*)
+{
+    if (!m_pLog)
+        return;
+    for (const std::string& entry : entriesOf(*this))
+        m_pLog->entry(entry);
+}

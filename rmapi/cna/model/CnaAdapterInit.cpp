@@ -1,0 +1,346 @@
+// How an adapter comes by its ports and functions. No other thread knows it yet, so its fields need no lock here.
+#include <algorithm>
+
+#include "MakerIds.h"
+#include "common/HexText.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/cna/mal/MalDiag.h"
+#include "rmapi/cna/mal/MalVpd.h"
+#include "rmapi/cna/model/CnaAdapter.h"
+
+// Ports come first, as functions attach to them; of the functions, the first of a known family decides the generation.
+void CnaAdapter::Init(int* nextBoard)
+{
+    InitPhysicalPortMgmt();
+    InitiSCSIMgmt(nextBoard);
+    InitNICMgmt(nextBoard);
+    InitFCoEMgmt();
+    m_bAdapterInit = true;
+}
+
+// ---- Ports
+
+void CnaAdapter::InitPhysicalPortMgmt()
+{
+    constexpr char STEP[] = "[InitPhysicalPortMgmt]MAL_EnumerateHbas (MAL_GID_PortDiscoveryAndConfiguration)";
+    std::vector<int32_t> tags;
+    if (const RM_STATUS failed = enumerateHbas(m_AdapterTag, MAL_PORT_CONFIGURATIONS, tags))
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, " .BladeTag tag= 0x", hexNumber(m_AdapterTag));
+    else
+        logEntry(m_pLog, STEP, " OK.\n BladeTag= 0x", hexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
+
+    for (size_t i = 0; i < tags.size(); ++i) {
+        auto port = std::make_unique<CnaPort>(tags[i], m_pLog);
+        port->m_InstanceNumber = uint32_t(i);
+        port->m_SerialNumber = m_SerialNumber;
+        port->m_pAdapter = this;
+        if (const RM_STATUS failed = port->GetProps())
+            logEntry(m_pLog, "[InitPhysicalPortMgmt]GetPortProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
+                     hexNumber(tags[i]));
+        m_Ports.insert(std::move(port));
+    }
+    ReadLoopbackSupport();
+}
+
+void CnaAdapter::ReadLoopbackSupport()
+{
+    constexpr char STEP[] = "[InitNICMgmt]MAL_Diagnostics_GetAttributes(m_BandcoreTag, &PortDiagProperties)";
+    int32_t supported = 0;
+    if (const RM_STATUS failed = MAL_GetDiagnosticsProperties(m_AdapterTag, &supported)) {
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, " .BladeTag= 0x", hexNumber(m_AdapterTag));
+        return;
+    }
+    logEntry(m_pLog, STEP, " OK. BladeTag= 0x", hexNumber(m_AdapterTag));
+    m_bLoopbackSupported = supported != 0;
+}
+
+// ---- Functions of any kind
+
+void CnaAdapter::Adopt(CnaFunction& function, size_t instance)
+{
+    function.m_InstanceNumber = uint32_t(instance);
+    function.m_SerialNumber = m_SerialNumber;
+    function.m_pAdapter = this;
+}
+
+void CnaAdapter::AttachToPort(CnaFunction& function, uint32_t CnaPort::*count)
+{
+    const auto found = std::ranges::find(m_Ports, function.m_PortNumber, &CnaPort::m_PortNumber);
+    if (found == m_Ports.end())
+        return;
+    CnaPort& port = **found;
+    function.m_pPort = &port;
+    function.m_PortName = port.m_PortName;
+    ++(port.*count);
+    port.m_Functions.push_back(&function);
+}
+
+void CnaAdapter::DecideGeneration(const CnaFunction& function, Family drussel, Family brondel, Family morvane)
+{
+    const uint16_t device = function.m_DevId;
+    const char* generation = drussel(device) ? "2" : brondel(device) ? "3" : morvane(device) ? "4" : nullptr;
+    if (m_bGenerationKnown || !generation)
+        return;
+    m_Generation = generation;
+    m_bMorvane = m_Generation == "4";
+    m_bGenerationKnown = true;
+}
+
+void CnaAdapter::NotePrimary(CnaFunction& function)
+{
+    if (function.m_PciFunc != 0)
+        return;
+    m_pPrimaryFunction = &function;
+    m_SortKey = function.m_PortName;
+}
+
+// kind: "NIC" or "iSCSI".
+void CnaAdapter::CorrectByVpd(CnaFunction& function, const char* kind)
+{
+    constexpr uint32_t ROOM = 1024, LONGEST_ENTRY = 258;
+    const std::string step = joined("[Init", kind, "Mgmt]");
+    uint8_t vpd[ROOM + LONGEST_ENTRY] = {};  // what is not converted can end in the middle of an entry
+    uint32_t length = ROOM;
+    if (const RM_STATUS failed = MAL_GetVPD(function.GetHandle(), vpd, &length)) {
+        logEntry(m_pLog, step, kind, " GetVPD failed. Error= ", failed);
+        return;
+    }
+    CRM_ConvertVPD(vpd, int(length));
+
+    const auto replace = [&](std::string& field, const std::string& value, const char* what) {
+        if (value != field)
+            logEntry(m_pLog, step, "Replace current ", what, ": ", field, "\n", std::string(step.size(), ' '),
+                     "with VPD ", what, ":        ", value);
+        field = value;
+    };
+    char key[4];
+    uint8_t data[256];
+    const uint8_t* next = vpd;
+    while (next < vpd + length) {
+        const uint8_t* behind = GetNextVpdEntry(next, key, sizeof key, data, sizeof data);
+        if (!behind || behind > vpd + length)
+            break;
+        next = behind;
+        const std::string keyword = key, value = Convert::toString(data, sizeof data);
+        if (keyword == "V2") {
+            replace(m_ModelNumber, value, "model");
+        } else if (keyword == "V1") {
+            replace(m_Description, value, "model desc");
+        } else if (keyword == "SN" && (m_SerialNumber.empty() || m_SerialNumber == "0")) {
+            logEntry(m_pLog, step, "Replaced current empty BC serial number: ", m_SerialNumber,
+                     "\n             with VPD serial number:        ", value);
+            function.m_SerialNumber = m_SerialNumber = value;
+        }
+    }
+    if (next == vpd)
+        logEntry(m_pLog, step, "No VPD data");
+}
+
+// Only beside a temperature, so only when the properties have been read before.
+void CnaAdapter::SetThresholds(bool isDirezov)
+{
+    constexpr uint32_t CRITICAL = 110, WARNING = 105, WARNING_OF_DIREZOV = 100;
+    if (uint8_t(m_Temperature) != 0 && uint8_t(m_Temperature >> 8) == 0)
+        m_Temperature |= CRITICAL << 8 | (isDirezov ? WARNING_OF_DIREZOV : WARNING) << 16;
+}
+
+// ---- iSCSI
+
+void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
+{
+    constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSIPhysicalHBA)";
+    std::vector<int32_t> tags;
+    if (const RM_STATUS failed = enumerateHbas(m_AdapterTag, MAL_ISCSI_FUNCTIONS, tags)) {
+        logEntry(m_pLog, STEP, "failed. Error= ", failed, "\n .BladeTag= ", m_AdapterTag);
+        return;
+    }
+    logEntry(m_pLog, STEP, " OK. BladeTag= 0x", hexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
+
+    for (size_t i = 0; i < tags.size(); ++i) {
+        iSCSI& function = *m_iSCSIs.emplace_back(std::make_unique<iSCSI>(tags[i], m_pLog));
+        Adopt(function, i);
+        if (const RM_STATUS failed = function.GetProps(false))
+            logEntry(m_pLog, "[InitiSCSIMgmt]GetiSCSIProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
+                     hexNumber(tags[i]));
+        logEntry(m_pLog, "[InitiSCSIMgmt]Calling MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA). BladeTag= 0x",
+                 hexNumber(m_AdapterTag), ". PhysicalTag= 0x", hexNumber(tags[i]),
+                 "\n Time: ", HBAFeatureLogFile::todayDate());
+        if (i == 0) {
+            CorrectByVpd(function, "iSCSI");
+            SetThresholds(false);
+        }
+        InitLogicalHBAs(function, nextBoard);
+        AttachToPort(function, &CnaPort::m_iSCSICount);
+        DecideGeneration(function, isDrusseliSCSIBoard, isBrondeliSCSIBoard, isMorvaneiSCSIBoard);
+        NotePrimary(function);
+    }
+}
+
+// The manager knows the function only by these; the first has its name.
+void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
+{
+    constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSILogicalHBA)";
+    constexpr size_t INSTANCE_BYTE = 6;
+    const std::string whose =
+        joined(" BladeTag= 0x", hexNumber(m_AdapterTag), " .PhysicalTag= 0x", hexNumber(function.m_PhysicalTag));
+    std::vector<int32_t> tags;
+    if (const RM_STATUS failed = enumerateHbas(function.m_PhysicalTag, MAL_LOGICAL, tags)) {
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, whose);
+        return;
+    }
+    logEntry(m_pLog, STEP, " returned OK.", whose, " .LogicalCount= 0x", hexNumber(uint32_t(tags.size())),
+             " Time: ", HBAFeatureLogFile::todayDate());
+
+    for (uint32_t i = 0; i < tags.size(); ++i) {
+        iSCSILogicalHBA logical = {uint32_t(tags[i]), i, function.m_HbaName, uint32_t((*nextBoard)++)};
+        logical.m_HbaName.wwn[INSTANCE_BYTE] = uint8_t(i);
+        function.m_LogicalHBAs.push_back(logical);
+        ++m_LogicalHBACount;
+        m_pMgmt->EnterBoard(logical.m_VirtualBoardNum, function);
+        m_pMgmt->EnterName(logical.m_HbaName, function);
+    }
+}
+
+// ---- NIC
+
+void CnaAdapter::InitNICMgmt(int* nextBoard)
+{
+    constexpr char STEP[] = "[InitNICMgmt]MAL_EnumerateHbas (MAL_GID_NicPhysicalHBA)";
+    constexpr uint16_t MORVANE_NIC = 0x0720, DIREZOV_NIC = 0xE220, DIREZOV_VIRTUAL_NIC = 0xE228;
+    std::vector<int32_t> tags;
+    if (const RM_STATUS failed = enumerateHbas(m_AdapterTag, MAL_NIC_FUNCTIONS, tags)) {
+        logEntry(m_pLog, STEP, " failed. Error= ", failed, "\n .BladeTag= 0x", hexNumber(m_AdapterTag));
+        return;
+    }
+    logEntry(m_pLog, STEP, " OK.\n BladeTag= 0x", hexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
+
+    for (size_t i = 0; i < tags.size(); ++i) {
+        NIC& function = *m_NICs.emplace_back(std::make_unique<NIC>(tags[i], m_pLog));
+        ++m_NICFunctionCount;
+        Adopt(function, i);
+        function.m_VirtualBoardNum = uint32_t((*nextBoard)++);
+        if (const RM_STATUS failed = function.GetProps(true))
+            logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
+                     hexNumber(tags[i]));
+        const bool isDirezov = function.m_DevId == DIREZOV_NIC || function.m_DevId == DIREZOV_VIRTUAL_NIC;
+        NoteBaseMAC(function);
+        AttachToPort(function, &CnaPort::m_NICCount);
+        if (i == 0) {
+            CorrectByVpd(function, "NIC");
+            SetThresholds(isDirezov);
+        }
+        DecideGeneration(function, isDrusselNICBoard, isBrondelNICBoard, isMorvaneNICBoard);
+        ChooseDefaultModel();
+        m_pMgmt->EnterBoard(function.m_VirtualBoardNum, function);
+        m_pMgmt->EnterName(function.m_HbaName, function);
+        m_pMgmt->EnterCurrentMAC(function);
+        NotePrimary(function);
+        if (function.m_VendorId == RIZ_PCI_VENDOR_ID && (isDirezov || function.m_DevId == MORVANE_NIC)) {
+            m_Generation = isDirezov ? "0" : "4";
+            m_bDirezov |= isDirezov;
+        }
+    }
+}
+
+void CnaAdapter::NoteBaseMAC(const NIC& function)
+{
+    decltype(m_BaseMAC) mac;
+    std::copy_n(function.m_HbaName.wwn, mac.size(), mac.begin());
+    if (Convert::isValidMACAddress(m_BaseMAC.data()) && m_BaseMAC <= mac)
+        return;
+    m_BaseMAC = mac;
+    m_BaseMACAddr = hexText(mac.data(), mac.size());
+}
+
+void CnaAdapter::ChooseDefaultModel()
+{
+    constexpr std::pair<std::string_view, const char*> MODELS[] = {
+        {"2", "VTe74745"}, {"3", "VTe77745"}, {"4", "VTe79744"}};
+    for (const auto& [generation, model] : MODELS)
+        if (m_Generation == generation && isMissingText(m_ModelNumber))
+            m_ModelNumber = model;
+}
+
+// ---- FCoE: ports of the inventory, which are found by the name that they were delivered with
+
+void CnaAdapter::InitFCoEMgmt()
+{
+    const HbaPortList* inventory = mainFeatureList().GetHbaPortList();
+    if (!inventory)
+        return;
+    for (HbaPort* known : *inventory) {
+        const std::string name = Convert::toString(&known->m_HbaName);
+        const std::string delivered = Convert::toString(&known->m_DefaultWWPN);
+        if (known->m_DefaultWWPN == HBA_NAME{}) {
+            logEntry(m_pLog, "[InitFCoEMgmt] Warning: HbaPort DefaultWWPN is invalid\n   HbaPort BoardNum    : ",
+                     known->m_BoardNum, "\n   HbaPort HbaName     : ", name, "\n   HbaPort DefaultWWPN : ", delivered);
+            continue;
+        }
+        const auto port =
+            std::ranges::find_if(m_Ports, [&](const auto& each) { return each->m_FCoEWWPN == known->m_DefaultWWPN; });
+        if (!known->IsFcoe() || known->m_FcoeMapped || port == m_Ports.end())
+            continue;
+        known->m_FcoeMapped = true;
+        logEntry(m_pLog, "[InitFCoEMgmt] DIZA FCoEWWPN == HbaPort DefaultWWPN\nHbaPort HbaName     : ", name,
+                 "\nHbaPort DefaultWWPN : ", delivered,
+                 "\nPortDiscoConfig FCoEWWPN : ", Convert::toString(&(*port)->m_FCoEWWPN));
+        MatchFCoEPort(*known, **port);
+        AddFCoE(*known, **port);
+    }
+}
+
+// Each learns what only the other knows.
+void CnaAdapter::MatchFCoEPort(HbaPort& known, CnaPort& port)
+{
+    port.m_FCoEWWPN = known.m_HbaName;
+    port.m_BoardNum = known.m_BoardNum;
+    if (known.m_VpdModel.empty()) {
+        known.m_VpdModel = m_ModelNumber;
+        known.m_VpdSerialNumber = m_SerialNumber;
+        known.m_VpdPortNum = int32_t(port.m_PortName);
+        known.m_PortNumValid = true;
+    } else {
+        m_ModelNumber = port.m_ModelText = known.m_VpdModel;
+    }
+    if (!m_bOemIndicatorRead) {
+        m_OemIndicator = SLI_CFG_GetOEMIndicator(known.m_BoardNum);
+        m_bOemIndicatorRead = true;
+    }
+    known.m_PortNumber = int32_t(port.m_PortNumber);
+    known.m_PortName = int32_t(port.m_PortName);
+    if (!m_bPcieFromPort && known.m_PcieInfoValid) {
+        m_PcieLinkSpeed = known.m_PcieLinkSpeed;
+        m_PcieBusWidth = known.m_PcieLinkWidth;
+        m_bPcieFromPort = true;
+    }
+}
+
+void CnaAdapter::AddFCoE(const HbaPort& known, CnaPort& port)
+{
+    FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(known.m_HbaName, m_pLog));
+    function.m_SerialNumber = known.m_VpdSerialNumber;
+    function.m_PortNumber = uint32_t(known.m_VpdPortNum);
+    function.m_PortName = port.m_PortName;
+    function.m_PortTag = port.GetHandle();
+    function.m_BoardNum = port.m_BoardNum;
+    function.m_DevId = known.m_DevId;
+    function.m_VendorId = known.m_VendorId;
+    function.m_SubVendorId = known.m_SubVendorId;
+    function.m_SubDeviceId = known.m_SubDeviceId;
+    function.m_RevisionId = known.m_RevisionId;
+    function.m_PciBus = known.m_PciBus;
+    function.m_PciDevice = known.m_PciFunc / PCI_FUNCTIONS_OF_DEVICE;
+    function.m_PciFunc = known.m_PciFunc;
+    function.m_pPort = &port;
+    function.m_pAdapter = this;
+
+    port.m_Functions.push_back(&function);
+    ++port.m_FCoECount;
+    ++m_FCoEFunctionCount;
+    m_pMgmt->EnterName(function.m_HbaName, function);
+    m_pMgmt->EnterBoard(uint32_t(port.m_BoardNum), function);
+    NotePrimary(function);
+    DecideGeneration(function, isDrusselFCoEBoard, isBrondelFCoEBoard, isMorvaneFCoEBoard);
+}

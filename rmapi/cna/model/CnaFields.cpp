@@ -1,0 +1,63 @@
+#include "rmapi/cna/model/CnaFields.h"
+
+#include <algorithm>
+
+#include "rmapi/cna/mal/MalController.h"
+#include "rmapi/cna/model/CnaAdapter.h"
+
+std::unique_lock<std::mutex> lockFields(const CnaAdapter* adapter)
+{
+    return adapter ? std::unique_lock(adapter->m_FieldsLock) : std::unique_lock<std::mutex>();
+}
+
+CnaLinkStatus linkStatusOf(std::string_view text)
+{
+    if (text == "Up")
+        return CNA_LINK_UP;
+    if (text == "Down")
+        return CNA_LINK_DOWN;
+    return text == "n/a" ? CNA_LINK_NOT_APPLICABLE : CNA_LINK_OTHER;
+}
+
+std::optional<std::string> spelledSpeed(std::string speed)
+{
+    constexpr std::pair<std::string_view, std::string_view> UNITS[] = {{"Gb", " Gbit/sec"}, {"Mb", " Mbit/sec"}};
+    for (const auto& [unit, spelled] : UNITS)
+        if (const size_t place = speed.find(unit); place != std::string::npos)
+            return speed.replace(place, unit.size(), spelled);
+    return std::nullopt;
+}
+
+HBA_NAME nameOfMac(const uint8_t (&mac)[6])
+{
+    HBA_NAME name{};
+    std::ranges::copy(mac, name.wwn);
+    return name;
+}
+
+std::string hexNumber(uint32_t number)
+{
+    return joined(std::hex, number);
+}
+
+bool isFresh(time_t readAt)
+{
+    constexpr double SECONDS = 3.0;
+    const double age = difftime(time(nullptr), readAt);
+    return age >= 0 && age < SECONDS;  // the clock can be set back
+}
+
+RM_STATUS eraseAtReboot(int32_t node, const char* action)
+{
+    const RM_STATUS status = MAL_EraseConfig(node, action, 0);
+    return status == RM_STATUS_OK ? RM_STATUS(RM_STATUS_ERROR_REBOOT_REQUIRED) : status;
+}
+
+RM_STATUS enumerateHbas(int32_t parent, int kind, std::vector<int32_t>& tags)
+{
+    uint32_t listed[MAL_MAX_INSTANCES] = {};
+    uint32_t count = MAL_MAX_INSTANCES;
+    const RM_STATUS status = MAL_EnumerateHbas(parent, kind, &count, listed);
+    tags.assign(listed, listed + (status == RM_STATUS_OK ? count : 0));
+    return status;
+}

@@ -1,0 +1,197 @@
+#include "rmapi/cna/model/CnaFunction.h"
+
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/cna/LocalCnaFcoeFuncs.h"
+#include "rmapi/cna/iscsi/MalInitiator.h"
+#include "rmapi/cna/iscsi/MalNetwork.h"
+#include "rmapi/cna/mal/MalController.h"
+#include "rmapi/cna/model/CnaPort.h"
+
+// ---- NIC and iSCSI functions alike
+
+void CnaFunction::TakeGroups(const MAL_PciGroup& pci, const uint8_t* pciConfig, const MAL_DriverGroup& driver,
+                             const MAL_VnicGroup& vnic)
+{
+    constexpr size_t REVISION_BYTE = 8;
+    m_VendorId = uint16_t(pci.VendorID);
+    m_DevId = uint16_t(pci.DeviceID);
+    m_SubVendorId = uint16_t(pci.SubsysVendorID);
+    m_SubDeviceId = uint16_t(pci.SubsysDeviceID);
+    m_RevisionId = pciConfig[REVISION_BYTE];
+    m_PciBus = pci.BusNumber;
+    m_PciDevice = uint16_t(pci.DeviceNumber);
+    m_PciFunc = uint16_t(pci.DeviceNumber * PCI_FUNCTIONS_OF_DEVICE + pci.FunctionNumber);
+
+    m_DriverName = malTextIn(driver.DriverName);
+    m_DriverVersion = malTextIn(driver.DriverVersion);
+
+    m_vNIC_Enabled = uint32_t(vnic.vNICEnabled);
+    m_vNIC_Name = malTextIn(vnic.vNICName);
+    m_OuterVLANID = uint32_t(vnic.OuterVLANID);
+    m_MinBandwidth = uint32_t(vnic.MinBandwidth);
+    m_MaxBandwidth = uint32_t(vnic.MaxBandwidth);
+}
+
+// Either stands in for the other.
+void CnaFunction::TakeAddresses(const uint8_t (&current)[6], const uint8_t (&permanent)[6])
+{
+    m_HbaName = nameOfMac(Convert::isValidMACAddress(permanent) ? permanent : current);
+    m_CurrentMAC = nameOfMac(Convert::isValidMACAddress(current) ? current : permanent);
+    m_PermanentMACAddress = Convert::MACtoString(m_HbaName.wwn);
+    m_MACAddress = Convert::MACtoString(m_CurrentMAC.wwn);
+}
+
+RM_STATUS CnaFunction::DumpPciRegion(const char* kind, uint8_t* registers, uint32_t size)
+{
+    if (!registers)
+        return RM_STATUS_ERROR;
+    if (size < MAL_PCI_CONFIG_BYTES || size > sizeof(PcieConfigRecord) || size % sizeof(uint32_t))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const std::string action = joined("Dump", kind, "PCIConfigRegion");
+    const RM_STATUS status = MAL_Dump_PciConfigRegion(GetHandle(), action.c_str(), registers);
+    if (status != RM_STATUS_OK)
+        logEntry(m_pLog, "[", kind, "::ReadPCIRegisters] ", action, " failed. rmStatus=", status);
+    return status;
+}
+
+RM_STATUS CnaFunction::ReadLinkStatus(RM_STATUS (*read)(int32_t function, char* link))
+{
+    char link[MAL_TEXT] = "";
+    if (const RM_STATUS failed = read(GetHandle(), link))
+        return failed;
+    const auto fields = lockFields(m_pAdapter);
+    m_LogicalLinkStatus = linkStatusOf(link);
+    return RM_STATUS_OK;
+}
+
+// ---- NIC
+
+NIC::NIC(int tag, HBAFeatureLogFile* log) : m_PhysicalTag(tag)
+{
+    m_pLog = log;
+}
+
+NIC::~NIC() = default;
+
+CnaFunctionKind NIC::GetCNAType() const
+{
+    return copyOut(m_pAdapter, m_RoCEEnabled) == 1 ? CNA_ROCE : CNA_NIC;
+}
+
+RM_STATUS NIC::ReadPCIRegisters(uint8_t* registers, uint32_t size)
+{
+    return DumpPciRegion("NIC", registers, size);
+}
+
+RM_STATUS NIC::EraseConfig()
+{
+    return eraseAtReboot(m_PhysicalTag, "EraseNICConfiguration");
+}
+
+RM_STATUS NIC::UpdateLogicalLinkStatus()
+{
+    return ReadLinkStatus(MAL_GetLogicalLinkStatus);
+}
+
+// ---- iSCSI
+
+iSCSI::iSCSI(int tag, HBAFeatureLogFile* log) : m_PhysicalTag(tag)
+{
+    m_pLog = log;
+}
+
+void iSCSI::ReadPhysicalProperties()
+{
+    MAL_IscsiPhysicalProperties properties{};
+    if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(m_PhysicalTag, &properties)) {
+        logEntry(m_pLog, "[GetiSCSIProps]MAL_GetiSCSIPhysicalProperties returned status= ", failed,
+                 " .phys tag= ", m_PhysicalTag);
+        return;
+    }
+    const auto fields = lockFields(m_pAdapter);
+    TakeGroups(properties.pci, properties.pciConfig, properties.driver, properties.vnic);
+    m_LDTO = uint32_t(properties.LDTO);
+    m_DefaultETO = uint32_t(properties.DefaultETO);
+    m_PortNumber = uint32_t(properties.PortNumber);
+    m_MaxCDBLength = uint32_t(properties.MaxCDBLength);
+    m_iSCSIBIOSEnable = uint32_t(properties.iSCSIBIOSEnable);
+}
+
+static uint32_t speedCodeOf(std::string_view speed)
+{
+    constexpr std::pair<std::string_view, uint32_t> CODES[] = {{"1Gb", 1},  {"2Gb", 2},   {"10Gb", 4},  {"4Gb", 8},
+                                                               {"8Gb", 16}, {"16Gb", 32}, {"20Gb", 128}};
+    for (const auto& [text, code] : CODES)
+        if (speed == text)
+            return code;
+    return 0;
+}
+
+void iSCSI::TakeNicConfig(const MAL_NicConfigGroup& config)
+{
+    const auto fields = lockFields(m_pAdapter);
+    TakeAddresses(config.MACAddress, config.PermanentMACAddress);
+    m_PortSpeedText = spelledSpeed(malTextIn(config.PortSpeed)).value_or(MAL_NOT_AVAILABLE);
+    m_PortMaxSpeed = speedCodeOf(malTextIn(config.PortMaxSpeed));
+    m_PortMaxSpeedText = spelledSpeed(malTextIn(config.PortMaxSpeed)).value_or(m_PortMaxSpeedText);
+    m_MaxMTUSize = uint32_t(config.MaxMTUSize);
+    m_ActivePort = uint32_t(config.ActivePort);
+    m_LogicalLinkStatus = linkStatusOf(malTextIn(config.LogicalLinkStatus));
+}
+
+RM_STATUS iSCSI::GetProps(bool)
+{
+    ReadPhysicalProperties();
+    MAL_NicConfigGroup config{};
+    if (const RM_STATUS failed = MAL_GetiSCSINicConfigProperties(m_PhysicalTag, &config)) {
+        logEntry(m_pLog, "[GetiSCSIProps]MAL_GetiSCSINicConfigProperties returned status= ", failed,
+                 " .phys tag= ", m_PhysicalTag);
+        return failed;
+    }
+    TakeNicConfig(config);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS iSCSI::ReadPCIRegisters(uint8_t* registers, uint32_t size)
+{
+    return DumpPciRegion("iSCSI", registers, size);
+}
+
+RM_STATUS iSCSI::EraseConfig()
+{
+    constexpr uint8_t NO_PARAMETER = 0xFF;
+    constexpr int32_t NOT_ERASED = 41;
+    const RM_STATUS status = MAL_EraseConfig(m_PhysicalTag, "EraseConfiguration", NO_PARAMETER);
+    int32_t code = 0;
+    char text[MAL_STATUS_TEXT];
+    if (status != RM_STATUS_OK && MAL_get_last_status(&code, text) == RM_STATUS_OK && code == NOT_ERASED)
+        return RM_STATUS_ERROR_MAL;
+    return status;
+}
+
+RM_STATUS iSCSI::UpdateLogicalLinkStatus()
+{
+    return ReadLinkStatus(MAL_GetiSCSILogicalLinkStatus);
+}
+
+// ---- FCoE
+
+FCoE::FCoE(HBA_NAME wwpn, HBAFeatureLogFile* log)
+{
+    m_HbaName = wwpn;
+    m_pLog = log;
+}
+
+RM_STATUS FCoE::GetProps(bool)
+{
+    HBA_PORTATTRIBUTES attributes{};
+    if (const RM_STATUS failed = RIZ_CNA_FCOE_GetPortAttributes(m_HbaName, &attributes)) {
+        logEntry(m_pLog, "GetFCoEProps failed. Error= ", failed, "\n .WWPN= 0x", Convert::toString(&m_HbaName));
+        return failed;
+    }
+    if (!m_pPort)
+        return RM_STATUS_ERROR;
+    const auto fields = lockFields(m_pAdapter);
+    m_pPort->m_FCoEPortState = attributes.PortState;
+    return RM_STATUS_OK;
+}

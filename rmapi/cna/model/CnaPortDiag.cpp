@@ -1,0 +1,227 @@
+// The tests that a port runs. Their record is shared with whoever watches or cancels them.
+#include <algorithm>
+#include <cstring>
+
+#include "common/Bytes.h"
+#include "rmapi/cna/mal/MalDiag.h"
+#include "rmapi/cna/model/CnaAdapter.h"
+#include "rmapi/diag/Results.h"
+
+// ---- Loopback
+
+namespace {
+
+// The cycles go to the service in chunks, so that a cancel is seen between them.
+constexpr struct Loopback {
+    RM_DIAG_TEST test;
+    const char* name;
+    uint8_t mode;  // MalLoopback; 0 for the test that stays inside the controller
+    uint32_t byteCount;
+    int chunk;
+} LOOPBACKS[] = {
+    {RM_DIAG_TEST_DDR_DMA_LOOPBACK, "HostToDDRDMA", 0, 4096, 500},
+    {RM_DIAG_TEST_MAC_LOOPBACK, "MACLoopback", MAL_MAC_LOOPBACK, 4056, 500},
+    {RM_DIAG_TEST_PHY_LOOPBACK, "PHYLoopback", MAL_PHY_LOOPBACK, 8192, 2500},
+    {RM_DIAG_TEST_EXTERNAL_LOOPBACK, "ExternalLoopback", MAL_EXTERNAL_LOOPBACK, 8192, 2500},
+};
+
+constexpr uint32_t BIG_LOOP = 10000;  // cycles, of which an infinite test runs one lot after the other
+
+const Loopback* loopbackOf(RM_DIAG_TEST test)
+{
+    const Loopback* found = std::ranges::find(LOOPBACKS, test, &Loopback::test);
+    return found == std::end(LOOPBACKS) ? nullptr : found;
+}
+
+std::string expanded(const std::string& pattern)
+{
+    constexpr size_t LONGEST_REPEATED = 2;
+    std::string whole = pattern.empty() ? "12345678" : pattern;
+    while (pattern.size() <= LONGEST_REPEATED && whole.size() < RM_DIAG_PATTERN_SIZE)
+        whole += pattern;
+    return whole;
+}
+
+class LoopbackRun {
+public:
+    LoopbackRun(const CnaPort& port, const Loopback* kind, uint32_t stopOnErrors, const std::string& pattern,
+                rm_diag_results& results)
+        : m_port(port), m_kind(kind), m_stopOnErrors(stopOnErrors), m_pattern(expanded(pattern)), m_results(results)
+    {
+    }
+
+    void run(uint32_t cycles, bool infinite)
+    {
+        for (uint32_t left = infinite ? BIG_LOOP : cycles; left > 0 && !isCanceled(m_results);) {
+            if (!m_kind) {
+                sharedWord(m_results.DiagStatus) = RM_DIAG_STATUS_ERROR_NO_SUCH_TEST;
+                ++sharedWord(m_results.CycleErrors);
+                return;
+            }
+            const uint32_t chunk = std::min(left, uint32_t(Convert::GenerateRandomNear(m_kind->chunk)));
+            left -= chunk;
+            runChunk(chunk);
+            count(chunk);
+            if (m_hasFailed && m_control.StopOnError)
+                return;
+            if (infinite && left == 0) {
+                left = BIG_LOOP;
+                ++m_bigLoops;
+            }
+        }
+    }
+
+    RM_STATUS status() const { return m_control.RunTest && !m_hasFailed ? RM_STATUS_OK : RM_STATUS_ERROR; }
+
+    void log(HBAFeatureLogFile* log) const
+    {
+        const rm_diag_results results = snapshot(m_results);
+        if (results.DiagState == RM_DIAG_STATE_CANCELING)
+            logEntry(log, "[CNALoopback]pResults->DiagState == RM_DIAG_STATE_CANCELING. Canceling test...");
+        // clang-format off
+        logEntry(log, "[CNALoopback] returnStat= ", m_last, " .rmStatus= ", status(), " .BigLoopCount=", m_bigLoops,
+                 "\n\n   DIZA_DiagCtl.ComplCycles=", m_control.ComplCycles,
+                 "\n   DIZA_DiagCtl.ErrorCycles=", m_control.ErrorCycles,
+                 "\n   DIZA_DiagCtl.DataMiscompares=", m_control.DataMiscompares,
+                 "\n   DIZA_DiagCtl.RecvErrors=", m_control.RecvErrors,
+                 "\n   DIZA_DiagCtl.XmitErrors=", m_control.XmitErrors,
+                 "\n   DIZA_DiagCtl.ByteCount=", m_control.ByteCount,
+                 "\n   DIZA_DiagCtl.TestPattern=", m_control.TestPattern,
+                 "\n   DIZA_DiagCtl.LBTest=", Convert::toString(m_control.LBTest),
+                 "\n   DIZA_DiagCtl.RunTest=", Convert::toString(m_control.RunTest));
+        logEntry(log, "   pResults->DiagStatus=", results.DiagStatus,
+                 "\n   pResults->DiagState=", results.DiagState,
+                 "\n   pResults->DiagTest=", results.DiagTest,
+                 "\n   pResults->ComplCycles=", results.ComplCycles,
+                 "\n   pResults->CycleErrors=", results.CycleErrors,
+                 "\n   pResults->DataMiscompares=", results.DataMiscompares,
+                 "\n   pResults->RecvErrors=", results.RecvErrors,
+                 "\n   pResults->XmitErrors=", results.XmitErrors,
+                 "\n   pResults->AddlErrInfo=", results.AddlErrInfo,
+                 "\n   pResults->TimeToExecute=", results.TimeToExecute);
+        // clang-format on
+    }
+
+private:
+    void runChunk(uint32_t cycles)
+    {
+        m_control.RunTest = 1;
+        m_control.StopOnError = uint8_t(m_stopOnErrors);
+        m_control.LBTest = m_kind->mode;
+        copyText(m_control.TestPattern, m_pattern);
+        m_control.ByteCount = m_kind->byteCount;
+        m_control.NumCycles = cycles;
+        const int32_t controller = m_port.m_pAdapter->GetHandle();
+        const auto number = uint8_t(copyOut(m_port.m_pAdapter, m_port.m_PortNumber));
+        m_last = m_kind->mode ? RunNUVINWLoopbackTest(controller, number, &m_control)
+                              : RunDIZADmaTest(controller, &m_control);
+    }
+
+    void count(uint32_t cycles)
+    {
+        const auto errors = sharedWord(m_results.CycleErrors);
+        if (m_last == RM_STATUS_OK)
+            sharedWord(m_results.ComplCycles) += cycles;
+        else
+            errors += errors == 0 && !m_stopOnErrors ? cycles : 1;
+        errors += m_control.ErrorCycles;
+        sharedWord(m_results.DataMiscompares) += m_control.DataMiscompares;
+        sharedWord(m_results.RecvErrors) += m_control.RecvErrors;
+        sharedWord(m_results.XmitErrors) += m_control.XmitErrors;
+        if (!m_hasFailed)  // the first failure stands
+            sharedWord(m_results.DiagStatus) = verdict();
+        m_hasFailed |= m_last != RM_STATUS_OK;
+    }
+
+    RM_DiagStatus verdict() const
+    {
+        if (m_last == RM_STATUS_OK)
+            return RM_DIAG_STATUS_OK;
+        if (m_control.RecvErrors || m_control.DataMiscompares)
+            return RM_DIAG_STATUS_ERROR_MISCOMPARE;
+        return m_control.XmitErrors ? RM_DIAG_STATUS_ERROR_TRANSMIT : RM_DIAG_STATUS_ERROR;
+    }
+
+    const CnaPort& m_port;
+    const Loopback* const m_kind;  // null: there is no such test
+    const uint32_t m_stopOnErrors;
+    const std::string m_pattern;
+    rm_diag_results& m_results;
+    DIZA_DiagCtl m_control{};
+    RM_STATUS m_last = RM_STATUS_OK;
+    bool m_hasFailed = false;
+    uint32_t m_bigLoops = 0;
+};
+
+}  // namespace
+
+RM_STATUS CnaPort::CNALoopback(RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors, uint32_t infinite,
+                               const char* pattern, rm_diag_results* results)
+{
+    if (!results || !pattern)
+        return RM_STATUS_ERROR;
+    const Loopback* kind = loopbackOf(test);
+    const std::string given(pattern, strnlen(pattern, RM_DIAG_PATTERN_SIZE));
+    const HBA_NAME wwpn = copyOut(m_pAdapter, m_FCoEWWPN);
+    logComment(m_pLog, "CNALoopback. TestType= ", int(test), "(", kind ? kind->name : "Unknown", ")",
+               " .Time: ", HBAFeatureLogFile::todayDate());
+    logEntry(m_pLog, "[CNALoopback] ObjectPort/MAC: ", Convert::toString(&wwpn), "\n   bcTag=0x",
+             hexNumber(m_pAdapter->GetHandle()), " , portTag=0x", hexNumber(m_PortTag), "\n   NumCycles=", cycles,
+             " ,StopOnErrors=", stopOnErrors, " ,Infinite=", infinite, " ,Pattern=", given);
+
+    // A cancel that has come by now must not be lost.
+    if (const uint32_t state = sharedWord(results->DiagState); state != RM_DIAG_STATE_CANCELING)
+        changeState(*results, state, RM_DIAG_STATE_RUNNING);
+    LoopbackRun run(*this, kind, stopOnErrors, given, *results);
+    run.run(cycles, infinite != 0);
+    run.log(m_pLog);
+    return run.status();
+}
+
+// ---- Twisted-pair ports
+
+static uint32_t verdictOfSelfTest(uint32_t result)
+{
+    // The result of the PHY, and the status that callers know it by.
+    constexpr std::pair<uint32_t, uint32_t> VERDICTS[] = {{0, RM_DIAG_STATUS_OK}, {1, 22}, {4, 21}};
+    for (const auto& [known, verdict] : VERDICTS)
+        if (result == known)
+            return verdict;
+    return RM_DIAG_STATUS_ERROR;
+}
+
+RM_STATUS CnaPort::CNAMDIOSelfTest(rm_diag_results* results)
+{
+    sharedWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR;
+    logEntry(m_pLog, "PhysicalPort::CNAMDIOSelfTest(): executing...");
+    uint32_t result = 0;
+    if (const RM_STATUS failed = RunMDIOSelfTest(GetHandle(), &result))
+        return failed;
+    sharedWord(results->DiagStatus) = verdictOfSelfTest(result);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CnaPort::CNATDRTest(rm_diag_results* results, _RM_TDR_RESULTS* tdr)
+{
+    if (!tdr)
+        return RM_STATUS_ERROR;
+    logEntry(m_pLog, "PortDiscoConfig::CNATDRTest(): executing...");
+    *tdr = {};
+    sharedWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR;
+    Mal10GBaseTTdrResult cable{};
+    if (const RM_STATUS failed =
+            Logged(RunTDRTest(GetHandle(), &cable), "PortDiscoConfig::CNATDRTest(): RunTDRTest() returned "))
+        return failed;
+
+    *tdr = {{uint8_t(cable.PairAResult), uint8_t(cable.PairBResult), uint8_t(cable.PairCResult),
+             uint8_t(cable.PairDResult)},
+            {cable.PairALengthEstimation, cable.PairBLengthEstimation, cable.PairCLengthEstimation,
+             cable.PairDLengthEstimation}};
+    sharedWord(results->AddlErrInfo) = loadLe<uint32_t>(tdr->results);
+    sharedWord(results->CycleErrors) = tdr->lengths[0];
+    sharedWord(results->XmitErrors) = tdr->lengths[1];
+    sharedWord(results->RecvErrors) = tdr->lengths[2];
+    sharedWord(results->DataMiscompares) = tdr->lengths[3];
+    sharedWord(results->DiagStatus) = RM_DIAG_STATUS_OK;
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,218 @@
+// What a converged function is, and what the service offers for it.
+#include <algorithm>
+#include <cstring>
+
+#include "common/LetterCase.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/cna/LocalCnaFcoeFuncs.h"
+#include "rmapi/cna/channels/MalChannels.h"
+#include "rmapi/cna/channels/MalProfiles.h"
+#include "rmapi/cna/dcb/MalDcb.h"
+#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/model/CnaAdapter.h"
+
+// ---- Kinds
+
+static bool isOfKind(const CnaFunction* function, CnaFunctionKind kind)
+{
+    return function && function->GetCNAType() == kind;
+}
+
+bool CRizCNAMgmt::isiSCSI(HBA_NAME name)
+{
+    return isOfKind(GetCnaFunction(name), CNA_ISCSI);
+}
+
+bool CRizCNAMgmt::isNIC(HBA_NAME name)
+{
+    return isOfKind(GetCnaFunction(name), CNA_NIC);
+}
+
+bool CRizCNAMgmt::isRoCE(HBA_NAME name)
+{
+    return isOfKind(GetCnaFunction(name), CNA_ROCE);
+}
+
+bool CRizCNAMgmt::isFCoE(HBA_NAME name)
+{
+    const HbaPort* port = m_pFeatureList->GetHbaPortObject(name);
+    return isOfKind(GetCnaFunction(name), CNA_FCOE) || (port && port->IsFcoe());
+}
+
+bool CRizCNAMgmt::isDrusSel(HBA_NAME name)
+{
+    return GetCnaFunction(name) || isFCoE(name);
+}
+
+// ---- Ports
+
+bool CRizCNAMgmt::is_NIC_FCoE_Combo(HBA_NAME name)
+{
+    const CnaPort* port = GetCnaPort(name);
+    return port && port->m_NICCount > 0 && port->m_FCoECount > 0;
+}
+
+bool CRizCNAMgmt::is_NIC_iSCSI_Combo(HBA_NAME name)
+{
+    const CnaPort* port = GetCnaPort(name);
+    return port && port->m_NICCount > 0 && port->m_iSCSICount > 0;
+}
+
+bool CRizCNAMgmt::is_NIC_Only_Combo(HBA_NAME name)
+{
+    const CnaPort* port = GetCnaPort(name);
+    return port && port->m_NICCount > 0 && port->m_iSCSICount == 0 && port->m_FCoECount == 0;
+}
+
+bool CRizCNAMgmt::Is1GInterface(HBA_NAME name)
+{
+    const CnaPort* port = GetCnaPort(name);
+    if (!port)
+        return false;
+    const auto [negotiated, forced, configured] = copyOut(port->m_pAdapter, port->m_SpeedTexts);
+    const std::string offered = negotiated + "," + forced;
+    return offered != "," && offered.find("10Gb") == std::string::npos && offered.find("40Gb") == std::string::npos;
+}
+
+static bool isLinkUp(CnaFunction& function)
+{
+    if (function.GetCNAType() == CNA_FCOE) {
+        HBA_PORTATTRIBUTES attributes{};
+        RIZ_CNA_FCOE_GetPortAttributes(function.Name(), &attributes);
+        return attributes.PortState == HBA_PORTSTATE_ONLINE;
+    }
+    function.GetProps(false);
+    return copyOut(function.m_pAdapter, function.m_LogicalLinkStatus) == CNA_LINK_UP;
+}
+
+bool CRizCNAMgmt::isLinkUpOnAnySiblingPortFuncs(HBA_NAME name)
+{
+    const CnaPort* port = GetCnaPort(name);
+    return port && std::ranges::any_of(port->m_Functions, [](CnaFunction* each) { return isLinkUp(*each); });
+}
+
+// ---- What the service is asked
+
+namespace {
+
+struct Tags {
+    int32_t adapter, port;
+};
+
+std::optional<Tags> tagsOf(CRizCNAMgmt& model, HBA_NAME name)
+{
+    uint32_t adapter = 0, port = 0;
+    if (model.GetPortDiscoConfigTags(name, &adapter, &port) != RM_STATUS_OK)
+        return std::nullopt;
+    return Tags{int32_t(adapter), int32_t(port)};
+}
+
+std::optional<MalChannelMgmtCnaInfo> channelModesOf(CRizCNAMgmt& model, HBA_NAME name, bool inProfiles = false)
+{
+    const auto tags = tagsOf(model, name);
+    const auto read = inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo;
+    MalChannelMgmtCnaInfo modes{};
+    return tags && read(tags->adapter, &modes) == RM_STATUS_OK ? std::optional(modes) : std::nullopt;
+}
+
+}  // namespace
+
+bool CRizCNAMgmt::IsQEVenabled(HBA_NAME name)
+{
+    const auto modes = channelModesOf(*this, name);
+    return modes && malTextIn(modes->CurrentManagementType) == "QEV";
+}
+
+bool CRizCNAMgmt::IsMultiChannelActive(HBA_NAME name)
+{
+    const auto modes = channelModesOf(*this, name);
+    return modes && malTextIn(modes->CurrentManagementType) != "N/A";
+}
+
+// Whatever its name says, callers rely on the mode in force.
+bool CRizCNAMgmt::IsMultiChannelConfigured(HBA_NAME name)
+{
+    const bool inProfiles = is_Morvane(name);
+    const auto modes = channelModesOf(*this, name, inProfiles);
+    return modes && malTextIn(modes->CurrentManagementType) != (inProfiles ? "None" : "N/A");
+}
+
+bool CRizCNAMgmt::IsMCSupported(HBA_NAME name)
+{
+    const auto modes = channelModesOf(*this, name);
+    return !modes || !upperCase(malTextIn(modes->SupportedMCTypes)).starts_with("N/A");
+}
+
+bool CRizCNAMgmt::IsZJFLEXAvailable(HBA_NAME name)
+{
+    const auto modes = is_Morvane(name) ? channelModesOf(*this, name, true) : std::nullopt;
+    return modes && std::ranges::any_of(malPieces(upperCase(malTextIn(modes->SupportedMCTypes)), ","),
+                                        [](const std::string& mode) { return mode.starts_with("ZJFLEX"); });
+}
+
+bool CRizCNAMgmt::IsDCBAvailable(HBA_NAME name)
+{
+    const CnaFunction* function = GetCnaFunction(name);
+    const bool canHaveIt = is_Direzov_CNA(name) || is_Morvane(name) ||
+                           (function && (isBrondelBoard(function->DeviceId()) || !is_NIC_Only_Combo(name)));
+    const auto tags = tagsOf(*this, name);
+    MalDcbxPortVars dcbx{};
+    return canHaveIt && !Is1GInterface(name) && tags && MAL_GetDcbxPortVars(tags->port, &dcbx) == RM_STATUS_OK &&
+           dcbx.DCBXState != MAL_STATE_UNKNOWN;
+}
+
+bool CRizCNAMgmt::IsETSAvailable(HBA_NAME name)
+{
+    const auto tags = tagsOf(*this, name);
+    MalPgProps groups{};
+    return tags && MAL_GetPGProperties(tags->port, &groups) == RM_STATUS_OK &&
+           groups.operational.flags.OperationalMode != MAL_STATE_UNKNOWN;
+}
+
+bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
+{
+    constexpr char NONE[] = "N/A";
+    const auto tags = tagsOf(*this, name);
+    MalQcnProps qcn{};
+    return tags && MAL_GetQCNProperties(tags->port, &qcn) == RM_STATUS_OK && memcmp(&qcn, NONE, sizeof NONE) != 0;
+}
+
+// The first port always stays.
+bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
+{
+    const auto tags = tagsOf(*this, name);
+    uint32_t ports[MAL_MAX_INSTANCES] = {};
+    uint32_t count = MAL_MAX_INSTANCES;
+    if (!tags || MAL_EnumeratePMPorts(tags->adapter, MAL_CONFIGURED_PROFILE, &count, ports) != RM_STATUS_OK)
+        return false;
+    for (uint32_t i = 1; i < count; ++i) {
+        std::string protocols;
+        (MalNode(int32_t(ports[i])) / "Function0").get("AvailableProtocols", protocols, PROFILE_TEXT);
+        if (protocols.find("None") != std::string::npos)
+            return true;
+    }
+    return false;
+}
+
+bool CRizCNAMgmt::IsLinkReconfigAvailable(HBA_NAME name)
+{
+    const auto tags = tagsOf(*this, name);
+    std::vector<uint32_t> offered;
+    return tags && (MalNode(tags->adapter) / "LinkReconfiguration").numbersOf("LinkConfig", offered) == RM_STATUS_OK &&
+           !offered.empty();
+}
+
+bool CRizCNAMgmt::IsAdapterSRIOVEnabled(HBA_NAME name)
+{
+    uint32_t adapter = 0, physical = 0, logical = 0, index = 0;
+    const RM_STATUS status = GetTags(name, &adapter, &physical, &logical, &index);
+    if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_ILLEGAL_INDEX)
+        return false;
+    std::vector<int32_t> functions;
+    enumerateHbas(int32_t(adapter), MAL_NIC_FUNCTIONS, functions);
+    return std::ranges::any_of(functions, [](int32_t function) {
+        MAL_NicPhysicalProperties properties{};
+        return MAL_GetGroup_NicPhysicalHBA(function, &properties) == RM_STATUS_OK &&
+               properties.SRIOVState == MAL_ENABLED;
+    });
+}

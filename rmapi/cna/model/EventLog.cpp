@@ -1,0 +1,30 @@
+#include "rmapi/cna/model/EventLog.h"
+
+#include <utility>
+
+#include "rmapi/cna/mal/MalController.h"
+
+RM_STATUS EventLog::RefreshEventLogs()
+{
+    TakeEntries();
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS EventLog::ClearEventLogs()
+{
+    const RM_STATUS status = MAL_ClearEventLog(m_AdapterTag);
+    TakeEntries();
+    return status;
+}
+
+uint32_t EventLog::GetSize() const
+{
+    std::lock_guard lock(m_Lock);
+    return uint32_t(m_Entries.size());
+}
+
+std::vector<EventLog_Entry> EventLog::TakeEntries()
+{
+    std::lock_guard lock(m_Lock);
+    return std::exchange(m_Entries, {});
+}

@@ -1,0 +1,29 @@
+// The event log of a converged adapter. On this platform its entries are never fetched; it can be cleared.
+#pragma once
+
+#include <mutex>
+#include <vector>
+
+#include "RmCna.h"
+
+struct EventLog_Entry : RM_CNA_EVENT_ENTRY {
+    EventLog_Entry() : RM_CNA_EVENT_ENTRY{} {}
+};
+
+class EventLog {
+public:
+    explicit EventLog(unsigned int adapterTag) : m_AdapterTag(int32_t(adapterTag)) {}
+    virtual ~EventLog() = default;
+
+    virtual RM_STATUS GetEventLogEntries() { return RM_STATUS_OK; }
+    virtual RM_STATUS RefreshEventLogs();
+    virtual RM_STATUS ClearEventLogs();
+    virtual uint32_t GetSize() const;
+    std::vector<EventLog_Entry> TakeEntries();  // leaves none
+
+    const int32_t m_AdapterTag;
+    std::vector<EventLog_Entry> m_Entries;
+
+private:
+    mutable std::mutex m_Lock;  // of the entries
+};
