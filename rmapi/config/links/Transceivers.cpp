@@ -16,7 +16,7 @@
 #include "rmapi/cna/mal/MalPort.h"
 #include "rmapi/config/links/TransceiverPages.h"
 #include "rmapi/config/links/Trunks.h"
-#include "rmapi/firmware/ChipTransceiver.h"
+#include "rmapi/firmware/chip/ChipCommands.h"
 
 // ---- Byte order
 

@@ -1,0 +1,69 @@
+#include "rmapi/firmware/chip/ChipSession.h"
+
+#include <cstring>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/firmware/chip/ChipCommands.h"
+
+RM_STATUS checkChipFeature(int board, uint32_t feature)
+{
+    HBA_NAME port;
+    const bool isOff = !IsTamrel(board) || (RizGetWwpn(board, &port) == RM_STATUS_OK && lacksFeature(port, feature));
+    return isOff ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+}
+
+RM_STATUS readChipChannel(int board, uint32_t& channel)
+{
+    KdlVpdInfo vpd{.version = 1};
+    if (TVXKDLGetVPD(board, &vpd, sizeof vpd) != KDL_OK)
+        return RM_STATUS_ERROR;
+    channel = strncmp(vpd.port, "1", sizeof vpd.port) == 0;
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS readPortState(int board, uint32_t& state)
+{
+    const int hbaIndex = RizBrdNumToHbaApiBrdNum(board);
+    if (hbaIndex < 0)
+        return RM_STATUS_ERROR;
+    HBA_HANDLE handle = 0;
+    if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
+        return RM_STATUS(failed);
+    const LocalAdapter adapter(handle);
+
+    HBA_PORTATTRIBUTES attributes{};
+    HBA_STATUS result = HBA_GetAdapterPortAttributes(handle, 0, &attributes);
+    if (result == HBA_STATUS_ERROR_STALE_DATA) {
+        HBA_RefreshInformation(handle);
+        result = HBA_GetAdapterPortAttributes(handle, 0, &attributes);
+    }
+    if (result != HBA_STATUS_OK && result != HBA_STATUS_ERROR_STALE_DATA)
+        return RM_STATUS_ERROR;
+    state = attributes.PortState;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
+{
+    if (const RM_STATUS failed = readPortState(board, *portState))
+        return failed;
+    return *portState == HBA_PORTSTATE_ONLINE ? RM_STATUS{RM_STATUS_OK}
+                                              : CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
+}
+
+void leaveMaintenance(int board, ChipMaintenance& maintenance)
+{
+    if (maintenance.end() != RM_STATUS_OK)
+        CRM_ZozoviCmd_SetMode(board, CHIP_NORMAL);
+}
+
+ChipSession::ChipSession(int board) : m_board(board), m_lock(board), m_maintenance(board)
+{
+    uint32_t portState = HBA_PORTSTATE_ONLINE;
+    m_status = m_lock ? SetZozoviModeForCmd(board, &portState) : RM_STATUS{RM_STATUS_ERROR};
+    if (portState == HBA_PORTSTATE_ONLINE)  // or unknown: the mode was left alone
+        m_maintenance.dismiss();
+}

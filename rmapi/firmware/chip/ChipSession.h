@@ -1,0 +1,39 @@
+// What the calls that read and change settings of the FCoE chip do around their commands.
+#pragma once
+
+#include "common/Semaphores.h"
+#include "rmapi/diag/Guards.h"
+
+// 251 for a board without the chip, and for a port that says that it lacks the feature.
+RM_STATUS checkChipFeature(int board, uint32_t feature);
+// 0 or 1. A failed read is 1 here, unlike for GetHbaChannelNumber: the other port's settings must not be taken for
+// ours.
+RM_STATUS readChipChannel(int board, uint32_t& channel);
+
+// Puts the chip into maintenance mode unless the port is online, and tells the port's state (of the HBA API) as soon as
+// it is known. The caller holds the port's semaphore.
+RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState);
+// Ends maintenance mode, with a second try: nobody is told of a failure, and the chip would stay out of service.
+void leaveMaintenance(int board, ChipMaintenance& maintenance);
+
+// Holds the port's semaphore and has the chip in the mode for its settings; both are given back at its end.
+class ChipSession {
+public:
+    explicit ChipSession(int board);
+    ~ChipSession() { leaveMaintenance(m_board, m_maintenance); }
+
+    RM_STATUS status() const { return m_status; }  // 1 also when the semaphore could not be had
+
+private:
+    const int m_board;
+    const AdapterLock m_lock;
+    ChipMaintenance m_maintenance;
+    RM_STATUS m_status;
+};
+
+template <typename Commands>
+RM_STATUS inChipSession(int board, Commands commands)
+{
+    const ChipSession session(board);
+    return session.status() == RM_STATUS_OK ? commands() : session.status();
+}

@@ -1,0 +1,35 @@
+// The fixture of tests that begin with "// run: simhost --scenario fcoe_chip.scn".
+#pragma once
+
+#include "common/Log.h"
+#include "platform/adapters/FcoeChip.h"
+#include "platform/testing/LocalAdapters.h"
+
+class ChipTest : public StartedAdapterTest {
+protected:
+    ~ChipTest() override
+    {
+        Options.debugMode = 0;
+        Options.traceFlags = 0;
+    }
+
+    sim::FcoeChip& chip() const { return sim::fcoeChipOf(first); }
+    void change(const std::string& key, const std::string& value) const
+    {
+        first.changeSetting(("fcoe-chip." + key).c_str(), value);
+    }
+
+    // The chip itself refuses the command so many times; 0: for good.
+    static void refuse(uint32_t code, uint32_t times = 1)
+    {
+        sim::inject({.call = sim::CHIP_CALL, .command = sim::chipCommand(code), .times = times, .status = 9});
+    }
+    static uint32_t sent(uint32_t code) { return sim::callCount(-1, sim::CHIP_CALL, sim::chipCommand(code)); }
+
+    static constexpr uint32_t RESET = 0x80000001, SET_MODE = 0x80000002;
+
+    sim::Port& first = port(0xFE05);
+    sim::Port& second = port(0xFE05, 1);
+    sim::Port& withoutChip = port(0xF100);
+    const int board = first->board;
+};
