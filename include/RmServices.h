@@ -56,7 +56,7 @@ RM_API RM_STATUS RM_UpdateTargetMode(HBA_NAME port); /* does nothing; 122 for a 
 
 /* ---- The management service of this host's converged adapters ---- */
 
-/* Whatever host is named. module: 'j' in its low byte; level: at most 6; else 4. 248: the service is not there. */
+/* Whatever host is named. module: 'j' in its low byte; level: at most 6; else 4. */
 RM_API RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level);
 RM_API RM_STATUS RM_DizaReport(uint32_t value, void* passed); /* prints how many nodes it has */
 /* Its properties and actions by their path. lastStatus: the service's own. */

@@ -19,6 +19,8 @@ void entry(ByteWriter& answer, uint16_t tag, uint32_t value)
 
 CtReject priorityLevels(Port& port, ByteReader&, ByteWriter& answer)
 {
+    if (!port.settingNumber("fabric.objects", 1))  // an older switch
+        return {CT_NOT_SUPPORTED};
     const uint32_t levels = static_cast<uint32_t>(port.settingNumber("fabric.priority-levels", 3));
     answer.u32be(2 + levels);
     answer.u16be(1);

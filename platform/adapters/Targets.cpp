@@ -111,7 +111,7 @@ Lun readLun(const Port& port, const std::string& all, const std::string& target,
     const std::string own = target + (isNamespace ? "namespace." : "lun.") + std::to_string(place) + ".";
     const Settings settings(port, {own, target, all});
     Lun lun{};
-    lun.number = isNamespace ? place + 1 : place;
+    lun.number = static_cast<uint32_t>(settings.number("number", isNamespace ? place + 1 : place));
     lun.isNamespace = isNamespace;
     lun.type = static_cast<uint8_t>(settings.number("type", 0));
     lun.blockSize = static_cast<uint32_t>(settings.number("block-size", 512));

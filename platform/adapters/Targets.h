@@ -11,8 +11,8 @@
 //     target.3.lun.0.KEY = ...  for its first LUN, or target.3.namespace.0.KEY for its first NVMe namespace
 //
 // The keys: wwpn, wwnn, fc-id, name (what it registered with the name server), luns (their number), nqn (makes it an
-// NVMe subsystem, too), namespaces (their number); of a LUN or namespace: blocks, block-size, type (SCSI device type),
-// vendor, product.
+// NVMe subsystem, too), namespaces (their number); of a LUN or namespace: number, blocks, block-size, type (SCSI device
+// type), vendor, product.
 //
 // Virtual ports see what their port sees, unless "virtual.targets" gives them storage of their own; its keys begin with
 // "virtual." too.

@@ -80,6 +80,13 @@ public:
     void refuse(uint8_t reason, uint8_t explanation = 0, uint8_t vendor = 0);
     // With a status where the builders of requests look for it: in the vendor byte, and in the word at byte 112.
     void refuseWith(RM_STATUS status);
+    // The same for a status that is not 0, and then true.
+    bool refuses(RM_STATUS status)
+    {
+        if (status)
+            refuseWith(status);
+        return status;
+    }
     void wordAt(size_t position, uint32_t value) { putNumber(m_message, position, value); }  // of the whole reply
 
     const Bytes& message() const { return m_message; }

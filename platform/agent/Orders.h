@@ -9,6 +9,8 @@
 //     heal OPCODE                                                 forget the above now
 //     surplus NUMBER                                              add it to all counts of entries
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
+//     routes NUMBER                                               a new multipath driver, with so many invented routes
+//     reload-driver                                               as adapterctl does
 //     cut NUMBER                                                  on the plain port: close after so many bytes
 //     announce NUMBER                                             on the plain port: a wrong length in the frame
 //     length NUMBER                                               cut all replies to so many bytes, or fill them up

@@ -9,3 +9,6 @@ RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size);
 RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius);
 // Makes the firmware write its dump into the object store. 37: the driver library does not confirm it.
 RM_API RM_STATUS Dump_ForceFFSDump(int board);
+
+// Reports the nodes of the management service of converged adapters; how many there were.
+RM_API uint32_t CRM_DumpDizaReport(uint32_t value, void* passed);

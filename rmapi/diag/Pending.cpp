@@ -17,3 +17,7 @@ WEAK RM_STATUS Dump_ForceFFSDump(int)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
+WEAK uint32_t CRM_DumpDizaReport(uint32_t, void*)
+{
+    return 0;
+}

@@ -100,7 +100,7 @@ RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME, int, RM_LUN_LIST*)
     return notSupported(port);
 }
 
-RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME, uint32_t, uint32_t, uint32_t, uint64_t)
+RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME, uint32_t, uint32_t, uint32_t, uint32_t)
 {
     return notSupported(port);
 }

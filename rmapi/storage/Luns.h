@@ -28,8 +28,8 @@ RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, 
 // ---- Masking, which is not offered on this platform: 2
 
 RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME target, int list, RM_LUN_LIST* luns);
-RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t operation, uint32_t count, uint32_t first,
-                         uint64_t fcpLun);
+RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun, uint32_t count,
+                         uint32_t operation);
 RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int list, uint32_t* result);
 RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, int list, uint32_t* result);
 RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME target);
@@ -76,5 +76,16 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
                                  uint32_t length, void* sense, uint32_t senseLength);
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
                                 LunCapacity* capacity, uint32_t length, void* sense, uint32_t senseLength);
+// Of a list that does not fit, the first gives only the length word, with 0; it gives 1 for more than 2047 LUNs.
+RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
+                            uint32_t senseLength);
 RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response, uint32_t length,
                               void* sense, uint32_t senseLength);
+
+// The check of both buffers, for commands that another host sends too.
+RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize);
+// The public calls for lists of LUNs take a size with a sign.
+inline uint32_t roomOf(int32_t size)
+{
+    return size < 0 ? 0 : uint32_t(size);
+}

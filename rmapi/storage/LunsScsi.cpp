@@ -2,6 +2,7 @@
 // and for what the HBA API does not offer.
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <string>
 
 #include "common/Bytes.h"
@@ -9,19 +10,17 @@
 #include "common/Log.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/storage/Luns.h"
 
-static constexpr uint32_t INQUIRY_SIZE = 252;
-static constexpr uint32_t LUN_LIST_LENGTH_SIZE = 4;
-static constexpr uint32_t SMALLEST_SENSE = 18;
 static constexpr uint32_t LARGEST_SENSE = 255;
 static constexpr uint32_t IN_64_BITS = 0xFFFFFFFF;  // the last block, when 32 bits cannot tell it
 
-static RM_STATUS checkBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize)
+RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize)
 {
     if (!data || !sense)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return size < needed || senseSize < SMALLEST_SENSE ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
+    return size < needed || senseSize < SCSI_SENSE_SIZE ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
 }
 
 static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t size, uint32_t needed, const void* sense,
@@ -29,7 +28,7 @@ static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t s
 {
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
-    return checkBuffers(data, size, needed, sense, senseSize);
+    return checkScsiBuffers(data, size, needed, sense, senseSize);
 }
 
 // ---- Through the HBA API
@@ -46,12 +45,12 @@ static RM_STATUS finish(HBA_STATUS status, const uint8_t (&sense)[LARGEST_SENSE]
 RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* response, uint32_t length, void* sense,
                          uint32_t senseLength)
 {
-    if (const RM_STATUS failed = checkCommand(port, response, length, INQUIRY_SIZE, sense, senseLength))
+    if (const RM_STATUS failed = checkCommand(port, response, length, SCSI_INQUIRY_SIZE, sense, senseLength))
         return failed;
     const LocalAdapter adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    uint8_t data[INQUIRY_SIZE] = {};
+    uint8_t data[SCSI_INQUIRY_SIZE] = {};
     uint8_t senseData[LARGEST_SENSE] = {};
     const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, 0, 0, data, sizeof data,
                                                   senseData, sizeof senseData);
@@ -79,6 +78,33 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
             GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
     }
     return finish(status, senseData, sense, senseLength);
+}
+
+RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
+                            uint32_t senseLength)
+{
+    constexpr uint32_t LONGEST_LIST = 16384;
+    if (const RM_STATUS failed = checkScsiBuffers(response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
+        return failed;
+    const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(calloc(1, LONGEST_LIST)));
+    if (!list) {
+        rm_printf("\nLRM_ScsiReportLUNs: Malloc error");
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    }
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    uint8_t senseData[LARGEST_SENSE] = {};
+    const HBA_STATUS status =
+        HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), LONGEST_LIST, senseData, sizeof senseData);
+    if (status != HBA_STATUS_OK)
+        return finish(status, senseData, sense, senseLength);
+
+    const uint64_t size = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
+    if (size > LONGEST_LIST)
+        return RM_STATUS_ERROR;
+    memcpy(response, list.get(), size <= length ? size_t(size) : SCSI_LUN_LIST_LENGTH_SIZE);
+    return RM_STATUS_OK;
 }
 
 // ---- READ CAPACITY(16)
@@ -139,7 +165,7 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     trace(TRACE_DETAIL, "GetScsiReadCapacity: in GetExtScsiReadCapacity for large LUN");
     if (board < 0)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    if (const RM_STATUS failed = checkBuffers(capacity, length, sizeof *capacity, sense, senseLength))
+    if (const RM_STATUS failed = checkScsiBuffers(capacity, length, sizeof *capacity, sense, senseLength))
         return failed;
     memset(sense, 0, senseLength);
 
@@ -186,7 +212,7 @@ static bool isDone(int result)
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
                            uint32_t length, void* sense, uint32_t senseLength)
 {
-    if (const RM_STATUS failed = checkCommand(port, response, length, INQUIRY_SIZE, sense, senseLength))
+    if (const RM_STATUS failed = checkCommand(port, response, length, SCSI_INQUIRY_SIZE, sense, senseLength))
         return failed;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
@@ -225,7 +251,7 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
 RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response, uint32_t length,
                               void* sense, uint32_t senseLength)
 {
-    if (const RM_STATUS failed = checkCommand(port, response, length, LUN_LIST_LENGTH_SIZE, sense, senseLength))
+    if (const RM_STATUS failed = checkCommand(port, response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
         return failed;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)

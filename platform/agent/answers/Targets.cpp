@@ -1,4 +1,6 @@
 // The targets that a port sees, in pages.
+#include "platform/agent/answers/Targets.h"
+
 #include <algorithm>
 #include <cstdlib>
 #include <memory>
@@ -8,8 +10,7 @@
 
 namespace agent {
 
-// 568 bytes as they travel.
-static void putNode(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
+void putNode(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
 {
     reply.number(offset, node.Type);
     reply.bytes(offset + 4, node.OSDeviceName, 256);
@@ -24,7 +25,18 @@ static void putNode(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
     reply.number(offset + 300, uint32_t(node.FcpLun));
     reply.bytes(offset + 304, node.LUID, 256);
     reply.number(offset + 560, node.nodeState);
-    reply.number(offset + 564, 0xEEEEEEEE);
+}
+
+void putNodePage(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
+{
+    constexpr uint32_t PAGE = (9216 - 120) / NODE_SIZE;
+    reply.number(12, 0);
+    for (uint32_t i = 0; i < PAGE && index + i < nodes.NumberOfEntries; ++i) {
+        putNode(reply, 16 + NODE_SIZE * i, nodes.entries[index + i]);
+        reply.number(16 + NODE_SIZE * i + 564, 0xEEEEEEEE);
+    }
+    const bool isLast = index + PAGE >= nodes.NumberOfEntries;
+    reply.number(4, isLast);
 }
 
 using Nodes = std::unique_ptr<RM_NodeInfo, decltype(&free)>;
@@ -45,18 +57,12 @@ static void tellCount(HBA_NAME port, int kind, Reply& reply)
     reply.count(16, nodes->NumberOfEntries);
 }
 
-// As many as fit into a reply, from this index on.
 static void tellPage(HBA_NAME port, int kind, uint32_t index, Reply& reply)
 {
-    constexpr uint32_t PAGE = (9216 - 120) / 568, LAST = 1;
     Nodes nodes(nullptr, free);
     if (const RM_STATUS status = readNodes(port, kind, nodes))
         return reply.refuseWith(status);
-    const uint32_t count = nodes->NumberOfEntries, end = std::min(count, index + PAGE);
-    reply.number(4, end == count ? LAST : 0);
-    reply.number(12, 0);
-    for (uint32_t i = index; i < end; ++i)
-        putNode(reply, 16 + 568 * (i - index), nodes->entries[i]);
+    putNodePage(reply, *nodes, index);
 }
 
 // 0x178: at byte 4 whether a page is wanted or the count, at 8 the index. Newer hosts say at 12 which kind of targets

@@ -30,7 +30,8 @@ constexpr size_t entrySize()
 template <typename List>
 EntryList<List> makeEntryList(uint32_t List::*count, uint32_t room)
 {
-    EntryList<List> list(static_cast<List*>(calloc(1, sizeof(List) + room * entrySize<List>())));
+    const uint64_t size = sizeof(List) + uint64_t(room) * entrySize<List>();
+    EntryList<List> list(size == size_t(size) ? static_cast<List*>(calloc(1, size_t(size))) : nullptr);
     if (list)
         (*list).*count = room;
     return list;

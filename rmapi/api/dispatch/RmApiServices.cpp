@@ -1,8 +1,39 @@
-// Services of other hosts.
+// Services of whole hosts.
+#include <sys/utsname.h>
+
 #include "RmLibrary.h"
+#include "RmServices.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiServices.h"
+#include "rmapi/remote/requests/SpecialRequests.h"
 
 RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
 {
     return RRM_StartDiscoveryDaemon(host, passed);
+}
+
+RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, uint32_t, uint32_t, uint32_t)
+{
+    return record ? RRM_Test(host, passed, record) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+}
+
+RM_STATUS RM_RegisterMgmtHost(const char* managementHost, uint16_t port, uint8_t unregister)
+{
+    RM_IP_INFO address{};
+    if (!managementHost || RM_RemoteOOBHostAddrV2(managementHost, port, &address) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    utsname self{};
+    uname(&self);
+    return RRM_RegisterWithManagementHost(self.nodename, unregister, nullptr, address);
+}
+
+RM_STATUS RM_ProviderRefresh(HBA_NAME host)
+{
+    return isCimHost(host) ? CIM_ProviderRefresh(host) : RM_STATUS(RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level)
+{
+    return isCimHost(host) ? CIM_SetDebugTraces(host, module, level) : LRM_SetDebugTraces(module, level);
 }

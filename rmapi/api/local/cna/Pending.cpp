@@ -55,7 +55,6 @@ NOT_BUILT(LRM_GetAdapterPersonalityInfo, HBA_NAME, RM_PersonalityInfo*)
 NOT_BUILT(LRM_ChangeAdapterPersonality, HBA_NAME, const char*)
 
 // RmCna.h
-NOT_BUILT(RM_ListDeadNicPorts, RM_DEAD_NIC_PORT*, uint32_t*)
 NOT_BUILT(LRM_CNA_GetEventLog, HBA_NAME, _RM_CNA_EVENT_LOG*)
 NOT_BUILT(LRM_CNA_ClearEventLog, HBA_NAME)
 NOT_BUILT(LRM_SetPhyPortSpeedSettings, HBA_NAME, const char*, RM_PHY_SPEED_MODE, int32_t)

@@ -4,8 +4,8 @@
 #include <functional>
 
 #include "platform/testing/CtTest.h"
-#include "rmapi/remote/requests/RrmApiBindings.h"
 #include "rmapi/remote/requests/RrmApiServices.h"
+#include "rmapi/remote/requests/storage/RrmApiBindings.h"
 
 namespace {
 

@@ -1,0 +1,69 @@
+// The mapping of LUNs, and SCSI commands: where the calls run.
+#include "RmScsi.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/storage/RrmApiScsi.h"
+
+RM_STATUS RM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetFcpTargetMapping(port, mapping); },
+        [&] { return RRM_GetFcpTargetMapping(host, port, mapping); },
+        [&] { return CIM_GetFcpTargetMapping(host, port, mapping); });
+}
+
+RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
+                         void* sense, uint32_t senseSize)
+{
+    return dispatch(
+        host, port, [&] { return LRM_ScsiInquiry(port, target, lun, response, size, sense, senseSize); },
+        [&] { return RRM_ScsiInquiry(host, port, target, lun, response, size, sense, senseSize); },
+        [&] { return CIM_SCSIInquiry(host, port, target, lun, response, size); });
+}
+
+RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
+                              uint32_t size, void* sense, uint32_t senseSize)
+{
+    return dispatch(
+        port, [&] { return LRM_ScsiReadCapacity(port, target, lun, response, size, sense, senseSize); },
+        [&] { return RRM_ScsiReadCapacity(host, port, target, lun, response, size, sense, senseSize); });
+}
+
+RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
+                            uint32_t senseSize)
+{
+    return dispatch(
+        host, port, [&] { return LRM_ScsiReportLUNs(port, target, response, size, sense, senseSize); },
+        [&] { return RRM_ScsiReportLUNs(host, port, target, response, size, sense, senseSize); },
+        [&] { return CIM_ScsiReportLUNs(host, port, target, response, size); });
+}
+
+// ---- Through a virtual port. The local functions take the target first.
+
+RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
+                           void* response, uint32_t size, void* sense, uint32_t senseSize)
+{
+    return dispatch(
+        host, port, [&] { return LRM_VpScsiInquiry(port, target, virtualPort, lun, response, size, sense, senseSize); },
+        [&] { return RRM_VpScsiInquiry(host, port, virtualPort, target, lun, response, size, sense, senseSize); },
+        [&] { return CIM_VpSCSIInquiry(host, port, virtualPort, target, lun, response, size); });
+}
+
+RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
+                                void* response, uint32_t size, void* sense, uint32_t senseSize)
+{
+    return dispatch(
+        host, port,
+        [&] { return LRM_VpScsiReadCapacity(port, target, virtualPort, lun, response, size, sense, senseSize); },
+        [&] { return RRM_VpScsiReadCapacity(host, port, virtualPort, target, lun, response, size, sense, senseSize); },
+        [&] { return CIM_VpScsiReadCapacity(host, port, virtualPort, target, lun, response, size); });
+}
+
+RM_STATUS RM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response,
+                              int32_t size, void* sense, uint32_t senseSize)
+{
+    return dispatch(
+        host, port, [&] { return LRM_VpScsiReportLUNs(port, target, virtualPort, response, size, sense, senseSize); },
+        [&] { return RRM_VpScsiReportLUNs(host, port, virtualPort, target, response, size, sense, senseSize); },
+        [&] { return CIM_VpScsiReportLUNs(host, port, virtualPort, target, response, size, sense, senseSize); });
+}

@@ -1,0 +1,115 @@
+// run: simhost --scenario storage.scn --net storage=10.60.0.1
+#include <gmock/gmock.h>
+
+#include "RmScsi.h"
+#include "platform/testing/EitherHostTest.h"
+
+namespace {
+
+constexpr HBA_NAME VIRTUAL_PORT = {{0x2F, 0, 0, 0, 0, 0, 0, 1}};
+constexpr HBA_NAME ITS_TARGET = {{0x50, 0x2A, 0x5A, 0x50, 0, 1, 0, 1}};
+
+class Scsi : public EitherHostTest {
+protected:
+    void start(std::vector<std::string> changes = {})
+    {
+        changes.push_back("add-virtual-port 0 2f:00:00:00:00:00:00:01");
+        choose(0xE200, changes);
+    }
+    // In buffers of just that size.
+    char* data(size_t size)
+    {
+        m_data = std::vector<char>(size, '-');
+        return m_data.data();
+    }
+    std::string answer(size_t from, size_t size) const { return {m_data.data() + from, size}; }
+
+    const HBA_NAME m_target = target(port(0xE200), 0);
+    std::vector<char> m_data;
+    uint8_t m_sense[18] = {};
+};
+ON_EITHER_HOST(Scsi);
+
+}  // namespace
+
+TEST_P(Scsi, CommandsReachALunAbove255)
+{
+    start();
+    ASSERT_EQ(RM_ScsiInquiry(host, name, m_target, fcpLun(300), data(252), 252, m_sense, 18), 0u);
+    EXPECT_EQ(answer(0, 252), bytes("00000602 1f000000") + "SIMDISK Far Disk        1.0 " + std::string(216, 0));
+    ASSERT_EQ(RM_ScsiReadCapacity(host, name, m_target, fcpLun(300), data(16), 16, m_sense, 18), 0u);
+    EXPECT_EQ(hex(answer(0, 16)), "000003e7000002000000000000000000");
+    ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(33), 33, m_sense, 18), 0u);
+    EXPECT_EQ(answer(0, 33), bytes("00000018 00000000 0000000000000000 0001000000000000 412c000000000000") + "-");
+
+    ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(4), 4, m_sense, 18), 0u);
+    EXPECT_EQ(hex(answer(0, 4)), "00000018") << "the length word tells what is needed";
+}
+
+TEST_P(Scsi, AVirtualPortReachesTargetsOfItsOwn)
+{
+    start();
+    ASSERT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, ITS_TARGET, fcpLun(301), data(252), 252, m_sense, 18), 0u);
+    EXPECT_EQ(answer(8, 24), "SIMDISK Virtual Port Own");
+    ASSERT_EQ(RM_VpScsiReadCapacity(host, name, VIRTUAL_PORT, ITS_TARGET, fcpLun(301), data(16), 16, m_sense, 18), 0u);
+    EXPECT_EQ(hex(answer(0, 16)), "000007cf000002000000000000000000");
+    ASSERT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, ITS_TARGET, data(24), 24, m_sense, 18), 0u);
+    EXPECT_EQ(answer(0, 24), bytes("00000010 00000000 0000000000000000 412d000000000000"));
+    EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, ITS_TARGET, data(23), 23, m_sense, 18), 191u);
+
+    EXPECT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, m_target, 0, data(252), 252, m_sense, 18), 1u);
+    EXPECT_NE(RM_ScsiInquiry(host, name, ITS_TARGET, 0, data(252), 252, m_sense, 18), 0u);
+}
+
+TEST_P(Scsi, ACheckConditionBringsItsSenseData)
+{
+    start({"fail HBA_SendScsiInquiry result=9", "fail HBA_SendReportLUNs result=9"});
+    const auto sense = [&] { return hexText(m_sense, sizeof m_sense); };
+    const auto withReason = [](const std::string& key, const std::string& reason) {
+        return "7000" + key + "000000000a00000000" + reason + "0000000000";
+    };
+    EXPECT_EQ(RM_ScsiInquiry(host, name, m_target, 0, data(252), 252, m_sense, 18), 187u);
+    EXPECT_EQ(sense(), withReason("06", "29"));
+    EXPECT_EQ(RM_ScsiReadCapacity(host, name, m_target, fcpLun(1), data(16), 16, m_sense, 18), 187u);
+    EXPECT_EQ(sense(), withReason("05", "20")) << "a tape";
+    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(64), 64, m_sense, 18), 187u);
+    EXPECT_EQ(sense(), withReason("06", "29"));
+    EXPECT_EQ(answer(0, 4), "----");
+    EXPECT_EQ(RM_VpScsiReadCapacity(host, name, VIRTUAL_PORT, ITS_TARGET, fcpLun(7), data(16), 16, m_sense, 18), 187u);
+    EXPECT_EQ(sense(), withReason("05", "25")) << "no such LUN";
+}
+
+TEST_P(Scsi, BuffersAreCheckedBeforeAnythingIsSent)
+{
+    start();
+    sim::resetCallCounts();
+    EXPECT_EQ(RM_ScsiInquiry(host, name, m_target, 0, data(251), 251, m_sense, 18), 191u);
+    EXPECT_EQ(RM_ScsiReadCapacity(host, name, m_target, 0, data(16), 16, m_sense, 17), 191u);
+    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(4), -1, m_sense, 18), 191u);
+    EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, ITS_TARGET, data(4), -1, m_sense, 18), 191u);
+    EXPECT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(4), 4, nullptr, 18), 186u);
+    EXPECT_EQ(RM_GetFcpTargetMapping(host, name, nullptr), 186u);
+    EXPECT_EQ(RM_VpScsiReadCapacity(CIM_HOST, name, VIRTUAL_PORT, ITS_TARGET, 0, data(16), 16, m_sense, 18), 2u);
+    EXPECT_EQ(isHere() ? sim::callCount(-1) : agent->received().size(), 0u);
+}
+
+TEST_P(Scsi, MappingHasEveryLun)
+{
+    start();
+    auto mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 0);
+    EXPECT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()), isHere() ? 7u : 191u);
+    ASSERT_EQ(mapping->NumberOfEntries, 39u) << "more than one page";
+
+    mapping = makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 39);
+    ASSERT_EQ(RM_GetFcpTargetMapping(host, name, mapping.get()), 0u);
+    const RM_FcpScsiEntry* entry = mapping->entries;
+    for (const sim::Target& target : sim::targets(port(0xE200))) {
+        for (const sim::Lun& lun : sim::luns(port(0xE200), target)) {
+            EXPECT_EQ(entry->OSDeviceName, lun.device[0] ? std::string("/dev/") + lun.device : "");
+            EXPECT_EQ(std::tie(entry->ScsiOSLun, entry->FcId), std::tie(lun.number, target.fcId));
+            EXPECT_EQ(int32_t(entry->ScsiTargetNumber), target.scsiId);
+            EXPECT_TRUE(entry->PortWWN == nameOf(target.wwpn) && entry->NodeWWN == nameOf(target.wwnn));
+            EXPECT_EQ(entry++->FcpLun, fcpLun(lun.number));
+        }
+    }
+}

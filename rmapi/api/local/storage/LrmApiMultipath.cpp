@@ -1,0 +1,25 @@
+// This host has no multipath driver. What it can tell is how such a driver would number its ports.
+#include "RmMultipath.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+
+RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance)
+{
+    if (!instance)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const int board = RizGetBoardNumber(&port);
+    *instance = board < 0 ? 0 : board;
+    return board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
+}
+
+RM_STATUS LRM_mplGetAdapterWwn(HBA_NAME, int32_t instance, HBA_NAME* name)
+{
+    return name ? RM_STATUS(RizGetWwpn(instance, name)) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+}
+
+RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME, int32_t* enabled, char*)
+{
+    if (!enabled)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *enabled = 0;
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

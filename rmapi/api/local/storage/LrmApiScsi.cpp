@@ -1,0 +1,66 @@
+// The LUNs that the ports of this host see, and SCSI commands to them.
+#include "RmScsi.h"
+#include "common/Bytes.h"
+#include "rmapi/api/local/storage/MappingPort.h"
+#include "rmapi/storage/Luns.h"
+
+static void copyEntry(RM_FcpScsiEntry& to, const HBA_FCPSCSIENTRY& from)
+{
+    copyText(to.OSDeviceName, from.ScsiId.OSDeviceName);
+    to.ScsiBusNumber = from.ScsiId.ScsiBusNumber;
+    to.ScsiTargetNumber = from.ScsiId.ScsiTargetNumber;
+    to.ScsiOSLun = from.ScsiId.ScsiOSLun;
+    to.FcId = from.FcpId.FcId;
+    to.NodeWWN = toHbaName(from.FcpId.NodeWWN);
+    to.PortWWN = toHbaName(from.FcpId.PortWWN);
+    to.FcpLun = from.FcpId.FcpLun;
+}
+
+RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping)
+{
+    if (!mapping)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    return withMappingPort(port, [&](HBA_HANDLE handle) {
+        const auto read = [&](HBA_FCPTARGETMAPPING* api) { return HBA_GetFcpTargetMapping(handle, api); };
+        return readThroughHbaApi<HBA_FCPTARGETMAPPING>(*mapping, read, copyEntry);
+    });
+}
+
+RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size, void* sense,
+                          uint32_t senseSize)
+{
+    return GetScsiInquiry(port, target, lun, response, size, sense, senseSize);
+}
+
+RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size, void* sense,
+                               uint32_t senseSize)
+{
+    return GetScsiReadCapacity(port, target, lun, static_cast<LunCapacity*>(response), size, sense, senseSize);
+}
+
+RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
+                             uint32_t senseSize)
+{
+    return GetScsiReportLUNs(port, target, response, roomOf(size), sense, senseSize);
+}
+
+// ---- Through a virtual port, which here stands behind the target
+
+RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
+                            uint32_t size, void* sense, uint32_t senseSize)
+{
+    return GetVpScsiInquiry(port, virtualPort, target, lun, response, size, sense, senseSize);
+}
+
+RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
+                                 uint32_t size, void* sense, uint32_t senseSize)
+{
+    return GetVpScsiReadCapacity(port, virtualPort, target, lun, static_cast<LunCapacity*>(response), size, sense,
+                                 senseSize);
+}
+
+RM_STATUS LRM_VpScsiReportLUNs(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, void* response, int32_t size,
+                               void* sense, uint32_t senseSize)
+{
+    return GetVpScsiReportLUNs(port, virtualPort, target, response, roomOf(size), sense, senseSize);
+}

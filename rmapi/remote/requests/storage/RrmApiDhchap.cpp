@@ -1,0 +1,147 @@
+// The requests differ only in their opcode and in the records that they carry: one or two behind each other from offset
+// 12. The reply has a status at 4, and from 8 the first record again.
+#include "rmapi/remote/requests/storage/RrmApiDhchap.h"
+
+#include <algorithm>
+
+#include "rmapi/remote/ct/Request.h"
+
+TRAVELS(_RM_DHCHAP_CONFIG, FIELD(localEntity), FIELD(remoteEntity), FIELD(timeout), FIELDS_TO(mode, groupPriority),
+        FIELD(reauthInterval))
+TRAVELS(_RM_DHCHAP_SECRET, FIELD(length), FIELD(kind), FIELD(value))
+TRAVELS(_RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal), FIELD(currentRemote),
+        FIELD(newLocal), FIELD(newRemote))
+
+namespace {
+
+SELECTION(PasswordRead, _RM_DHCHAP_PASSWORD, FIELD(localEntity), FIELD(remoteEntity), FIELD(currentLocal),
+          FIELD(currentRemote), fieldsAt<uint8_t>(offsetof(Record, newLocal), sizeof(Record)))
+SELECTION(Entity, HBA_NAME, FIELD(wwn))
+SELECTION(StateAsked, _RM_DHCHAP_STATE, FIELD(localEntity), FIELD(remoteEntity))
+SELECTION(StateRead, _RM_DHCHAP_STATE, fieldsAt<uint8_t>(0, sizeof(Record)))
+
+struct Form {
+    uint32_t size = 0;  // 0: no record
+    std::span<const RecordField> fields = {};
+};
+
+template <typename Selection>
+constexpr Form FORM = {sizeof(typename Selection::Record), Selection::FIELDS};
+constexpr Form CONFIG = FORM<Travels<_RM_DHCHAP_CONFIG>>;
+constexpr Form SECRET = FORM<Travels<_RM_DHCHAP_SECRET>>;
+constexpr Form PASSWORD = FORM<Travels<_RM_DHCHAP_PASSWORD>>;
+
+struct Command {
+    uint16_t opcode;
+    Form first = {};
+    Form second = {};
+    Form answer = {};
+};
+
+constexpr Command LIST_ENTITIES = {0x1EE};
+constexpr Command GET_CONFIG = {0x1F0, CONFIG, {}, CONFIG};
+constexpr Command SET_CONFIG = {0x1F1, CONFIG, SECRET};
+constexpr Command DELETE_CONFIG = {0x1F2, FORM<Entity>, SECRET};
+constexpr Command INITIATE = {0x1F3, FORM<Entity>};
+constexpr Command GET_PASSWORD = {0x1F4, PASSWORD, {}, FORM<PasswordRead>};
+constexpr Command SET_PASSWORD = {0x1F5, PASSWORD};
+constexpr Command GET_STATE = {0x1F6, FORM<StateAsked>, {}, FORM<StateRead>};
+
+constexpr RequestStyle DHCHAP = {
+    .noReply = RM_STATUS_ERROR,
+    .lines = {.entry = nullptr, .bits = TRACE_CT_MEDIUM | TRACE_CT_WHOLE, .after = nullptr}};
+constexpr RequestRow ANY_COMMAND = {DHCHAP, 0, 704, 696, {4, NOWHERE}};
+constexpr uint32_t RECORDS = 12, STATUS = 4, DATA = 8;
+
+void putRecord(Request& request, uint32_t offset, const void* record, const Form& form)
+{
+    if (form.size == 0 || request.require(record, RM_STATUS_ERROR).status())
+        return;
+    uint8_t wire[sizeof(_RM_DHCHAP_PASSWORD)] = {};
+    transferFields(wire, record, form.fields);
+    request.bytes(offset, wire, form.size);
+}
+
+// Behind the room the list itself travels, as far as the request holds it.
+void putEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
+{
+    constexpr uint32_t LIST = RECORDS + sizeof list.count;
+    if (list.count > DHCHAP_MAX_ENTITIES) {
+        rm_printf("getauthconfiglist: error: count passed in is too big = %d.\n", int(list.count));
+        request.require(false, DHCHAP_STATUS_BAD_VALUE);
+        return;
+    }
+    rm_printf("getauthconfiglist: debug: count passed in is %d.\n", int(list.count));
+    const size_t size = std::min<size_t>(list.count * sizeof(HBA_NAME), ANY_COMMAND.size - CT_GS3_HEADER_SIZE - LIST);
+    request.word(RECORDS, list.count).bytes(LIST, &list, size);
+}
+
+// Commands that read put their answer into the first record; the others leave it alone.
+RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const Command& command, const void* first,
+                               const void* second = nullptr)
+{
+    Request request(ANY_COMMAND.withOpcode(command.opcode), host, port);
+    if (const RM_STATUS failed = request.require(first, RM_STATUS_ERROR).status())
+        return failed;
+    void* const answer = const_cast<void*>(first);
+    auto* const list = &command == &LIST_ENTITIES ? static_cast<_RM_DHCHAP_ENTITY_LIST*>(answer) : nullptr;
+    if (list)
+        putEntityList(request, *list);
+    putRecord(request, RECORDS, first, command.first);
+    putRecord(request, RECORDS + command.first.size, second, command.second);
+    if (const RM_STATUS failed = request.send())
+        return failed;
+
+    const uint32_t length = request.exchange().announced();
+    request.require(length >= CT_GS3_HEADER_SIZE + DATA && length <= CT_REPLY_SIZE, RM_STATUS_ERROR).readStatus(STATUS);
+    if (list)
+        return request.readList(
+            {.count = DATA, .entries = DATA + sizeof list->count, .tooSmall = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
+            list->entities, &list->count, asStored);
+    if (const uint8_t* wire = request.take(DATA, command.answer.size))
+        transferFields(answer, wire, command.answer.fields);
+    return request.status();
+}
+
+}  // namespace
+
+RM_STATUS RRM_GetAuthConfigList(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list)
+{
+    return dhchapAuthentication(host, port, LIST_ENTITIES, list);
+}
+
+RM_STATUS RRM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config)
+{
+    return dhchapAuthentication(host, port, GET_CONFIG, config);
+}
+
+RM_STATUS RRM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
+                                      const _RM_DHCHAP_SECRET* secret)
+{
+    return dhchapAuthentication(host, port, SET_CONFIG, config, secret);
+}
+
+RM_STATUS RRM_DeleteAuthenticationConfig(HBA_NAME host, HBA_NAME port, HBA_NAME entity, const _RM_DHCHAP_SECRET* secret)
+{
+    return dhchapAuthentication(host, port, DELETE_CONFIG, &entity, secret);
+}
+
+RM_STATUS RRM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity)
+{
+    return dhchapAuthentication(host, port, INITIATE, &entity);
+}
+
+RM_STATUS RRM_GetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_PASSWORD* password)
+{
+    return dhchapAuthentication(host, port, GET_PASSWORD, password);
+}
+
+RM_STATUS RRM_SetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_PASSWORD* password)
+{
+    return dhchapAuthentication(host, port, SET_PASSWORD, password);
+}
+
+RM_STATUS RRM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STATE* state)
+{
+    return dhchapAuthentication(host, port, GET_STATE, state);
+}

@@ -1,0 +1,277 @@
+// The requests to a multipath driver that are one question and one answer. Its lists stand in RrmApiMultipathLists.cpp.
+#include "rmapi/remote/requests/storage/RrmApiMultipath.h"
+
+#include "rmapi/remote/requests/storage/MultipathRequest.h"
+
+// Name in the log, opcode, size of the request and of the reply, time-out, place of the driver's status.
+constexpr MultipathRow ROUTE_COUNT = exactly("remoteMpGetCount", 0x191, 108, 112, QUICK);
+constexpr MultipathRow FREE_PATH_COUNT = exactly("remoteMpGetCount", 0x197, 108, 112, QUICK);
+constexpr MultipathRow DEVICE_FREE_PATH_COUNT = exactly("remoteMpGetCount", 0x195, 180, 112, QUICK);
+constexpr MultipathRow DEVICE_EXPORTED_PATH_COUNT = exactly("remoteMpGetCount", 0x1AC, 180, 112, QUICK);
+constexpr MultipathRow ADD_PATHS = exactly("RRM_MpAddPathsToRoute", 0x199, 188, 112, SLOW, 4);  // and the paths
+constexpr MultipathRow REMOVE_PATHS = exactly("RRM_MpRemovePathsFromRoute", 0x19A, 188, 112, SLOW, 4);
+constexpr MultipathRow CREATE_ROUTE = exactly("RRM_MpCreateRoute", 0x19B, 10348, 116, SLOW, 8);
+constexpr MultipathRow DELETE_ROUTE = exactly("RRM_MpDeleteRoute", 0x19C, 180, 116, SLOW);
+constexpr MultipathRow GET_CONTROL = atMost("RRM_MpGetRouteControl", 0x19D, 180, 1348, SLOW);
+constexpr MultipathRow SET_CONTROL = exactly("RRM_MpSetRouteControl", 0x19E, 1420, 108, SLOW);
+constexpr MultipathRow GET_PATH_STATUS = exactly("RRM_MpGetPathStatus", 0x19F, 252, 156, SLOW);
+constexpr MultipathRow SET_PATH_STATUS = exactly("RRM_MpSetPathStatus", 0x1A0, 300, 108, SLOW);
+constexpr MultipathRow GET_PATH_INFO = exactly("RRM_MpGetPathInfo", 0x1A1, 252, 248, SLOW);
+constexpr MultipathRow EXPORT_PATHS = exactly("remoteMpImportExportPath", 0x1A3, 192, 112, SLOW);  // and the paths
+constexpr MultipathRow IMPORT_PATHS = exactly("remoteMpImportExportPath", 0x1A4, 192, 112, SLOW);
+constexpr MultipathRow DRIVER_KIND = exactly("RRM_IsHostRendlowEnabled", 0x1A5, 112, 244, QUICK, 4);
+constexpr MultipathRow PORT_INSTANCE = exactly("RRM_mplGetAdapterDriverDeviceInstance", 0x1A7, 116, 116, SLOW, 4);
+constexpr MultipathRow PORT_NAME = exactly("RRM_mplGetAdapterWwn", 0x1A8, 112, 120, SLOW, 4);
+constexpr MultipathRow UDEV_NAME = atMost("RRM_getUdevDeviceName", 0x1A9, 144, 372, SLOW, 4);
+constexpr MultipathRow GET_PARAMETERS = atMost("RRM_mplGetCfgParam", 0x1AA, 112, 1304, SLOW, 4);
+constexpr MultipathRow SET_HEARTBEAT = atMost("RRM_mplSetCfgParam", 0x1AB, 116, 112, SLOW, 4);
+
+// Behind one identifier, and behind two.
+constexpr uint32_t FIRST = 4, SECOND = FIRST + sizeof(mplIdentifier), THIRD = SECOND + sizeof(mplIdentifier);
+
+// ---- Counts
+
+static RM_STATUS remoteMpGetCount(const HBA_NAME& host, const HBA_NAME& port, int32_t* count,
+                                  const mplIdentifier* device, const MultipathRow& row)
+{
+    MultipathRequest request(row, host, port);
+    if (row.request.size > CT_GS3_HEADER_SIZE + FIRST)
+        request.put(FIRST, device);
+    return request.get(4, count);
+}
+
+RM_STATUS RRM_mplGetRouteListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
+{
+    return remoteMpGetCount(host, port, count, nullptr, ROUTE_COUNT);
+}
+
+RM_STATUS RRM_mplGetFreePathListCount(HBA_NAME host, HBA_NAME port, int32_t* count)
+{
+    return remoteMpGetCount(host, port, count, nullptr, FREE_PATH_COUNT);
+}
+
+RM_STATUS RRM_mplGetDevicePathListCount(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* device, int32_t* count,
+                                        int32_t selector)
+{
+    return remoteMpGetCount(host, port, count, device, selector ? DEVICE_FREE_PATH_COUNT : DEVICE_EXPORTED_PATH_COUNT);
+}
+
+// ---- Routes
+
+static size_t sizeOf(const mplPathList& list)
+{
+    return sizeof list + list.pathCount * sizeof(mplPathEntry);
+}
+
+static MultipathRow withPaths(MultipathRow row, uint32_t count)
+{
+    row.request.size += count * uint32_t(sizeof(mplPathEntry));
+    return row;
+}
+
+static RM_STATUS checkPathsOfRoute(const mplPathList* list)
+{
+    if (!list)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return list->pathCount >= 1 && list->pathCount <= MPL_MAX_PATHS ? RM_STATUS_OK : RM_STATUS_ERROR_BAD_DATA;
+}
+
+constexpr uint32_t CONTROL_HEAD = offsetof(mplRouteControl, primary);
+
+static uint32_t controlSize(uint32_t type)
+{
+    if (type == MPL_CONTROL_ONE_PATH)
+        return CONTROL_HEAD + sizeof(mplPrimaryPath);
+    return type == MPL_CONTROL_PATH_SET ? sizeof(mplRouteControl) : CONTROL_HEAD;
+}
+
+// The caller's record may end where its type does.
+static size_t sizeOf(const mplRouteControl* control)
+{
+    return control ? controlSize(loadLe<uint32_t>(control)) : 0;
+}
+
+static RM_STATUS changePathsOfRoute(const MultipathRow& row, const HBA_NAME& host, const HBA_NAME& port,
+                                    const mplPathList* list)
+{
+    if (const RM_STATUS failed = checkPathsOfRoute(list))
+        return failed;
+    return MultipathRequest(withPaths(row, list->pathCount), host, port).put(4, list, sizeOf(*list)).perform();
+}
+
+RM_STATUS RRM_mplAddPathListToRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
+{
+    return changePathsOfRoute(ADD_PATHS, host, port, list);
+}
+
+RM_STATUS RRM_mplRemovePathListFromRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
+{
+    return changePathsOfRoute(REMOVE_PATHS, host, port, list);
+}
+
+RM_STATUS RRM_mplCreateRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list,
+                             const _RM_MPL_ROUTE_CONTROL* control)
+{
+    if (const RM_STATUS failed = checkPathsOfRoute(list))
+        return failed;
+    return MultipathRequest(CREATE_ROUTE, host, port)
+        .put(4, list, sizeOf(*list))
+        .put(8196, control, sizeOf(control))
+        .perform();
+}
+
+RM_STATUS RRM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route)
+{
+    return MultipathRequest(DELETE_ROUTE, host, port).put(FIRST, route).perform();
+}
+
+RM_STATUS RRM_mplGetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
+                                 _RM_MPL_ROUTE_CONTROL* control, uint32_t size)
+{
+    MultipathRequest request(GET_CONTROL, host, port);
+    request.require(control).require(size >= CONTROL_HEAD && size <= sizeof *control, RM_STATUS_ERROR_BAD_DATA);
+    uint32_t type = 0;
+    request.put(FIRST, route).get(4, &type);
+    request.require(controlSize(type) <= size, RM_STATUS_ERROR_BAD_DATA);
+    return request.get(4, control, controlSize(type));
+}
+
+RM_STATUS RRM_mplSetRouteControl(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* route,
+                                 const _RM_MPL_ROUTE_CONTROL* control)
+{
+    return MultipathRequest(SET_CONTROL, host, port).put(FIRST, route).put(SECOND, control, sizeOf(control)).perform();
+}
+
+// ---- Paths
+
+RM_STATUS RRM_mplGetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
+                               const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_STATUS* status)
+{
+    return MultipathRequest(GET_PATH_STATUS, host, port).put(FIRST, first).put(SECOND, second).get(4, status);
+}
+
+RM_STATUS RRM_mplSetPathStatus(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
+                               const _RM_MPL_DEVICE_ID* second, const _RM_MPL_PATH_STATUS* status)
+{
+    return MultipathRequest(SET_PATH_STATUS, host, port)
+        .put(FIRST, first)
+        .put(SECOND, second)
+        .put(THIRD, status)
+        .perform();
+}
+
+RM_STATUS RRM_mplGetPathInfo(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_ID* first,
+                             const _RM_MPL_DEVICE_ID* second, _RM_MPL_PATH_INFO* info)
+{
+    return MultipathRequest(GET_PATH_INFO, host, port).put(FIRST, first).put(SECOND, second).get(4, info);
+}
+
+static RM_STATUS remoteMpImportExportPath(const HBA_NAME& host, const HBA_NAME& port, const mplPathList* list,
+                                          const MultipathRow& row)
+{
+    constexpr uint32_t LONGEST_REQUEST = 16383;
+    if (!list)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (list->pathCount > (LONGEST_REQUEST - row.request.size) / sizeof(mplPathEntry))
+        return RM_STATUS_ERROR_BAD_DATA;
+    // An empty list travels with one empty entry.
+    return MultipathRequest(withPaths(row, std::max(list->pathCount, 1u)), host, port)
+        .put(8, list, sizeOf(*list))
+        .perform();
+}
+
+RM_STATUS RRM_mplExportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
+{
+    return remoteMpImportExportPath(host, port, list, EXPORT_PATHS);
+}
+
+RM_STATUS RRM_mplImportPaths(HBA_NAME host, HBA_NAME port, const _RM_MPL_PATH_LIST* list)
+{
+    return remoteMpImportExportPath(host, port, list, IMPORT_PATHS);
+}
+
+// ---- The driver and its host
+
+// What stands behind the driver's status is stored whatever that says.
+template <typename Value>
+static RM_STATUS getRegardless(MultipathRequest& request, Value* value)
+{
+    request.require(value);
+    if (request.exchangeWords() == RM_STATUS_OK)
+        request.readWords(8, value, sizeof *value / sizeof(uint32_t));
+    return request.perform();
+}
+
+RM_STATUS RRM_mplGetAdapterDriverDeviceInstance(HBA_NAME host, HBA_NAME port, int32_t* instance)
+{
+    return getRegardless(MultipathRequest(PORT_INSTANCE, host, port).put(4, &port), instance);
+}
+
+RM_STATUS RRM_mplGetAdapterWwn(HBA_NAME host, HBA_NAME port, int32_t instance, HBA_NAME* name)
+{
+    return getRegardless(MultipathRequest(PORT_NAME, host, port).put(4, &instance), name);
+}
+
+RM_STATUS RRM_IsHostRendlowEnabled(HBA_NAME host, HBA_NAME port, int32_t* enabled, char* version)
+{
+    constexpr size_t WIDTH = 128;
+    MultipathRequest request(DRIVER_KIND, host, port);
+    request.require(enabled && version);
+    if (const RM_STATUS failed = request.exchangeWords())
+        return failed;
+    getRegardless(request, enabled);
+    char text[WIDTH + 1] = {};
+    request.get(12, text, WIDTH);
+    strcpy(version, text);
+    return request.status();
+}
+
+RM_STATUS RRM_getUdevDeviceName(HBA_NAME host, HBA_NAME port, const char* device, char* udevName)
+{
+    constexpr uint32_t SHORTEST = 2, LONGEST_ANSWER = 249;
+    if (!device || !udevName)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    char field[32] = {};
+    const uint32_t length = uint32_t(strnlen(device, sizeof field));
+    if (length < SHORTEST || length == sizeof field)
+        return RM_STATUS_ERROR;
+    memcpy(field, device, length);
+    MultipathRequest request(UDEV_NAME, host, port);
+    if (const RM_STATUS failed = request.put(4, &length).put(8, field, sizeof field).exchangeWords())
+        return failed;
+
+    udevName[0] = 0;
+    uint32_t told = 0;
+    request.get(8, &told);
+    request.require(told >= SHORTEST && told <= LONGEST_ANSWER, RM_STATUS_ERROR);
+    const size_t size = (size_t(told) + 3) & ~size_t(3);
+    if (request.get(12, udevName, size) == RM_STATUS_OK)
+        storeLe<uint32_t>(udevName + size, 0);
+    return request.status();
+}
+
+RM_STATUS RRM_mplGetCfgParam(HBA_NAME host, HBA_NAME port, _RM_MPL_CFG_PARAM* params, uint32_t* count)
+{
+    const auto isPossible = [](uint32_t number) { return number >= 1 && number <= MPL_MAX_CFG_PARAMS; };
+    if (!params || !count)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (!isPossible(*count))
+        return RM_STATUS_ERROR;
+    MultipathRequest request(GET_PARAMETERS, host, port);
+    uint32_t told = 0;
+    request.put(4, count).get(8, &told);
+    request.require(isPossible(told), RM_STATUS_ERROR).require(told <= *count, MPL_TOO_LITTLE_ROOM);
+    if (request.get(12, params, told * sizeof *params) == RM_STATUS_OK)
+        *count = told;
+    return request.status();
+}
+
+RM_STATUS RRM_mplSetCfgParam(HBA_NAME host, HBA_NAME port, uint32_t first, uint32_t second)
+{
+    if (first > UINT8_MAX || second > UINT8_MAX) {
+        trace(TRACE_MULTIPATH, "\nRRM_mplGetCfgParam: Bad hbeat intervals passed in = %d and %d.", int(first),
+              int(second));
+        return RM_STATUS_ERROR;
+    }
+    return MultipathRequest(SET_HEARTBEAT, host, port).put(4, &first).put(8, &second).perform();
+}

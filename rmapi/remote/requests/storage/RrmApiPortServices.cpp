@@ -1,0 +1,65 @@
+#include "rmapi/remote/requests/storage/RrmApiPortServices.h"
+
+#include <algorithm>
+
+#include "rmapi/remote/ct/Request.h"
+
+// ---- Booting
+
+constexpr RequestRow SET_BOOT_BIOS = {{.rule = rule::vendorByteOrUnknown}, 0x118, 128, 112};
+constexpr RequestRow SET_NETBOOT = {{.rule = rule::vendorByte}, 0x12E, 144, 108, {24, 32}};
+
+RM_STATUS RRM_SetBootBiosState(HBA_NAME host, HBA_NAME port, uint32_t state)
+{
+    return Request(SET_BOOT_BIOS, host, port).word(4, state).send();
+}
+
+RM_STATUS RRM_SetNetbootParams(HBA_NAME host, HBA_NAME port, uint32_t method, const char* parameter)
+{
+    constexpr size_t WIDTH = 16;
+    const char* text = parameter ? parameter : "";
+    return Request(SET_NETBOOT, host, port)
+        .require(strnlen(text, WIDTH) < WIDTH)
+        .word(4, method)
+        .text(8, text, WIDTH)
+        .send();
+}
+
+// ---- Priority levels
+
+constexpr RequestStyle LEVELS = {.rule = rule::extendedForm, .type = CT_GS4};
+constexpr RequestRow PRIORITY_LEVELS = {LEVELS, 0x750, 264, 272};
+constexpr uint32_t DRIVER_VALUE = 8, LEVEL_COUNT = 12, LEVEL_VALUES = 24;
+
+static RM_STATUS readLevels(Request& request, _RM_PRIORITY_LEVEL_LIST& list)
+{
+    const RM_STATUS status = request.send();
+    // These are the fabric's failures: the driver's value is known all the same.
+    if (status == RM_STATUS_ERROR_LEVEL_PRIORITY_BY_SWITCH || status == RM_STATUS_ERROR_LINK_DOWN) {
+        ByteReader reply = request.answer(DRIVER_VALUE);
+        if (const uint32_t value = reply.u32be(); reply.ok())
+            list.driverValue = value;
+    }
+    uint32_t count = 0;
+    request.readWord(LEVEL_COUNT, &count);
+    count = std::min<uint32_t>(count, std::size(list.levels));
+    if (count)
+        request.readBytes(LEVEL_VALUES, list.levels, count * sizeof *list.levels);
+    if (const RM_STATUS failed = request.readWord(DRIVER_VALUE, &list.driverValue))
+        return failed;
+    list.levelCount = count;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_GetPriorityLevelList(HBA_NAME host, HBA_NAME port, _RM_PRIORITY_LEVEL_LIST* list)
+{
+    Request request(PRIORITY_LEVELS, host, port);
+    if (const RM_STATUS failed = request.require(list).status())
+        return failed;
+    const RM_STATUS status = readLevels(request, *list);
+    if (status == RM_STATUS_OK)
+        trace(TRACE_REMOTE, "RRM_GetPriorityLevelList returned OK.\n");
+    else
+        trace(TRACE_REMOTE, "RRM_GetPriorityLevelList failed. Status=%d\n", int(status));
+    return status;
+}

@@ -1,0 +1,174 @@
+#include "rmapi/remote/requests/storage/RrmApiScsi.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/ct/Pages.h"
+#include "rmapi/remote/ct/Request.h"
+#include "rmapi/storage/Luns.h"
+
+// ---- The mapping
+
+static RM_STATUS mappingRule(const CtExchange& exchange)
+{
+    const RM_STATUS told = exchange.vendorUnique();
+    const bool isKnown = told == RM_STATUS_ERROR_WWN_FORMAT || told == RM_STATUS_ERROR_TARGET_MODE ||
+                         told == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return isKnown ? exchange.refusal(told) : rule::plain(exchange);
+}
+
+constexpr PagedList MAPPING = {
+    .opcode = 0x161, .countRule = mappingRule, .brokenEntryText = "\nSwapGftmData: Bad Buffer Length. Aborting"};
+
+RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
+{
+    if (!mapping)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    return readPagedList(MAPPING, {host, port}, mapping, SwapRcvdGftmData);
+}
+
+// ---- Commands. A reply holds their data, or the sense data of a check condition.
+
+namespace {
+
+RM_STATUS commandRule(const CtExchange& exchange)
+{
+    constexpr uint8_t CHECK_CONDITION = 0x11;
+    if (exchange.announced() <= CT_GS3_REPLY_DATA)
+        return RM_STATUS_ERROR_BAD_DATA;
+    if (exchange.vendorUnique() == CHECK_CONDITION)
+        return exchange.refusal(RM_STATUS_ERROR_CHECK_CONDITION);
+    return rule::plain(exchange);
+}
+
+// Only a reject of the vendor's without an explanation is a check condition.
+RM_STATUS strictCommandRule(const CtExchange& exchange)
+{
+    const RM_STATUS status = commandRule(exchange);
+    const bool isInForm = exchange.rejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
+    return status == RM_STATUS_ERROR_CHECK_CONDITION && !isInForm ? RM_STATUS(RM_STATUS_ERROR) : status;
+}
+
+struct Command {
+    RequestRow row;
+    uint32_t smallestResponse;
+    RM_STATUS dataCut = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    bool cutsSense = true;  // else sense data that do not fit are an error
+};
+
+constexpr RequestStyle ANY = {.rule = commandRule}, STRICT = {.rule = strictCommandRule};
+constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
+
+// The length word of a list that was cut tells what is needed.
+constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
+constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, SCSI_INQUIRY_SIZE};
+constexpr Command CAPACITY = {{STRICT, 0x164, 144, SHORT_REPLY, {16, 24}}, sizeof(LunCapacity)};
+constexpr Command VIRTUAL_REPORT_LUNS = {{ANY, 0x165, 144}, SCSI_LUN_LIST_LENGTH_SIZE};
+constexpr Command VIRTUAL_INQUIRY = {{ANY, 0x166, 152, SHORT_REPLY, {16, 24}}, SCSI_INQUIRY_SIZE};
+constexpr Command VIRTUAL_CAPACITY = {{ANY, 0x167, 152, SHORT_REPLY, {16, 24}}, sizeof(LunCapacity)};
+
+struct Destination {
+    HBA_NAME host;
+    HBA_NAME port;
+    std::optional<HBA_NAME> virtualPort;
+    HBA_NAME target;
+    std::optional<uint64_t> lun;  // none: the list of all is asked for
+};
+
+struct Buffer {
+    void* bytes;
+    uint32_t size;
+};
+
+uint32_t lengthOfData(const Request& request)
+{
+    return request.exchange().announced() - CT_GS3_REPLY_DATA;
+}
+
+// Gives whole when the data fit, and cut when the buffer took only their beginning. 188 when they fit and are not
+// there.
+RM_STATUS deliver(const Request& request, const Buffer& to, RM_STATUS whole, RM_STATUS cut)
+{
+    ByteReader data = request.answer(4);
+    const uint32_t length = lengthOfData(request);
+    if (length <= to.size && data.left() < length)
+        return RM_STATUS_ERROR_BAD_DATA;
+    const size_t size = std::min<size_t>(data.left(), to.size);
+    memcpy(to.bytes, data.take(size), size);
+    return length <= to.size ? whole : cut;
+}
+
+// A caller whose buffer is large enough by the list's length word takes all of it for LUNs.
+bool isCutOnTheWay(const Request& request, uint32_t room)
+{
+    ByteReader list = request.answer(4);
+    const size_t arrived = list.left();
+    const uint64_t length = uint64_t(list.u32be()) + SCSI_LUN_LIST_HEADER_SIZE;
+    return !list.ok() || (length <= room && arrived < length);
+}
+
+RM_STATUS sendCommand(const Command& command, const Destination& to, const Buffer& response, const Buffer& sense,
+                      const char* builder = __builtin_FUNCTION())
+{
+    Request request(command.row, to.host, to.port, builder);
+    if (const RM_STATUS failed =
+            checkScsiBuffers(response.bytes, response.size, command.smallestResponse, sense.bytes, sense.size))
+        return failed;
+    const uint32_t behindHost = command.row.names.host + sizeof(HBA_NAME);
+    if (to.lun)
+        request.bytes(8, &*to.lun, sizeof *to.lun);
+    if (to.virtualPort)
+        request.name(behindHost, *to.virtualPort);
+    const RM_STATUS status = request.name(behindHost + (to.virtualPort ? sizeof(HBA_NAME) : 0), to.target).send();
+
+    if (status == RM_STATUS_ERROR_CHECK_CONDITION) {
+        if (!command.cutsSense && lengthOfData(request) > sense.size)
+            return RM_STATUS_ERROR;
+        return deliver(request, sense, status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    }
+    if (status != RM_STATUS_OK)
+        return status;
+    if (!to.lun && isCutOnTheWay(request, response.size))
+        return RM_STATUS_ERROR_BAD_DATA;
+    return deliver(request, response, RM_STATUS_OK, command.dataCut);
+}
+
+}  // namespace
+
+RM_STATUS RRM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
+                          void* sense, uint32_t senseSize)
+{
+    return sendCommand(INQUIRY, {host, port, {}, target, lun}, {response, size}, {sense, senseSize});
+}
+
+RM_STATUS RRM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
+                               uint32_t size, void* sense, uint32_t senseSize)
+{
+    return sendCommand(CAPACITY, {host, port, {}, target, lun}, {response, size}, {sense, senseSize});
+}
+
+RM_STATUS RRM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
+                             uint32_t senseSize)
+{
+    return sendCommand(REPORT_LUNS, {host, port, {}, target, {}}, {response, roomOf(size)}, {sense, senseSize});
+}
+
+RM_STATUS RRM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
+                            void* response, uint32_t size, void* sense, uint32_t senseSize)
+{
+    return sendCommand(VIRTUAL_INQUIRY, {host, port, virtualPort, target, lun}, {response, size}, {sense, senseSize});
+}
+
+RM_STATUS RRM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
+                                 void* response, uint32_t size, void* sense, uint32_t senseSize)
+{
+    return sendCommand(VIRTUAL_CAPACITY, {host, port, virtualPort, target, lun}, {response, size}, {sense, senseSize});
+}
+
+RM_STATUS RRM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response,
+                               int32_t size, void* sense, uint32_t senseSize)
+{
+    return sendCommand(VIRTUAL_REPORT_LUNS, {host, port, virtualPort, target, {}}, {response, roomOf(size)},
+                       {sense, senseSize});
+}

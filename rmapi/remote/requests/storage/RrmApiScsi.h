@@ -1,0 +1,19 @@
+// Requests for the mapping of LUNs, and SCSI commands that another host sends for us: the remote side of the calls of
+// RmScsi.h.
+#pragma once
+
+#include "RmScsi.h"
+
+RM_API RM_STATUS RRM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping);
+RM_API RM_STATUS RRM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
+                                 uint32_t size, void* sense, uint32_t senseSize);
+RM_API RM_STATUS RRM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
+                                      uint32_t size, void* sense, uint32_t senseSize);
+RM_API RM_STATUS RRM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size,
+                                    void* sense, uint32_t senseSize);
+RM_API RM_STATUS RRM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
+                                   void* response, uint32_t size, void* sense, uint32_t senseSize);
+RM_API RM_STATUS RRM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
+                                        uint64_t lun, void* response, uint32_t size, void* sense, uint32_t senseSize);
+RM_API RM_STATUS RRM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
+                                      void* response, int32_t size, void* sense, uint32_t senseSize);
