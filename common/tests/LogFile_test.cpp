@@ -5,6 +5,8 @@
 #include "common/Files.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/SystemLog.h"
+#include "platform/testing/SystemLog.h"
 #include "platform/testing/TestFolder.h"
 
 static const char BANNER[] = "\n\nVTM VERSION:  14.0.326.24";
@@ -103,4 +105,14 @@ TEST(LogFile, StreamOutlivesAnotherStart)
     const std::string content = contentOf("/tmp/second.log");
     EXPECT_TRUE(content.starts_with(std::string(BANNER) + "\ntwo\nthree" + BANNER + "\n(")) << content;
     EXPECT_TRUE(content.ends_with(", 4")) << content;
+}
+
+TEST(LogFile, SystemLogGetsTheLineWithItsLevel)
+{
+    const sim::SystemLog log;
+    EXPECT_EQ(CRM_SystemLog(LOG_WARNING, "port %d of %s", 3, "%n"), 0u);
+    const auto lines = log.take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_EQ(lines[0].level, LOG_WARNING);
+    EXPECT_EQ(lines[0].text, "port 3 of %n");
 }

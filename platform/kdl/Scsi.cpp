@@ -38,7 +38,8 @@ struct Buffers {
     uint32_t* senseLength;
 };
 
-// A check condition is no failure of the call: it leaves sense data.
+// A check condition is no failure of the call: it leaves sense data. With the setting "unit-attention" targets answer
+// every such command as they do after a reset.
 int send(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* name, uint32_t lun,
          const ScsiCommand& command, const Buffers& buffers)
 {
@@ -46,7 +47,9 @@ int send(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME*
         const Target* target = initiator && name ? findTargetSeenBy(port, initiator->wwn, name->wwn) : nullptr;
         if (!target || target->scsiId < 0)
             return KDL_FAILED;
-        const ScsiAnswer answer = sendScsi(port, *target, lun, command);
+        const ScsiAnswer answer = port.settingNumber("unit-attention", 0)
+                                      ? ScsiAnswer{.status = ScsiStatus::CheckCondition, .sense = resetSense()}
+                                      : sendScsi(port, *target, lun, command);
         const bool good = answer.status == ScsiStatus::Good;
         deliver(buffers.data, buffers.dataLength, answer.data);
         deliver(buffers.sense, buffers.senseLength,
@@ -78,7 +81,7 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
     const uint32_t room = dataLength ? *dataLength : 0;
     const int result =
         send(board, __func__, initiator, target, 0, reportLunsCommand(room), {data, dataLength, sense, senseLength});
-    if (result != KDL_OK)
+    if (result != KDL_OK || (room != 0 && *dataLength == 0))
         return result;
     const bool whole = data && room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;
     return whole ? int{KDL_OK} : KDL_SCSI_TOO_SMALL;

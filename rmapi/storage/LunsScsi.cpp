@@ -204,9 +204,12 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
 
 // ---- Through a virtual port
 
-static bool isDone(int result)
+// For the driver library a check condition is no failure: it leaves sense data, and no others.
+static RM_STATUS statusOf(int result, uint32_t received, uint32_t senseReceived)
 {
-    return result == KDL_OK || result == KDL_SCSI_UNDERRUN;
+    if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
+        return RM_STATUS_ERROR;
+    return received == 0 && senseReceived != 0 ? RM_STATUS_ERROR_CHECK_CONDITION : RM_STATUS_OK;
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
@@ -219,7 +222,7 @@ RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const int result =
         KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, 0, 0, response, &length, sense, &senseLength);
-    return isDone(result) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return statusOf(result, length, senseLength);
 }
 
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
@@ -259,5 +262,5 @@ RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME targ
     const int result = KDL_SendReportLUNsByWWN(board, &virtualPort, &target, response, &length, sense, &senseLength);
     if (result == KDL_SCSI_TOO_SMALL)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    return isDone(result) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return statusOf(result, length, senseLength);
 }

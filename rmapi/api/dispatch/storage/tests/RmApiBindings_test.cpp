@@ -2,9 +2,12 @@
 #include <gmock/gmock.h>
 
 #include "RmBindings.h"
+#include "common/Settings.h"
 #include "platform/adapters/Bindings.h"
+#include "platform/testing/AgentCalls.h"
 #include "platform/testing/EitherHostTest.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/config/driver/DriverParams.h"
 
 namespace {
 
@@ -206,6 +209,47 @@ TEST_F(BindingsOfOneHost, NothingReadsAsBoundThatIsNot)
                 },
         });
     }
+}
+
+TEST_F(BindingsOfOneHost, NothingReadsAsBoundThatAnAgentRefused)
+{
+    const HBA_NAME host = startOtherHost(), name = nameThere(port(0xE200));
+    sim::AgentCalls withStatus(*agent), withStatusZero(*agent, "refuse", "ff 0 0"), unknown(*agent, "refuse", "1 0 0");
+    List list;
+    sim::sweep({
+        .prepare = [&] { EXPECT_EQ(RM_RemoveAllPersistentBindings(host, name), 0u); },
+        .operation =
+            [&] {
+                list = threeBindings(target(port(0xE200), 1));
+                return RM_SetPersistentBinding(host, name, BIND_STORED, list.get());
+            },
+        .check =
+            [&](const sim::Outcome& outcome) {
+                EXPECT_NE(outcome.status, 0u);
+                EXPECT_THAT(column(list, &RM_NodeInfoEntry::nodeState), testing::Each(0x23u));
+                EXPECT_THAT(boundNumbers(host, name, BINDINGS_CONFIGURED), ElementsAre());
+            },
+        .sources = {&withStatus, &withStatusZero, &unknown},
+    });
+}
+
+TEST_F(BindingsOfOneHost, TheWayOfBindingIsWrittenIntoTheDriversFile)
+{
+    const HBA_NAME name = nameOf(port(0xE200));
+    const auto lines = [key = "int frfc" + std::to_string(adapters[port(0xE200)->board].driverInstance)](
+                           const char* automap, const char* method) {
+        return key + "_automap = " + automap + ";\n" + key + "_fcp_bind_method = " + method + ";\n";
+    };
+    initDirPaths();
+    std::filesystem::create_directories("/etc/frfc");
+    std::filesystem::remove(FRFC_CONF_FILE);
+    std::filesystem::create_symlink("frfc/frfc.conf", FRFC_CONF_FILE);
+    ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, lines("1", "2"), 0644));
+
+    EXPECT_EQ(RM_SetBindingSupport(HERE, name, BIND_TO_WWNN), 0u);
+    std::string text;
+    EXPECT_TRUE(readWholeFile(FRFC_CONF_FILE, text));
+    EXPECT_EQ(text, lines("0", "1"));
 }
 
 TEST_F(BindingsOfOneHost, WhatCannotBeReadIsNoList)

@@ -79,6 +79,15 @@ TEST_P(Scsi, ACheckConditionBringsItsSenseData)
     EXPECT_EQ(sense(), withReason("05", "25")) << "no such LUN";
 }
 
+TEST_P(Scsi, ACheckConditionThroughAVirtualPortIsNoAnswer)
+{
+    start({"set 0 unit-attention 1"});
+    EXPECT_EQ(RM_VpScsiInquiry(host, name, VIRTUAL_PORT, ITS_TARGET, 0, data(252), 252, m_sense, 18), 187u);
+    EXPECT_EQ(std::exchange(m_sense[12], 0), 0x29);
+    EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, ITS_TARGET, data(64), 64, m_sense, 18), 187u);
+    EXPECT_EQ(m_sense[12], 0x29);
+}
+
 TEST_P(Scsi, BuffersAreCheckedBeforeAnythingIsSent)
 {
     start();
