@@ -1,15 +1,18 @@
 #include "common/Secrets.h"
 
+#include <algorithm>
 #include <charconv>
 #include <map>
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
+#include "common/Lines.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 
-static bool parseKey(std::string_view text, SecretKey& key)
+static bool parseKey(std::string_view text, std::span<uint8_t> key)
 {
     if (text.size() != 2 * key.size())
         return false;
@@ -22,22 +25,33 @@ static bool parseKey(std::string_view text, SecretKey& key)
     return true;
 }
 
-bool getSecretKey(const char* name, SecretKey& key)
+// By its whole name: to getKeyValue the line of "DownloadKek1" would answer for "DownloadKek1Params" too.
+static std::string textOfKey(const std::string& name)
+{
+    Lines lines;
+    readLines(SECRET_SETTINGS_FILE, lines);
+    const std::string start = name + ':';
+    const auto line = std::ranges::find_if(lines, [&](const std::string& each) { return each.starts_with(start); });
+    return line == lines.end() ? "" : line->substr(start.size(), line->find_first_of("\r\n") - start.size());
+}
+
+bool getSecretKey(const char* name, std::span<uint8_t> key)
 {
     static std::mutex lock;
-    static auto& known = *new std::map<std::string, SecretKey, std::less<>>;  // stays for threads that outlive main
+    static auto& known =
+        *new std::map<std::string, std::vector<uint8_t>, std::less<>>;  // stays for threads that outlive main
 
     std::lock_guard guard(lock);
-    if (auto found = known.find(std::string_view(name)); found != known.end()) {
-        key = found->second;
+    if (auto found = known.find(std::string_view(name)); found != known.end() && found->second.size() == key.size()) {
+        std::ranges::copy(found->second, key.begin());
         return true;
     }
-    char text[256];
-    SecretKey read;
-    if (getKeyValue(SECRET_SETTINGS_FILE, name, text, sizeof text) != RM_STATUS_OK || !parseKey(text, read)) {
+    std::vector<uint8_t> read(key.size());
+    if (!parseKey(textOfKey(name), read)) {
         trace(TRACE_SECURITY, "getSecretKey: no usable %s in %s\n", name, SECRET_SETTINGS_FILE);
         return false;
     }
-    key = known[name] = read;
+    std::ranges::copy(read, key.begin());
+    known[name] = std::move(read);
     return true;
 }

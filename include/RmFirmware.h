@@ -70,6 +70,8 @@ enum RM_DownloadFlag {
     DOWNLOAD_TO_CHIP = 0x8
 };
 
+#define RM_STATUS_CHANGES_WAIT 162u /* a status without a text */
+
 /* Writes a file of the repository of the port's host to the adapter, restarts the adapter as far as that takes, and
  * waits for it; this can last minutes. A host with a read-only root takes the path as it is given.
  * 0: the new firmware runs. It is written too with 247: it runs after a reboot; 162: other changes still wait for a
@@ -91,5 +93,7 @@ RM_API RM_STATUS RM_UpgradeFirmwareW(HBA_NAME host, HBA_NAME passed, HBA_NAME po
 RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
 RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
 RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
+/* To its FCoE chip, by the whole path. */
+RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags);
 
 #endif

@@ -7,6 +7,14 @@
 // lines in the system log. Statuses as RM_DownloadFirmwareA; 5 or 3: the port is not here.
 RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path);
 
+struct RMDL_DownloadRequest {
+    const char* path;
+    uint32_t board;
+};
+// The same for whoever holds the semaphores, without the system log. 193 without a request.
+RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request);
+RM_STATUS RMDL_VerifyFirmware();  // 0; see Verification.h
+
 struct RMDL_ResetRequest {
     uint32_t board;
     uint32_t control;  // carried, not interpreted

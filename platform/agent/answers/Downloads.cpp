@@ -1,34 +1,67 @@
-// Firmware downloads: they find their file or not, and end at once. The adapter keeps the firmware that it has.
+// Firmware downloads, from the repository to the adapters of this host.
 #include <unistd.h>
 
+#include <map>
+
+#include "RmFirmware.h"
+#include "common/Settings.h"
 #include "platform/agent/Handlers.h"
 #include "platform/agent/answers/Repository.h"
 #include "rmapi/diag/Diagnostics.h"
 
 namespace agent {
 
-static bool isInRepository(const std::string& name)
+// Empty for a name that is none. A host with a read-only root has its files where it is told.
+static std::string pathOf(const std::string& name)
 {
-    return access(repositoryPath(name).c_str(), R_OK) == 0;
+    return IsReadOnlyFS() && name.starts_with('/') ? name : repositoryPath(name);
 }
 
-// 0x123: the file's name stands at byte 56.
-static void download(const Request& request, Reply& reply)
+static RM_STATUS download(HBA_NAME port, const std::string& name)
 {
-    if (!isInRepository(request.text(56)))
-        reply.refuseWith(RM_STATUS_ERROR_OPENING_RESOURCE);
+    return pathOf(name).empty() ? RM_STATUS{RM_STATUS_ERROR_OPENING_RESOURCE}
+                                : LRM_DownloadFirmware(port, name.c_str(), 0);
 }
-static const Handler downloadHandler(0x123, download);
+
+// The older requests have codes of their own, and only for some statuses.
+static void answerWithCode(Reply& reply, RM_STATUS status)
+{
+    constexpr uint8_t FAILED = 0x03;
+    static const std::map<RM_STATUS, uint8_t> CODES = {{207, 0x08}, {150, 0x13}, {149, 0x14},
+                                                       {148, 0x15}, {247, 0x18}, {169, 0x18}};
+    if (status != RM_STATUS_OK && status != RM_STATUS_CHANGES_WAIT)
+        reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
+}
+
+// 0x123: flags at byte 4, the port at 8, the file's name at 56. The FCoE chip's status goes back as it is.
+static void downloadAtOnce(const Request& request, Reply& reply)
+{
+    constexpr uint8_t STATUS_FOLLOWS = 0x17;
+    const uint32_t flags = request.number(4);
+    if (!(flags & DOWNLOAD_TO_CHIP))
+        return answerWithCode(reply, download(request.name(8), request.text(56)));
+    if (const RM_STATUS status = LRM_ZozoviDownload(request.name(8), pathOf(request.text(56)).c_str(), flags)) {
+        reply.refuse(VENDOR_SPECIFIC, 0, STATUS_FOLLOWS);
+        reply.number(4, status);
+    }
+}
+static const Handler downloadHandler(0x123, downloadAtOnce);
+
+// 0x126: the port at byte 16, the file's name at 64.
+static void upgrade(const Request& request, Reply& reply)
+{
+    answerWithCode(reply, download(request.name(16), request.text(64)));
+}
+static const Handler upgradeHandler(0x126, upgrade);
 
 // 0x12C: as a test, whose handle goes back at byte 4. The length of the file's name stands at byte 28, the name at 32.
 static void downloadAsTest(const Request& request, Reply& reply)
 {
-    const std::string name = request.text(32, request.number(28));
-    if (!isInRepository(name))
+    const std::string path = pathOf(request.text(32, request.number(28)));
+    if (access(path.c_str(), R_OK) != 0)
         return reply.refuseWith(RM_STATUS_ERROR_OPENING_RESOURCE);
     uint32_t handle = 0;
-    if (const RM_STATUS status =
-            _IntDiagDownloadFW(request.name(8), repositoryPath(name).c_str(), request.number(24), &handle))
+    if (const RM_STATUS status = _IntDiagDownloadFW(request.name(8), path.c_str(), request.number(24), &handle))
         return reply.refuseWith(status);
     reply.number(4, handle);
 }

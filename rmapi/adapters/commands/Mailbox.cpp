@@ -453,7 +453,7 @@ static int waitForHostStatus(int board, uint32_t bit, bool& appeared)
 
 int GetAdapterState(int board)
 {
-    enum { NO_MAILBOX = 1, READY = 2, NO_FIRMWARE = 3 };
+    enum { NO_MAILBOX = 1, NO_FIRMWARE = 3 };
     bool mailbox = false, firmware = false;
     int failed = waitForHostStatus(board, KDL_HOST_STATUS_MAILBOX_READY, mailbox);
     if (!failed && mailbox)
@@ -462,7 +462,7 @@ int GetAdapterState(int board)
         failed = CheckPostStatus(board);
     if (failed)
         return failed;
-    return !mailbox ? NO_MAILBOX : firmware ? READY : NO_FIRMWARE;
+    return !mailbox ? NO_MAILBOX : firmware ? ADAPTER_READY : NO_FIRMWARE;
 }
 
 int CheckPostStatus(int board)

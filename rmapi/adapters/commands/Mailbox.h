@@ -53,15 +53,18 @@ enum MailboxCommand : uint8_t {
     MBX_DUMP_MEMORY = 0x17,
     MBX_RESTART = 0x1A,
     MBX_UPDATE_CONFIG = 0x1B,
+    MBX_LOAD_PROGRAM = 0x1C,
     MBX_DELETE_LOAD_ENTRY = 0x1D,
     MBX_BEACON = 0x2A,
     MBX_WRITE_VOLATILE = 0x32,
     MBX_READ_FRU = 0x35,
     MBX_BUS_LOOPBACK = 0x84,
+    MBX_LOAD_AREA = 0x81,
     MBX_READ_TOPOLOGY = 0x95,
     MBX_LOCAL_ADDRESS = 0x98,
     MBX_SLI_CONFIG = 0x9B,
     MBX_EXPANSION_ROM = 0x9C,
+    MBX_SECURITY = 0xF9,
 };
 
 enum MailboxStatus : uint16_t {
@@ -146,6 +149,7 @@ int SetPolledMode(int board);  // MBX_REGISTER_WRITE_FAILED
 // 2: up and ready, 1: its mailbox is not, 3: its firmware is not. Otherwise the result of CheckPostStatus or
 // MBX_REGISTER_READ_FAILED.
 int GetAdapterState(int board);
+constexpr int ADAPTER_READY = 2;
 int CheckPostStatus(int board);  // of the power-on self test: MBX_SELF_TEST_FAILED, MBX_MEMORY_READ_FAILED
 
 // Segment and offset as a linear address.

@@ -11,13 +11,17 @@
 
 // ---- words of a file
 
+uint32_t readImageWords(FILE* file, void* words, size_t size)
+{
+    const size_t read = fread(words, 1, size, file);
+    memset(static_cast<uint8_t*>(words) + read, 0, size - read);
+    SwapDataBlock(words, words, static_cast<uint32_t>(size));
+    return read == size ? 0 : feof(file) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
+}
+
 static bool readWord(FILE* file, uint32_t& word)
 {
-    uint8_t bytes[4];
-    if (fread(bytes, sizeof bytes, 1, file) != 1)
-        return false;
-    word = loadBe<uint32_t>(bytes);
-    return true;
+    return readImageWords(file, &word, sizeof word) == 0;
 }
 
 uint32_t GetImageType(FILE* file)
@@ -32,7 +36,6 @@ uint32_t GetImageType(FILE* file)
 
 uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
 {
-    constexpr off_t PROGRAM_ID = 624;
     constexpr struct {
         uint8_t id;
         uint32_t family;
@@ -45,7 +48,7 @@ uint32_t GetAbsImageType(FILE* file, uint8_t* variant)
         {0xE0, 0xFE00}, {0xEA, 0xFE00}, {0xEB, 0xFE00}, {0xF0, 0xF0E5}, {0xF1, 0xF0E5},
     };
     uint32_t word = 0;
-    if (fseeko(file, PROGRAM_ID, SEEK_SET) != 0 || !readWord(file, word))
+    if (fseeko(file, KERNEL_ID_OFFSET, SEEK_SET) != 0 || !readWord(file, word))
         return IMAGE_FILE_ERROR;
     const uint8_t id = static_cast<uint8_t>(word >> 16);
     if (variant && (id == 0xC0 || id == 0xE0))
@@ -74,20 +77,33 @@ uint32_t ReadPRGImageHeader(FILE* file, uint8_t header[48])
     return 0;
 }
 
-ProgramWalker::ProgramWalker(FILE* file, uint64_t start) : m_file(file), m_next(start), m_end(0)
+ProgramWalker::ProgramWalker(FILE* file, uint64_t start, uint64_t end) : m_file(file), m_next(start), m_end(0)
 {
     if (fseeko(file, 0, SEEK_END) == 0)
-        m_end = static_cast<uint64_t>(std::max<off_t>(ftello(file), 0));
+        m_end = std::min(end, static_cast<uint64_t>(std::max<off_t>(ftello(file), 0)));
+    else
+        m_failure = IMAGE_FILE_ERROR;
+}
+
+// The length is 0 where no program follows.
+uint32_t ProgramWalker::read(Image_header& header)
+{
+    header = {};
+    if (m_next >= m_end || m_end - m_next < sizeof header.length)
+        return 0;
+    if (fseeko(m_file, static_cast<off_t>(m_next), SEEK_SET) != 0 ||
+        ReadPRGImageHeader(m_file, reinterpret_cast<uint8_t*>(&header)) == IMAGE_FILE_ERROR)
+        return IMAGE_FILE_ERROR;
+    if (header.length & NO_LENGTH)
+        header.length = 0;
+    return header.length && (header.length < sizeof header || header.length > m_end - m_next) ? IMAGE_END_OF_FILE : 0;
 }
 
 bool ProgramWalker::next(Image_header& header)
 {
-    uint8_t words[sizeof header];
-    if (m_next >= m_end || fseeko(m_file, static_cast<off_t>(m_next), SEEK_SET) != 0 ||
-        ReadPRGImageHeader(m_file, words) != 0)
-        return false;
-    memcpy(&header, words, sizeof header);
-    if (header.length < sizeof header || header.length > m_end - m_next)
+    if (!m_failure)
+        m_failure = read(header);
+    if (m_failure || header.length == 0)
         return false;
     m_offset = m_next;
     m_next += header.length;
@@ -122,11 +138,14 @@ uint32_t ValidateFileChecksum(FILE* file, unsigned lastIndex)
 {
     const off_t position = ftello(file);
     Checksum checksum;
-    for (uint64_t i = 0; i <= lastIndex; ++i) {
-        uint32_t word = 0;
-        if (!readWord(file, word))
+    uint32_t block[4096];
+    for (uint64_t left = uint64_t{lastIndex} + 1; left;) {
+        const size_t count = static_cast<size_t>(std::min<uint64_t>(left, std::size(block)));
+        if (readImageWords(file, block, count * sizeof block[0]))
             return IMAGE_CHECKSUM_READ;
-        checksum.add(word);
+        for (size_t i = 0; i < count; ++i)
+            checksum.add(block[i]);
+        left -= count;
     }
     return fseeko(file, position, SEEK_SET) == 0 ? checksum.result() : IMAGE_FILE_ERROR;
 }

@@ -13,6 +13,21 @@ constexpr uint32_t IMAGE_FILE_ERROR = 0xFFF90001;
 constexpr uint32_t IMAGE_END_OF_FILE = 0xFFF90002;
 constexpr uint32_t IMAGE_CHECKSUM = 0xFFF80000;
 constexpr uint32_t IMAGE_CANNOT_OPEN = 0xFFFA0000;
+constexpr uint32_t IMAGE_WRONG_BASE = 0xFFF90004;
+constexpr uint32_t IMAGE_UNKNOWN_PROGRAM = 0xFFF70000;
+constexpr uint32_t IMAGE_INCOMPATIBLE = 0xFFF70001;
+constexpr uint32_t IMAGE_TOO_NEW = 0xFFF70002;
+constexpr uint32_t IMAGE_NO_ROOM = 0xFFF60000;
+constexpr uint32_t KERNEL_VERSION_UNREADABLE = 0xFFEE0000;
+constexpr uint32_t FLASH_STUCK = 0xFFEC0000;  // the adapter does not get on with erasing or writing
+constexpr uint32_t IMAGE_NOT_SIGNED = 0xFFEB0000;
+constexpr uint32_t IMAGE_BAD_SIGNATURE = 0xFFEA0000;  // as the adapter has found
+constexpr uint32_t IMAGE_UNKNOWN_KIND = 6;
+
+constexpr bool isInternalCode(uint32_t result)
+{
+    return result >> 24 == 0xFF;
+}
 
 constexpr uint32_t NOP_IMAGE_TYPE = 0xE1A00000;
 enum AifKind : uint32_t {
@@ -61,6 +76,8 @@ struct ProgramId {
     uint32_t words[2];
 
     uint8_t type() const { return uint8_t(words[0] >> 24); }
+    uint8_t family() const { return uint8_t(words[0] >> 16); }  // and kind: what it was built for
+    bool operator==(const ProgramId&) const = default;
 };
 
 struct Image_header {
@@ -82,6 +99,11 @@ struct LoadListEntry {
     char description[24];
 };
 static_assert(sizeof(LoadListEntry) == 48);
+
+// The next words of a file, in the host's order; what is missing is zero. 0, IMAGE_END_OF_FILE or IMAGE_FILE_ERROR.
+uint32_t readImageWords(FILE* file, void* words, size_t size);
+
+constexpr uint32_t KERNEL_ID_OFFSET = 624;  // in the file of a whole-adapter image
 
 enum ImageShape : uint32_t { IMAGE_ABSOLUTE = 1, IMAGE_RELATIVE = 2 };
 // By the file's first word; its position stays.
@@ -111,17 +133,25 @@ RM_API int GetProgramDescription(int board, short fromFlash, LoadListEntry* entr
 RM_API void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short length);
 RM_API void setOnline(int board);
 
-// Walks relative programs that lie back to back in a file, each as long as its first word says. The walk ends quietly
-// at erased space, at the end of the file and at a length that cannot be a program's.
+constexpr uint32_t NO_LENGTH = 0x80000000;  // a word with this bit is erased space, or a pad
+
+// Walks relative programs that lie back to back in a file, each as long as its first word says, up to an end or that of
+// the file. The walk also ends at a word that is no length, at 0, and at a program that cannot be one.
 class ProgramWalker {
 public:
-    ProgramWalker(FILE* file, uint64_t start);
+    ProgramWalker(FILE* file, uint64_t start, uint64_t end = UINT64_MAX);
     bool next(Image_header& header);
     uint64_t offset() const { return m_offset; }  // of the program that next() returned
+    // Once it has ended: IMAGE_END_OF_FILE for a program that is shorter than its header or reaches beyond the end,
+    // IMAGE_FILE_ERROR, else 0.
+    uint32_t failure() const { return m_failure; }
 
 private:
+    uint32_t read(Image_header& header);
+
     FILE* m_file;
     uint64_t m_offset = 0;
     uint64_t m_next;
     uint64_t m_end;
+    uint32_t m_failure = 0;
 };

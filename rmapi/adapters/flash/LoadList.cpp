@@ -25,7 +25,7 @@ class Walk {
 public:
     Walk(int board, const Chain& chain, uint32_t cursor = 0) : m_board(board), m_chain(chain), m_cursor(cursor) {}
 
-    uint32_t next(LoadListEntry* entry);
+    uint32_t next(LoadListEntry* entry, bool described = true);
     uint32_t cursor() const { return m_cursor; }  // where another walk can go on
 
 private:
@@ -44,7 +44,7 @@ private:
     std::vector<uint32_t> m_passed;
 };
 
-uint32_t Walk::next(LoadListEntry* entry)
+uint32_t Walk::next(LoadListEntry* entry, bool described)
 {
     if (m_cursor == 0) {
         if (const int failed = DumpMemory(m_board, &m_cursor, m_chain.head, 1))
@@ -64,7 +64,7 @@ uint32_t Walk::next(LoadListEntry* entry)
             continue;
         std::copy_n(node, std::size(entry->words), entry->words);
         entry->id = {id[0], id[1]};
-        return static_cast<uint32_t>(GetProgramDescription(m_board, m_chain.inFlash, entry));
+        return described ? static_cast<uint32_t>(GetProgramDescription(m_board, m_chain.inFlash, entry)) : 0;
     }
     m_cursor = m_chain.head;
     return END_OF_CHAIN;
@@ -101,6 +101,16 @@ uint32_t ReadFlashLoadList(int board, LoadList* list)
 uint32_t ReadRamLoadList(int board, LoadList* list)
 {
     return readList(board, RAM, list);
+}
+
+uint32_t readFlashIds(int board, std::vector<ProgramId>& ids)
+{
+    Walk walk(board, FLASH);
+    ids.clear();
+    for (LoadListEntry entry;; ids.push_back(entry.id)) {
+        if (const uint32_t outcome = walk.next(&entry, false); outcome != FILLED)
+            return outcome == END_OF_CHAIN ? 0 : outcome;
+    }
 }
 
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor)

@@ -1,6 +1,8 @@
 // The programs in an older adapter's flash and RAM, chained in its memory.
 #pragma once
 
+#include <vector>
+
 #include "rmapi/adapters/flash/Images.h"
 
 constexpr uint32_t LOAD_LIST_ENTRIES = 20;
@@ -16,6 +18,8 @@ struct LoadList {
 // chain comes back to a node that it has passed.
 uint32_t ReadFlashLoadList(int board, LoadList* list);
 uint32_t ReadRamLoadList(int board, LoadList* list);
+// The same for the ids alone, however many there are.
+uint32_t readFlashIds(int board, std::vector<ProgramId>& ids);
 // 0 with the next entry, 1 empty chain, 2 end, or a read error. The cursor starts at 0. It does not know what it has
 // passed: whoever walks on bounds the number of steps.
 uint32_t GetNextFlashEntry(int board, LoadListEntry* entry, uint32_t* cursor);

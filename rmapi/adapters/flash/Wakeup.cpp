@@ -6,7 +6,6 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/LoadList.h"
@@ -83,25 +82,33 @@ uint32_t IsWakeupImage(int board, const ProgramId* id)
 {
     WakeupRecord record;
     if (const uint32_t failed = ReadWakeupParms(board, &record))
-        return failed == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failed;  // 1 would say yes
+        return neverOne(failed);
     const ProgramId* slot = slotOf(record, id->type());
     return slot && slot->words[0] == id->words[0];
 }
 
 // ---- changing it
 
-// Puts the program into its slots. A boot BIOS is also copied into the expansion ROM of the adapters that have one.
-static uint32_t enter(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
+static bool goesIntoExpansionRom(int board, const ProgramId& id)
+{
+    return id.type() == PROGRAM_BOOT_BIOS && hasExpansionRom(board);
+}
+
+bool enterProgram(int board, const ProgramId& id, WakeupRecord& record)
 {
     ProgramId* slot = slotOf(record, id.type());
-    if (!slot)
-        return WAKEUP_NO_SLOT;
-    *slot = id;
-    if (id.type() == PROGRAM_BOOT_BIOS && hasExpansionRom(board)) {
+    if (slot)
+        *slot = id;
+    if (goesIntoExpansionRom(board, id))
         record.expansionRom = id;
-        processLoadExpRom(board, &record, noUpdate);
-    }
-    return 0;
+    return slot;
+}
+
+static uint32_t enter(int board, const ProgramId& id, WakeupRecord& record, bool noUpdate)
+{
+    if (!enterProgram(board, id, record))
+        return WAKEUP_NO_SLOT;
+    return goesIntoExpansionRom(board, id) ? processLoadExpRom(board, &record, noUpdate) : 0;
 }
 
 uint32_t UpdateWakeupParms(int board, const ProgramId* id)
@@ -133,42 +140,34 @@ uint32_t DisableBootBios(int board)
     return writeRecord(board, record, __func__);
 }
 
-// Where the first program of an image lies in its file; 0: it holds none.
-static uint64_t firstProgram(int board, const Aif_header& header)
+bool enterProgramsOfImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record)
 {
-    constexpr uint32_t SMALL = 0x20000, LARGE = 0x40000;  // load bases, and sizes of what may stand before programs
-    if (header.imagebase == 0 && uint64_t{header.rosize} + header.rwsize <= SMALL)
-        return 0;
-    if (header.imagebase == SMALL || header.imagebase == LARGE)
-        return sizeof header;
-    const uint32_t family = AdapterFamily(board);
-    return (family == 0xF980 || family == 0xF098 ? LARGE : SMALL) + sizeof header;
+    const uint64_t size = uint64_t{header.rosize} + header.rwsize;
+    if (header.imagebase == 0 && size <= FLASH_BASE)
+        return false;
+    const bool onlyPrograms = header.imagebase == FLASH_BASE || header.imagebase == LARGE_FLASH_BASE;
+    ProgramWalker programs(file, sizeof header + (onlyPrograms ? 0 : flashBase), sizeof header + size);
+    bool any = false;
+    for (Image_header program; programs.next(program);) {
+        if (ProgramId* slot = slotOf(record, program.id.type())) {
+            *slot = program.id;
+            any = true;
+        }
+    }
+    return any;
 }
 
 uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecord* record)
 {
     WakeupRecord found;
     if (const uint32_t failed = ReadWakeupParms(board, &found))
-        return failed;
-    uint8_t bytes[sizeof *header];
-    if (fread(bytes, sizeof bytes, 1, file) != 1)
+        return neverOne(failed);
+    if (readImageWords(file, header, sizeof *header))
         return IMAGE_FILE_ERROR;
-    SwapDataBlock(header, bytes, sizeof bytes);
-
-    const uint64_t first = firstProgram(board, *header);
-    if (first == 0)
+    if (!enterProgramsOfImage(file, *header, flashBaseOf(AdapterFamily(board)), found))
         return 0;
-    bool any = false;
-    Image_header program;
-    for (ProgramWalker programs(file, first); programs.next(program);) {
-        if (ProgramId* slot = slotOf(found, program.id.type())) {
-            *slot = program.id;
-            any = true;
-        }
-    }
-    if (any)
-        *record = found;
-    return any;
+    *record = found;
+    return 1;
 }
 
 // ---- expansion ROM

@@ -1,6 +1,7 @@
 // Which programs an older adapter starts with, its boot BIOS, and its configuration regions.
 #pragma once
 
+#include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/Images.h"
 
 // Configuration region 4.
@@ -13,6 +14,8 @@ struct WakeupRecord {
     ProgramId sli3;
     ProgramId sli4;
     ProgramId expansionRom;
+
+    bool operator==(const WakeupRecord&) const = default;
 };
 static_assert(sizeof(WakeupRecord) == 60);
 
@@ -29,12 +32,31 @@ struct BootBiosImages {
 };
 
 constexpr uint32_t WAKEUP_NO_SLOT = 0xFFF10000;
-constexpr uint32_t EXPANSION_ROM_STUCK = 0xFFEC0000;
+constexpr uint32_t EXPANSION_ROM_STUCK = FLASH_STUCK;
+
+// For functions to whom 1 is an answer: a busy driver's failure is 1, too.
+constexpr uint32_t neverOne(uint32_t failure)
+{
+    return failure == 1 ? static_cast<uint32_t>(MBX_READ_FAILED) : failure;
+}
+
+// Where the programs begin in the flash of the oldest adapters.
+constexpr uint32_t FLASH_BASE = 0x20000, LARGE_FLASH_BASE = 0x40000;
+constexpr uint32_t flashBaseOf(uint32_t family)
+{
+    return family == 0xF980 || family == 0xF098 ? LARGE_FLASH_BASE : FLASH_BASE;
+}
+
+// These change only the record, and tell whether they have set a slot. The image is the first of its file, and for an
+// adapter whose programs begin at this base.
+bool enterProgram(int board, const ProgramId& id, WakeupRecord& record);
+bool enterProgramsOfImage(FILE* file, const Aif_header& header, uint32_t flashBase, WakeupRecord& record);
 
 // Results are 0, an error of the mailbox (Mailbox.h) or what a comment names. The caller holds the port's semaphore.
 uint32_t ReadWakeupParms(int board, WakeupRecord* record);
 uint32_t IsWakeupImage(int board, const ProgramId* id);  // 1 yes, 0 no, or an error: only 1 counts
 // Makes a program the one of its type that the adapter starts with; WAKEUP_NO_SLOT for types that it never starts with.
+// A boot BIOS is also copied into the expansion ROM, where there is one, which may fail too.
 uint32_t UpdateWakeupParms(int board, const ProgramId* id);
 // The same in the caller's record only, which UpdateAbsWakeupParms writes; test programs change nothing.
 uint32_t UpdateTempWakeupParms(int board, const ProgramId* id, WakeupRecord* record);

@@ -4,9 +4,8 @@
 #include <thread>
 
 #include "RmPortControl.h"
+#include "common/Log.h"
 #include "rmapi/remote/requests/SpecialRequests.h"
-
-using namespace std::chrono_literals;
 
 RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
@@ -21,14 +20,15 @@ bool isRestarting(RM_STATUS status)
            status == RM_STATUS_ERROR_OOB_TIMEOUT;
 }
 
-RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds)
+RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds, const AdapterQuestions& questions)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
-    std::this_thread::sleep_for(500ms);
-    RM_STATUS status = RM_QueryHBA(host, port);
-    while (status != RM_STATUS_OK && std::chrono::steady_clock::now() + 1s < end) {
-        std::this_thread::sleep_for(1s);
-        status = RM_QueryHBA(host, port);
+    for (auto pause = questions.first;; pause = questions.between) {
+        std::this_thread::sleep_for(pause);
+        const RM_STATUS status = RM_QueryHBA(host, port);
+        if (questions.line)
+            trace(TRACE_ADAPTER, questions.line, status);
+        if (status == RM_STATUS_OK || std::chrono::steady_clock::now() + questions.between >= end)
+            return status;
     }
-    return status;
 }

@@ -11,6 +11,7 @@
 // whatever host was named. A layer that gives a fixed status is named by it (RM_STATUS in place of a function).
 #pragma once
 
+#include <chrono>
 #include <type_traits>
 
 #include "RmHost.h"
@@ -61,6 +62,10 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
 
 // An adapter that restarts loses its reply: these statuses say so.
 bool isRestarting(RM_STATUS status);
-// Half a second later, asks once a second whether the adapter answers again; begins no question after so many seconds.
-// The last answer, 0 when it does.
-RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds);
+struct AdapterQuestions {
+    std::chrono::milliseconds first{500};  // the pause before it
+    std::chrono::milliseconds between{1000};
+    const char* line = nullptr;  // TRACE_ADAPTER: the status of each
+};
+// Asks whether the adapter answers again; begins no question after so many seconds. The last answer, 0 when it does.
+RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds, const AdapterQuestions& questions = {});

@@ -9,6 +9,7 @@
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
 #include "rmapi/remote/requests/RrmApiBoot.h"
 #include "rmapi/remote/requests/RrmApiLinks.h"
+#include "rmapi/remote/requests/RrmApiFirmware.h"
 #include "rmapi/remote/requests/RrmApiNames.h"
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"
 #include "rmapi/remote/requests/RrmApiParams.h"

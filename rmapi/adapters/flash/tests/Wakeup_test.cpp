@@ -11,11 +11,6 @@
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/flash/LoadList.h"
 
-bool operator==(const ProgramId& a, const ProgramId& b)
-{
-    return a.words[0] == b.words[0] && a.words[1] == b.words[1];
-}
-
 namespace {
 
 constexpr ProgramId NONE{};
@@ -220,8 +215,10 @@ TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
         size_t place;
         uint32_t result;
     } rows[] = {
-        {0xF900, 0x20000, 0, 128, 1},     {0xF900, 0x40000, 0, 128, 1},     {0xF900, 0, 0x20001, 0x20080, 1},
-        {0xF900, 0x10000, 0, 0x20080, 1}, {0xF980, 0x10000, 0, 0x40080, 1}, {0xF900, 0, 0x20000, 0x20080, 0},
+        {0xF900, 0x20000, 144, 128, 1},         {0xF900, 0x40000, 144, 128, 1},
+        {0xF900, 0, 0x20090, 0x20080, 1},       {0xF900, 0x10000, 0x20090, 0x20080, 1},
+        {0xF980, 0x10000, 0x40090, 0x40080, 1}, {0xF900, 0, 0x20000, 0x20080, 0},
+        {0xF900, 0x20000, 44, 128, 0},  // they lie behind the image
     };
     sim::Port& adapter = port(0xF900);
     for (const auto& row : rows) {
@@ -241,7 +238,7 @@ TEST_F(Wakeup, ProgramsOfAnImageMakeARecord)
     }
     WakeupRecord record{};
     Aif_header header;
-    const ImageFile none(0x20000, 0, 128, {TEST_PROGRAM});
+    const ImageFile none(0x20000, 48, 128, {TEST_PROGRAM});
     EXPECT_EQ(BuildWakeupParms(plain->board, none.file.get(), &header, &record), 0u);
     EXPECT_EQ(BuildWakeupParms(plain->board, std::unique_ptr<FILE, int (*)(FILE*)>(tmpfile(), fclose).get(), &header,
                                &record),

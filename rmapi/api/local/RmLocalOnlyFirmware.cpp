@@ -1,0 +1,116 @@
+// The calls for firmware that never leave this host.
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+#include <climits>
+
+#include "RmFirmware.h"
+#include "common/FilesLinks.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/firmware/Download.h"
+#include "rmapi/firmware/Repository.h"
+#include "rmapi/firmware/Verification.h"
+#include "rmapi/firmware/chip/ChipFirmware.h"
+
+// ---- Verification
+
+RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path)
+{
+    return verifyFirmware(port, path,
+                          {.feature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
+                           .attributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
+                           .readerFailed = "[VerifyFirmwareA] GetSra != RM_STATUS_OK: "});
+}
+
+RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path)
+{
+    uint32_t type = 0, length = 0;
+    return MapZozoviFwDownloadStatus(VerifyZozoviFirmwareFile(path, &type, &length));
+}
+
+RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path)
+{
+    return RM_VerifyZozoviFirmwareFileA(path);
+}
+
+// ---- Import
+
+static RM_STATUS importFailed(const char* what, RM_STATUS status)
+{
+    rm_printf("RM_ImportHBAFileUNIX: error %s", what);
+    return status;
+}
+
+static RM_STATUS readSource(const char* path, std::string& content)
+{
+    const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    struct stat status;
+    if (!file)
+        return RM_STATUS_ERROR;
+    if (fstat(file.get(), &status) != 0)
+        return importFailed("calling fstat", RM_STATUS_ERROR);
+    try {
+        if (!S_ISREG(status.st_mode) || !readWholeFile(file.get(), content, INT_MAX))
+            return importFailed("reading fSrc", RM_STATUS_ERROR_READING_RESOURCE);
+    } catch (const std::bad_alloc&) {
+        return importFailed("failed to allocate buffer", RM_STATUS_ERROR_BUFFER_ALLOC);
+    }
+    return RM_STATUS_OK;
+}
+
+// The management groups write there too, whatever the caller's mask says.
+static bool makeRepository()
+{
+    constexpr mode_t MODE = 0770;
+    std::string path = clientRepository;
+    path.erase(path.find_last_not_of('/') + 1);
+    if (!makeDirectoryWithoutForeignLinks(path, MODE))
+        return errno == EEXIST;
+    const Descriptor made = openWithoutForeignLinks(path, O_RDONLY | O_DIRECTORY);
+    return made && fchmod(made.get(), MODE) == 0;
+}
+
+RM_STATUS RM_ImportHBAFileUNIX(const char* path)
+{
+    std::string copy, content;
+    if (const RM_STATUS refused = repositoryPathOf(path, copy); refused || copy == path)
+        return refused;
+    if (const RM_STATUS failed = readSource(path, content))
+        return failed;
+    if (!makeRepository())
+        return importFailed("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
+    if (!replaceFile(copy.c_str(), content))
+        return importFailed("opening fDst", RM_STATUS_ERROR_OPENING_RESOURCE);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RM_ImportHBAFileA(const char* path)
+{
+    return RM_ImportHBAFileUNIX(path);
+}
+
+RM_STATUS RM_ImportHBAFileW(const char*)
+{
+    return RM_STATUS_OK;
+}
+
+// ---- Download
+
+RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path)
+{
+    if (!path)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    trace(TRACE_ADAPTER, "[RM_LocalDownloadFirmwareW] Filename: '%s'\n", path);
+    if (RizGetBoardNumber(&port) < 0)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    return RMDL_DownloadFirmware(&port, path);
+}
+
+RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path)
+{
+    trace(TRACE_ADAPTER, "Filename not converted to single-byte: '%s'\n", path ? path : "");
+    return RM_LocalDownloadFirmware(port, path);
+}

@@ -1,0 +1,392 @@
+#include "rmapi/firmware/Areas.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/Keys.h"
+#include "rmapi/firmware/checks/Compatibility.h"
+#include "rmapi/firmware/checks/ImageFamilies.h"
+
+static bool isLeftOut(uint32_t result)
+{
+    return result == IMAGE_INCOMPATIBLE || result == IMAGE_UNKNOWN_PROGRAM;
+}
+
+// ---- The pass before anything changes
+
+static uint32_t checkPrograms(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
+{
+    bool enough = false;
+    ProgramWalker programs = programsOf(file, image);
+    for (Image_header header; programs.next(header);) {
+        if (const uint32_t damaged = checkProgramIsWhole(file, programs.offset(), header))
+            return damaged;
+        const uint32_t refused = checkProgramFits(rules, file, programs.offset(), header);
+        if (refused && !isLeftOut(refused))
+            return refused;
+        // Written over the old programs, an image without firmware would leave the adapter without any.
+        enough = enough || (!refused && (robust || header.id.type() == PROGRAM_FIRMWARE));
+    }
+    return programs.failure() ? programs.failure() : enough ? 0 : IMAGE_INCOMPATIBLE;
+}
+
+static uint32_t checkIsWhole(FILE* file, const AbsoluteImage& image, int checksumKind)
+{
+    if (const uint32_t failed = checkLength(file, image.offset + image.size(checksumKind)))
+        return failed;
+    return checksumKind == WITH_CHECKSUMS && checksumOf(file, image.offset, image.size(checksumKind)) ? IMAGE_CHECKSUM
+                                                                                                      : 0;
+}
+
+static uint32_t checkBootArea(uint32_t family, FILE* file, const AbsoluteImage& image)
+{
+    if (family != FAMILY_QUENOR)
+        return 0;
+    return seekTo(file, image.body()) ? ValidatePellixOrQuenorBootProgId(file, family) : IMAGE_FILE_ERROR;
+}
+
+static uint32_t checkContents(const FitRules& rules, FILE* file, const AbsoluteImage& image, bool robust)
+{
+    const bool programs = image.header.zinit_br == FILE_TYPE_DWC;
+    // What lies behind the area is not erased, and belongs to another.
+    if (!(programs && robust) && image.bodySize() > image.header.Area_Size)
+        return IMAGE_INCOMPATIBLE;
+    if (programs)
+        return checkPrograms(rules, file, image, robust);
+    // An area needs a first piece and a last one: a shorter one could be erased, but not written.
+    if (image.bodySize() <= FlashCommand::PIECE)
+        return IMAGE_END_OF_FILE;
+    return image.header.zinit_br == FILE_TYPE_BWC ? checkBootArea(rules.family, file, image) : 0;
+}
+
+static uint32_t checkFit(const FitRules& rules, FILE* file, const AbsoluteImage& image)
+{
+    uint8_t verdict = rules.oemFlag;
+    return CheckAbsImageFile(static_cast<int>(rules.family), file, &image.header, rules.vpdList.c_str(), &verdict);
+}
+
+// CheckOskeltImageFile has judged the first image, and the others only of a file that is named as a chain.
+static uint32_t checkChain(const FitRules& rules, int fileKind, FILE* file, int checksumKind, bool robust)
+{
+    ImageWalker images(file, checksumKind);
+    for (AbsoluteImage image; images.next(image);) {
+        if (const uint32_t refused = fileKind == KIND_ALL || image.offset == 0 ? 0 : checkFit(rules, file, image))
+            return refused;
+        if (const uint32_t damaged = checkIsWhole(file, image, checksumKind))
+            return damaged;
+        if (const uint32_t refused = checkContents(rules, file, image, robust))
+            return refused;
+    }
+    if (images.end() == ImageWalker::UNREADABLE)
+        return IMAGE_FILE_ERROR;
+    return images.end() == ImageWalker::HEADER_CUT_SHORT ? IMAGE_END_OF_FILE : 0;
+}
+
+// ---- Programs one by one
+
+// Failures that a second try would not mend, as the download is to tell them; 0 for any other.
+static uint32_t finalFailure(int board, uint32_t result)
+{
+    switch (result) {
+        case FLASH_NO_ROOM:
+            return IMAGE_NO_ROOM;
+        case KEY_FAILED:
+            trace(
+                TRACE_ADAPTER,
+                "[ProcessDWCviaPRGs]RM_STATUS_AUTH_STATUS_GENERAL_ERROR (returnStat=0x%x, board=0x%x). Aborting...!\n",
+                result, board);
+            return RM_STATUS_ERROR;
+        case FLASH_BAD_SIGNATURE:
+        case IMAGE_NOT_SIGNED:
+        case IMAGE_FILE_ERROR:
+        case IMAGE_END_OF_FILE:
+        case IMAGE_CHECKSUM:
+        case IMAGE_INCOMPATIBLE:
+        case IMAGE_UNKNOWN_PROGRAM:
+            return result;
+        default:
+            return 0;
+    }
+}
+
+template <typename Download>
+static uint32_t withOneRetry(int board, Download download)
+{
+    for (bool again = false;; again = true) {
+        const uint32_t result = download();
+        if (const uint32_t told = finalFailure(board, result); told || !result)
+            return told;
+        if (again) {
+            trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Download retry failed (board: 0x%x). Returning status 0x%x\n",
+                  board, result);
+            return result;
+        }
+        trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]One PRG failed the download (board: 0x%x). Retrying ...\n", board);
+    }
+}
+
+uint32_t ProcessDWCviaPRGs(int board, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
+                           ProgramList* programList, bool doProgram, uint8_t* securityFlag)
+{
+    const AbsoluteImage image = imageBefore(file, *header);
+    uint32_t first = 0;
+    if (const uint32_t failed = readImageWords(file, &first, sizeof first))
+        return failed;
+    trace(TRACE_ADAPTER, "[ProcessDWCviaPRGs]Break into PRGs - BitMap %08x\n", first);
+
+    bool any = false;
+    ProgramWalker programs = programsOf(file, image);
+    for (Image_header program; programs.next(program);) {
+        const uint32_t result = withOneRetry(board, [&] {
+            if (!seekTo(file, programs.offset()))
+                return IMAGE_FILE_ERROR;
+            return StartRelativeDownload(board, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, true, programList,
+                                         doProgram, securityFlag);
+        });
+        if (result && !isLeftOut(result))
+            return result;
+        any = any || !result;
+    }
+    return programs.failure() ? programs.failure() : any ? 0 : IMAGE_INCOMPATIBLE;
+}
+
+// ---- An area as a whole. Each answer tells the adapter's progress, and the address for the next step.
+
+namespace {
+
+class AreaWriter {
+public:
+    AreaWriter(int board, const AbsoluteImage& image) : m_board(board), m_image(image) {}
+    uint32_t erase();
+    uint32_t write(FILE* file);
+
+private:
+    enum Step : uint8_t { START_ERASE = 1, CONTINUE_ERASE = 2, DATA = 3, LAST_DATA = 4 };
+    enum Progress : uint8_t { ERASE_COMPLETE = 2, WANTS_MORE = 3, DOWNLOAD_COMPLETE = 4 };
+
+    uint32_t issue(FlashCommand& command, Step step, const char* name);
+
+    const int m_board;
+    const AbsoluteImage& m_image;
+    uint8_t m_progress = 0;
+    uint32_t m_address = 0;
+};
+
+uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* name)
+{
+    constexpr size_t PROGRESS = 5, STEP = 6, AREA = 7, ADDRESS_WORD = 2;
+    command.bytes[STEP] = step;
+    command.bytes[AREA] = static_cast<uint8_t>(m_image.header.exit_swi);
+    const uint32_t failed = command.issue(m_board, step >= DATA ? FLASH_BAD_SIGNATURE : 0);
+    if (failed)
+        trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", name, command.status());
+    m_progress = command.bytes[PROGRESS];
+    m_address = command.word(ADDRESS_WORD);
+    return failed;
+}
+
+uint32_t AreaWriter::erase()
+{
+    constexpr std::chrono::minutes LIMIT{2};
+    const auto end = std::chrono::steady_clock::now() + LIMIT;
+    const auto step = [&](Step step, uint32_t address, const char* name) {
+        FlashCommand command(MBX_LOAD_AREA, FLASH_ERASE, address, m_image.header.Area_Size);
+        return issue(command, step, name);
+    };
+    uint32_t failed = step(START_ERASE, m_image.header.imagebase, "StartFlashErase");
+    while (!failed && m_progress != ERASE_COMPLETE)
+        failed = std::chrono::steady_clock::now() > end ? FLASH_STUCK
+                                                        : step(CONTINUE_ERASE, m_address, "ContinueFlashErase,");
+    return failed;
+}
+
+uint32_t AreaWriter::write(FILE* file)
+{
+    const uint32_t base = m_address = m_image.header.imagebase;
+    const uint32_t failed = forEachPiece(m_image.bodySize(), [&](uint32_t offset, uint32_t length, bool last) {
+        const bool first = offset == 0, ends = last && !first;
+        if (!first && m_progress != WANTS_MORE)
+            return FLASH_STUCK;
+        if (m_address != base + offset)
+            rm_printf("Next Address Mismatched!!!\n");
+        FlashCommand command(MBX_LOAD_AREA, FLASH_METHOD | (ends ? FLASH_LAST_PIECE : 0), m_address, length);
+        if (!command.readPiece(file))
+            return IMAGE_FILE_ERROR;
+        return issue(command, ends ? LAST_DATA : DATA,
+                     first  ? "1st CmdDownload,"
+                     : ends ? "CmdEndDownload,"
+                            : "CmdDownload,");
+    });
+    return failed ? failed : m_progress == DOWNLOAD_COMPLETE ? 0 : FLASH_STUCK;
+}
+
+}  // namespace
+
+static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int checksumKind)
+{
+    if (const uint32_t damaged = checkIsWhole(file, image, checksumKind))
+        return damaged;
+    if (!seekTo(file, image.body()))
+        return IMAGE_FILE_ERROR;
+    if (GetAdapterState(board) != ADAPTER_READY)
+        GetAdapterState(board);
+    AreaWriter area(board, image);
+    const uint32_t failed = area.erase();
+    return failed ? failed : area.write(file);
+}
+
+// ---- One image of a chain
+
+int SkipAWC(int board, uint32_t imageFamily)
+{
+    const ImageFamily* row = findImageFamily(AdapterFamily(board));
+    if (!row || row->flash != ImageFamily::AREAS || row->imageType != imageFamily)
+        return 1;
+    rm_printf("AWC in ALL with same Version, same ID: Skip!!!");
+    return 0;
+}
+
+static uint32_t findIfKernelRuns(int board, FILE* file, const AbsoluteImage& image, bool& runs)
+{
+    constexpr uint32_t KERNEL_VERSION = 496;  // in the adapter's memory
+    uint32_t version = 0;
+    if (DumpMemory(board, &version, KERNEL_VERSION, 1))
+        return KERNEL_VERSION_UNREADABLE;
+    runs = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == 0;
+    return 0;
+}
+
+static uint32_t authenticate(int board, FILE* file, const AbsoluteImage& image, uint8_t* securityFlag)
+{
+    if (AdapterFamily(board) != FAMILY_QUENOR)
+        return 0;
+    if (!seekTo(file, image.body()))
+        return IMAGE_FILE_ERROR;
+    const auto number = static_cast<uint32_t>(board);
+    const uint32_t refused = image.header.zinit_br == FILE_TYPE_AWC
+                                 ? AuthenticateAWC(number, file, &image.header, securityFlag)
+                                 : AuthenticateFWC(number, file, securityFlag);
+    if (refused)
+        trace(TRACE_ADAPTER,
+              "[ProcessLoadAreaAbs2Mb] %s: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(AVersion: 0x%x). Returning Incorrect FW "
+              "Sig...\n",
+              imageKindName(image.header.zinit_br), image.header.AVersion);
+    return refused;
+}
+
+// The area takes the place of all programs. Only the expansion ROM keeps what it holds, unless a boot BIOS comes along.
+static uint32_t writeOverPrograms(int board, FILE* file, const AbsoluteImage& image, int checksumKind,
+                                  WakeupRecord& record, ProgramList* programList, uint8_t* securityFlag)
+{
+    trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] non-robust download. Reseting WakeUps (before downloading)\n");
+    record = {.bootBios = record.bootBios, .expansionRom = record.expansionRom};
+    ProgramList brought;
+    if (const uint32_t refused = ProcessDWCviaPRGs(board, file, &image.header, &record, &brought, false, securityFlag))
+        return refused;
+    if (const uint32_t failed = writeArea(board, file, image, checksumKind))
+        return failed;
+    if (programList)
+        programList->insert(programList->end(), brought.begin(), brought.end());
+    return std::ranges::count(brought, PROGRAM_BOOT_BIOS, &ProgramId::type) ? processLoadExpRom(board, &record, 1) : 0;
+}
+
+static uint32_t writeBootArea(int board, int fileKind, FILE* file, const AbsoluteImage& image, int checksumKind,
+                              WakeupRecord& record)
+{
+    if (const uint32_t refused = checkBootArea(AdapterFamily(board), file, image))
+        return refused;
+    if (const uint32_t failed = writeArea(board, file, image, checksumKind))
+        return failed;
+    const uint32_t entered = BuildWakeupParms2Mb_BWC(board, fileKind, file, image.offset, &image.header, &record);
+    return entered == 1 ? 0 : entered;
+}
+
+uint32_t ProcessLoadAreaAbs2Mb(int board, int fileKind, int, FILE* file, uint64_t headerOffset, int checksumKind,
+                               WakeupRecord* wakeupRecord, ProgramList* programList, bool robust, uint8_t* securityFlag)
+{
+    AbsoluteImage image{headerOffset};
+    if (!seekTo(file, headerOffset) || readHeader(file, image.header))
+        return IMAGE_FILE_ERROR;
+    if (const uint32_t failed =
+            keepingPosition(file, [&] { return checkLength(file, headerOffset + image.size(checksumKind)); }))
+        return failed;
+
+    bool runs = false;
+    switch (image.header.zinit_br) {
+        case FILE_TYPE_DWC:
+            if (robust)
+                return ProcessDWCviaPRGs(board, file, &image.header, wakeupRecord, programList, true, securityFlag);
+            return writeOverPrograms(board, file, image, checksumKind, *wakeupRecord, programList, securityFlag);
+        case FILE_TYPE_BWC:
+            return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
+        case FILE_TYPE_AWC:
+            if (const uint32_t failed = fileKind == KIND_ALL ? findIfKernelRuns(board, file, image, runs) : 0;
+                failed || runs)
+                return failed;
+            [[fallthrough]];
+        case FILE_TYPE_FWC:
+            if (const uint32_t refused = authenticate(board, file, image, securityFlag))
+                return refused;
+            return writeArea(board, file, image, checksumKind);
+        default:
+            return IMAGE_UNKNOWN_KIND;
+    }
+}
+
+// ---- The chain
+
+static bool canBeRobust(uint32_t family, int fileKind, const WakeupRecord& record)
+{
+    return family != FAMILY_QUENOR || (fileKind != KIND_ALL && fileKind != KIND_DWC) ||
+           std::ranges::none_of(std::initializer_list<ProgramId>{record.initial, record.sli2, record.sli3},
+                                IsLargeSizeQuenorDwcPrg);
+}
+
+static uint32_t activate(int board, const WakeupRecord& record, const ProgramList& brought, bool robust)
+{
+    if (const uint32_t failed = UpdateAbsWakeupParms(board, &record)) {
+        trace(TRACE_ADAPTER, "Update Wakeup Parameters Error %08x\n", failed);
+        return failed;
+    }
+    if (brought.empty() || !robust)
+        return 0;
+    trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] WAKEUPs has changed (after downloading). Calling DeleteOldPRGs()...\n");
+    ProgramList keep = programsNamedBy(record);
+    keep.insert(keep.end(), brought.begin(), brought.end());
+    DeleteOldPRGs(board, keep);
+    return 0;
+}
+
+uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKind, ProgramList* programList,
+                             uint8_t* securityFlag)
+{
+    const FitRules rules(board);
+    int bootState = 0;
+    uint8_t verdict = rules.oemFlag;
+    trace(TRACE_ADAPTER, "\n[StartAbsDownload2Mb] Calling CheckOskeltImageFile...\n");
+    if (const uint32_t refused = CheckOskeltImageFile(static_cast<int>(rules.family), fileKind, file, checksumKind,
+                                                      &bootState, rules.vpdList.c_str(), &verdict))
+        return refused;
+    WakeupRecord before;
+    if (ReadWakeupParms(board, &before))
+        return static_cast<uint32_t>(MBX_READ_FAILED);
+    const bool robust = canBeRobust(rules.family, fileKind, before);
+    if (const uint32_t refused = checkChain(rules, fileKind, file, checksumKind, robust))
+        return refused;
+
+    WakeupRecord record = before;
+    ImageWalker images(file, checksumKind);
+    for (AbsoluteImage image; images.next(image);) {
+        if (const uint32_t failed = ProcessLoadAreaAbs2Mb(board, fileKind, bootState, file, image.offset, checksumKind,
+                                                          &record, programList, robust, securityFlag)) {
+            rm_printf("Error %08x\n", failed);
+            return failed;
+        }
+    }
+    if (images.end() == ImageWalker::UNREADABLE)
+        return IMAGE_FILE_ERROR;
+    return record == before ? 0 : activate(board, record, *programList, robust);
+}

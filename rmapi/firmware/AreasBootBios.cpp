@@ -1,0 +1,106 @@
+// Keeping the wake-up record's two slots for boot code, and the expansion ROM, in step with what a download has
+// written.
+#include <algorithm>
+
+#include "rmapi/adapters/flash/LoadList.h"
+#include "rmapi/firmware/Areas.h"
+#include "rmapi/firmware/checks/ImageFile.h"
+
+uint32_t GetBootBiosImages(int board, ProgramList* table)
+{
+    constexpr size_t MOST = 10;
+    constexpr uint32_t NO_PROGRAMS = 1;
+    const uint32_t failed = readFlashIds(board, *table);
+    std::erase_if(*table, [](const ProgramId& id) { return id.type() != PROGRAM_BOOT_BIOS; });
+    table->resize(std::min(table->size(), MOST));
+    return failed == NO_PROGRAMS ? 0 : failed;
+}
+
+// The program in flash that the expansion-ROM slot names goes into the ROM; without one the boot area of this version.
+static uint32_t maintain(int board, WakeupRecord& record, int& changed, bool switchedOn, uint32_t version = 0)
+{
+    changed = 0;
+    ProgramList table;
+    if (const uint32_t failed = GetBootBiosImages(board, &table))
+        return failed;
+    const auto program = std::ranges::find(table, record.expansionRom.words[0], [](auto& id) { return id.words[0]; });
+    if (program == table.end() && !version)
+        return 0;
+    const auto enter = [&](ProgramId& slot) {
+        slot = program != table.end() ? *program : ProgramId{{version, slot.words[1]}};
+    };
+    enter(record.expansionRom);
+    if (switchedOn)
+        enter(record.bootBios);
+    changed = 1;
+    return processLoadExpRom(board, &record, 0);
+}
+
+uint32_t maintainBootBios_DWC1(int board, WakeupRecord* record, int* changed)
+{
+    return maintain(board, *record, *changed, false);
+}
+
+uint32_t maintainBootBios_DWC2(int board, WakeupRecord* record, int* changed)
+{
+    return maintain(board, *record, *changed, true);
+}
+
+uint32_t maintainBootBios_BWC(int board, WakeupRecord* record, int* changed, uint32_t version)
+{
+    return maintain(board, *record, *changed, record->bootBios.words[0] != 0, version);
+}
+
+static uint32_t enterBootAreaOfChain(int board, uint32_t version, WakeupRecord& record)
+{
+    const uint32_t inRom = record.expansionRom.words[0];
+    int changed = 0;
+    if (inRom != 0 && inRom != version)
+        return maintainBootBios_BWC(board, &record, &changed, version);
+    record.expansionRom = {{version, 0}};
+    if (inRom == version && record.bootBios.words[0] != 0)
+        record.bootBios = record.expansionRom;
+    return processLoadExpRom(board, &record, 0);
+}
+
+uint32_t BuildWakeupParms2Mb_BWC(int board, int fileKind, FILE*, uint64_t, const Aif_header* header,
+                                 WakeupRecord* record)
+{
+    if (fileKind == KIND_BWC)
+        record->bootBios = record->expansionRom = {{header->AVersion, 0}};
+    const uint32_t failed = fileKind == KIND_ALL ? enterBootAreaOfChain(board, header->AVersion, *record) : 0;
+    return failed ? neverOne(failed) : 1;
+}
+
+static uint32_t keepBootBios(int board, WakeupRecord& record, int& changed)
+{
+    if (record.expansionRom.words[0] == 0)
+        return 0;
+    if (record.bootBios.words[0] == 0)
+        return maintainBootBios_DWC1(board, &record, &changed);
+    return record.bootBios.words[0] == record.expansionRom.words[0] ? maintainBootBios_DWC2(board, &record, &changed)
+                                                                    : 0;
+}
+
+uint32_t BuildWakeupParms2Mb_DWC(int board, int fileKind, int mode, FILE* file, uint32_t offset, int, WakeupRecord* out)
+{
+    WakeupRecord record;
+    if (const uint32_t failed = ReadWakeupParms(board, &record))
+        return neverOne(failed);
+    AbsoluteImage image{offset};
+    if (!seekTo(file, offset) || readHeader(file, image.header))
+        return IMAGE_FILE_ERROR;
+
+    bool any = false;
+    Image_header program;
+    for (ProgramWalker programs = programsOf(file, image); programs.next(program);) {
+        int changed = 0;
+        if (program.id.type() != PROGRAM_BOOT_BIOS)
+            changed = enterProgram(board, program.id, record);
+        else if (const uint32_t failed = fileKind == KIND_DWC || mode == 1 ? keepBootBios(board, record, changed) : 0)
+            return neverOne(failed);
+        any = any || changed;
+    }
+    *out = record;
+    return any;
+}

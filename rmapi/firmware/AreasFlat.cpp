@@ -1,0 +1,94 @@
+// Absolute images for adapters that keep their kernel at the begin of flash, and all programs from a fixed base on.
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/firmware/Areas.h"
+#include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/checks/ImageFamilies.h"
+#include "rmapi/firmware/checks/ImageFile.h"
+
+// The image takes the place of all programs: what counts is the firmware that it brings itself.
+static uint32_t checkFit(uint32_t family, FILE* file, const AbsoluteImage& image)
+{
+    const ImageFamily* row = findImageFamily(family);
+    if (!row || !row->isFlat())
+        return 0;
+    const bool withKernel = image.header.imagebase == 0;
+    if (withKernel && GetAbsImageType(file, nullptr) != row->imageType)
+        return IMAGE_INCOMPATIBLE;
+
+    WakeupRecord brought{};
+    if (!enterProgramsOfImage(file, image.header, flashBaseOf(family), brought) && withKernel)
+        return 0;
+    if (breaksRevisionRule(family, brought.initial.words[0]))
+        return IMAGE_TOO_NEW;
+    return brought.initial.words[0] && (withKernel || row->firmware.takes(brought.initial.family()))
+               ? 0
+               : IMAGE_INCOMPATIBLE;
+}
+
+static uint64_t roomOf(const AbsoluteImage& image)
+{
+    const uint32_t base = image.header.imagebase;
+    return base == FLASH_BASE ? 0x50000 : base == LARGE_FLASH_BASE ? 0x140000 : image.bodySize();
+}
+
+// An adapter does not start when its record names an overlay that was erased with the old programs.
+static void forgetErasedOverlays(uint32_t family, FILE* file, const AbsoluteImage& image, WakeupRecord& record)
+{
+    record.sli1 = record.sli2 = record.sli3 = record.sli4 = {};
+    enterProgramsOfImage(file, image.header, flashBaseOf(family), record);
+}
+
+static uint32_t erase(int board, const AbsoluteImage& image)
+{
+    constexpr uint32_t BLOCK = 0x10000;
+    const uint32_t base = image.header.imagebase;
+    for (uint64_t offset = 0; offset < roomOf(image); offset += BLOCK) {
+        FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | FLASH_ERASE, static_cast<uint32_t>(base + offset), BLOCK);
+        if (const uint32_t failed = command.issue(board))
+            return failed;
+    }
+    return 0;
+}
+
+static uint32_t write(int board, FILE* file, const AbsoluteImage& image)
+{
+    if (!seekTo(file, image.body()))
+        return IMAGE_FILE_ERROR;
+    GetAdapterState(board);
+    if (const uint32_t failed = erase(board, image))
+        return failed;
+    return forEachPiece(image.bodySize(), [&](uint32_t offset, uint32_t length, bool last) {
+        FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | (last ? FLASH_LAST_PIECE : 0),
+                             image.header.imagebase + offset, length);
+        return command.readPiece(file) ? command.issue(board) : IMAGE_FILE_ERROR;
+    });
+}
+
+uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
+{
+    const uint32_t family = AdapterFamily(board);
+    AbsoluteImage image{};
+    if (readHeader(file, image.header))
+        return IMAGE_FILE_ERROR;
+    if (image.header.imagebase != 0 && image.header.imagebase != flashBaseOf(family))
+        return IMAGE_WRONG_BASE;
+    if (const uint32_t failed = checkLength(file, image.size(checksumKind)))
+        return failed;
+    if (const uint32_t refused = checkFit(family, file, image))
+        return refused;
+    if (image.bodySize() > roomOf(image))
+        return IMAGE_INCOMPATIBLE;
+
+    rewind(file);
+    WakeupRecord record;
+    const uint32_t bringsPrograms = BuildWakeupParms(board, file, &image.header, &record);
+    if (bringsPrograms > 1)
+        return bringsPrograms;
+    if (bringsPrograms)
+        forgetErasedOverlays(family, file, image, record);
+    if (checksumKind == WITH_CHECKSUMS && checksumOf(file, 0, image.size(checksumKind)) != 0)
+        return IMAGE_CHECKSUM;
+    if (const uint32_t failed = write(board, file, image))
+        return failed;
+    return bringsPrograms ? UpdateAbsWakeupParms(board, &record) : 0;
+}

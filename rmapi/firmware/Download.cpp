@@ -1,0 +1,184 @@
+// A download to a port of this host: its semaphores, and what the system log is told.
+#include "rmapi/firmware/Download.h"
+
+#include <syslog.h>
+
+#include "RmFirmware.h"
+#include "common/AttributeList.h"
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "common/Settings.h"
+#include "common/SystemLog.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+#include "rmapi/firmware/LogTexts.h"
+#include "rmapi/firmware/checks/BootCode.h"
+
+namespace {
+
+struct Versions {
+    std::string firmware = "n/a";
+    std::string bootCode = "n/a";
+};
+
+Versions versionsOfFunction(const HBA_NAME& function, uint32_t firmwareTag, uint32_t bootCodeTag)
+{
+    Versions versions;
+    char text[256];
+    if (RizGetCNAAttrString(function, firmwareTag, text, sizeof text) == RM_STATUS_OK)
+        versions.firmware = text;
+    if (RizGetCNAAttrString(function, bootCodeTag, text, sizeof text) == RM_STATUS_OK)
+        versions.bootCode = text;
+    return versions;
+}
+
+class PortDownload {
+public:
+    PortDownload(const HBA_NAME& port, const char* path)
+        : m_port(port), m_path(path), m_converged(IsDrusselUsingHbaName(port))
+    {
+    }
+
+    RM_STATUS findPort();
+    RM_STATUS run();
+    void tellSystemLog(RM_STATUS status) const;
+
+private:
+    template <typename Lock>
+    bool runWith(const Lock& lock, RM_STATUS& status);
+    Versions newVersions() const;
+
+    const HBA_NAME m_port;
+    const char* const m_path;
+    const bool m_converged;
+    bool m_allPorts = false;  // they share their firmware
+    bool m_insecure = false;
+    HBA_HANDLE m_handle = 0;  // for traces
+    int m_board = -1;
+    Versions m_old;
+};
+
+RM_STATUS PortDownload::findPort()
+{
+    if (m_converged) {
+        m_old = versionsOfFunction(m_port, OperationalName, BootCodeVersion);
+    } else {
+        if (lacksFeature(m_port, FEATURE_FWDOWNLOAD))
+            return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+        m_allPorts = hasFeature(m_port, FEATURE_DIREZOV_FC) || hasFeature(m_port, FEATURE_ZEVUDE) ||
+                     hasFeature(m_port, FEATURE_DIREZOV_CNA);
+        const LocalAdapter adapter(m_port);
+        if (!adapter) {
+            rm_printf("RMDL_DownloadHBA: Can't find adapter.\n");
+            return RM_STATUS_ERROR_WWN_FORMAT;
+        }
+        m_handle = adapter.handle();
+        HBA_ADAPTERATTRIBUTES attributes{};
+        if (readFresh(m_handle, [&] { return HBA_GetAdapterAttributes(m_handle, &attributes); }) == HBA_STATUS_OK)
+            m_old = {attributes.FirmwareVersion, attributes.OptionROMVersion};
+    }
+    m_board = RizGetBoardNumber(&m_port);
+    return m_board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
+}
+
+template <typename Lock>
+bool PortDownload::runWith(const Lock& lock, RM_STATUS& status)
+{
+    if (!lock)
+        return false;
+    const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
+    status = RMDL_Download(&request);
+    m_insecure = m_allPorts && isSecureFirmwareOff(m_port, m_board);
+    return true;
+}
+
+RM_STATUS PortDownload::run()
+{
+    constexpr int ATTEMPTS = 90;
+    constexpr uint32_t ONE_SECOND = 1'000'000;
+    constexpr bool NO_LOCK_NEEDED = true;
+    RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        if (m_converged  ? runWith(NO_LOCK_NEEDED, status)
+            : m_allPorts ? runWith(AllPortsLock(m_port), status)
+                         : runWith(AdapterLock(m_board), status))
+            break;
+        trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: ERROR: could not acquire semaphore: handle=%x, retryCount=%d",
+              m_handle, attempt);
+        riz_usleep(ONE_SECOND);
+    }
+    return status;
+}
+
+Versions PortDownload::newVersions() const
+{
+    if (m_converged) {
+        RizRefreshCNAAttrs(m_port, CNA_GROUP_ALL);
+        return versionsOfFunction(m_port, FirmwareVersionOnFlash, BootBiosVersion);
+    }
+    uint32_t block[1024] = {};
+    uint16_t used = 0;
+    buildHbaAttributes(&m_port, block + 1, block, &used, sizeof block);
+    const AttributeValues values(block, sizeof block);
+    Versions versions;
+    versions.firmware =
+        values.findText(FirmwareVersionOnFlash).value_or(values.findText(FirmwareVersion).value_or(versions.firmware));
+    versions.bootCode = values.findText(BootCodeVersion).value_or(versions.bootCode);
+    return versions;
+}
+
+void PortDownload::tellSystemLog(RM_STATUS status) const
+{
+    char bringsFirmware = 1, bringsBootCode = 0;
+    if (int kind = 0; !m_allPorts && !m_converged)
+        LegacyDownloadLog(m_path, &kind, &bringsFirmware, &bringsBootCode);
+    const bool written = status == RM_STATUS_OK || status == RM_STATUS_ERROR_REBOOT_REQUIRED ||
+                         status == RM_STATUS_ERROR_INT_REBOOT_REQ || status == RM_STATUS_CHANGES_WAIT;
+    const Versions now = written ? newVersions() : Versions{};
+
+    const auto tell = [&](const char* what, std::string Versions::*version) {
+        const std::string port = portText(m_port);
+        if (written)
+            CRM_SystemLog(LOG_INFO, "Adapter %s has been updated from version %s to version %s using %s file '%s'. %s",
+                          port.c_str(), (m_old.*version).c_str(), (now.*version).c_str(), what, fileText(m_path),
+                          m_insecure ? "Secure Firmware is disabled." : "");
+        else
+            CRM_SystemLog(LOG_ERR,
+                          "Attempt to update active %s %s on adapter %s to new version using %s file '%s' failed - "
+                          "error %d. %s. %s.",
+                          what, (m_old.*version).c_str(), port.c_str(), what, fileText(m_path), status,
+                          statusText(status).c_str(), m_insecure ? "Secure Firmware is disabled" : "");
+    };
+    if (bringsFirmware)
+        tell("firmware", &Versions::firmware);
+    if (bringsBootCode)
+        tell("bootcode", &Versions::bootCode);
+}
+
+}  // namespace
+
+RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
+{
+    if (!port || !path)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (tracing(TRACE_ENTRY)) {
+        LogMessage(LogFp, "\nEPT: RMDL_DownloadFirmware: ");
+        rm_fprintf(LogFp, "\n  pResourceName=%s, ", path);
+        logPrintfWwn(*port);
+    }
+    PortDownload download(*port, path);
+    if (const RM_STATUS failed = download.findPort())
+        return failed;
+    const RM_STATUS status = download.run();
+    download.tellSystemLog(status);
+    return status;
+}
+
+RM_STATUS RMDL_VerifyFirmware()
+{
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,30 @@
+#include "rmapi/firmware/FlashCommands.h"
+
+#include "rmapi/adapters/commands/DataOrder.h"
+
+enum Word { FLAGS = 1, ADDRESS = 2, LENGTH = 3, DATA_OFFSET = 4 };
+
+FlashCommand::FlashCommand(MailboxCommand code, uint8_t flags, uint32_t address, uint32_t length) : SliMailbox{}
+{
+    command() = code;
+    setWord(FLAGS, FLASH_UPDATE | flags);
+    setWord(ADDRESS, address);
+    setWord(LENGTH, length);
+}
+
+bool FlashCommand::readPiece(FILE* file, bool asWords)
+{
+    setWord(DATA_OFFSET, DATA);
+    if (fread(data(), word(LENGTH), 1, file) != 1)
+        return false;
+    if (asWords)
+        SwapDataBlock(data(), data(), PIECE);
+    return true;
+}
+
+uint32_t FlashCommand::issue(int board, uint32_t toldStatus)
+{
+    constexpr int ANSWER_TO_ERASE = 24, ANSWER_TO_DATA = 32;
+    const int failed = issueRecorded(board, *this, word(FLAGS) & FLASH_ERASE ? ANSWER_TO_ERASE : ANSWER_TO_DATA);
+    return failed && toldStatus && status() == toldStatus ? toldStatus : static_cast<uint32_t>(failed);
+}

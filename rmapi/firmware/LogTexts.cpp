@@ -1,0 +1,41 @@
+#include "rmapi/firmware/LogTexts.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "common/HexText.h"
+#include "common/Log.h"
+#include "rmapi/adapters/flash/Wakeup.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/api/local/StatusTexts.h"
+
+std::string portText(const HBA_NAME& port)
+{
+    std::string text = hexText(port.wwn, sizeof port.wwn, ":");
+    std::ranges::transform(text, text.begin(), [](char c) { return static_cast<char>(toupper(c)); });
+    return text;
+}
+
+const char* fileText(const char* path)
+{
+    const char* backslash = strrchr(path, '\\');
+    return backslash ? backslash + 1 : path;
+}
+
+std::string statusText(RM_STATUS status)
+{
+    char text[512] = "";
+    CRM_StatusString(status, text, sizeof text);
+    return text;
+}
+
+bool isSecureFirmwareOff(const HBA_NAME& port, int board)
+{
+    if (!hasFeature(port, FEATURE_SECURE_FW_SUPPORTED))
+        return false;
+    uint32_t state = 1;
+    trace(TRACE_SEMAPHORE, "RMDL_DownloadFirmware: calling IsSecureFwEnabled: ");
+    IsSecureFwEnabled(board, &state);
+    LogMessage2(LogFp, "secureFwStat %d\n", state);
+    return state == 0;
+}

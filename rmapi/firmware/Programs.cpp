@@ -1,0 +1,224 @@
+#include "rmapi/firmware/Programs.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/flash/LoadList.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/Keys.h"
+#include "rmapi/firmware/checks/Compatibility.h"
+#include "rmapi/firmware/checks/ImageFamilies.h"
+
+// ---- Checks
+
+// A read that fails does not mean that there is no list: then the one counts that the inventory has read.
+static std::string readVpdList(int board)
+{
+    KdlVpdInfo info{.version = 1};
+    char(&list)[sizeof info.programTypes] = info.programTypes;
+    if (TVXKDLGetVPD(board, &info, sizeof info) != 0 &&
+        RizGetFCAttrStringByBoardNum(board, VpdV3Text, list, sizeof list) != 0)
+        return "";
+    return {list, strnlen(list, sizeof list)};
+}
+
+static uint8_t oemFlagOf(int board)
+{
+    HBA_NAME port;
+    return RizGetWwpn(board, &port) == 0 && hasFeature(port, FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
+}
+
+FitRules::FitRules(int board)
+    : board(board), family(AdapterFamily(board)), oemFlag(oemFlagOf(board)), vpdList(readVpdList(board))
+{
+}
+
+uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& header)
+{
+    if (!hasGoodChecksum(header))
+        return IMAGE_CHECKSUM;
+    if (header.length < sizeof header || checkLength(file, offset + header.length))
+        return IMAGE_END_OF_FILE;
+    return checksumOf(file, offset, header.length) ? IMAGE_CHECKSUM : 0;
+}
+
+static uint32_t checkId(const FitRules& rules, const ProgramId& id)
+{
+    const ListAnswer answer = askList(rules.vpdList.c_str(), id, rules.oemFlag);
+    if (answer.refuses) {
+        trace(TRACE_ADAPTER,
+              "[StartRelativeDownload] eVPD_EXIST_NO_MATCH. (board:%d, ProgType:0x%x, ID:0x%x). ZOV_Vorsta: FALSE. "
+              "Returning as Incompatible...\n",
+              rules.board, id.type(), id.family());
+        return IMAGE_INCOMPATIBLE;
+    }
+    if (answer.asksTable())
+        return id.type() == PROGRAM_TEST
+                   ? 0
+                   : checkProgramByTable(static_cast<int>(rules.family), id, static_cast<char>(rules.oemFlag));
+    trace(TRACE_ADAPTER,
+          "[StartRelativeDownload] fVPDProgTypeMatch = %d. Use eVPD (board:%d, ProgType:0x%x, ID:0x%x)\n",
+          answer.verdict, rules.board, id.type(), id.family());
+    return 0;
+}
+
+uint32_t checkProgramFits(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header)
+{
+    if (rules.family == FAMILY_WITHOUT_PROGRAMS)
+        return IMAGE_INCOMPATIBLE;
+    if (const uint32_t refused = checkId(rules, header.id))
+        return refused;
+    if (rules.family != FAMILY_QUENOR || header.id.type() != PROGRAM_BOOT_BIOS)
+        return 0;
+    return seekTo(file, offset + sizeof header) ? ValidatePellixOrQuenorBootProgId(file, rules.family)
+                                                : IMAGE_FILE_ERROR;
+}
+
+// ---- Writing
+
+static uint32_t authenticate(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header,
+                             uint8_t* securityFlag)
+{
+    if (rules.family != FAMILY_QUENOR || header.id.type() == PROGRAM_BOOT_BIOS)
+        return 0;
+    if (!seekTo(file, offset + sizeof header))
+        return IMAGE_FILE_ERROR;
+    const uint32_t refused = AuthenticatePRG(static_cast<uint32_t>(rules.board), file, &header, securityFlag);
+    if (refused)
+        trace(TRACE_ADAPTER,
+              "[StartRelativeDownload] PRG: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning "
+              "Incorrect FW Sig...\n",
+              header.id.type(), header.id.family());
+    return refused;
+}
+
+static uint32_t makeRoom(int board, const Image_header& header)
+{
+    constexpr size_t ID_WORD = 4;
+    FlashCommand command(MBX_LOAD_PROGRAM, FLASH_METHOD | FLASH_ERASE, 0, header.length);
+    command.setWord(ID_WORD, header.id.words[0]);
+    command.setWord(ID_WORD + 1, header.id.words[1]);
+    const uint32_t failed = command.issue(board, FLASH_NO_ROOM);
+    if (failed == FLASH_NO_ROOM)
+        trace(TRACE_ADAPTER,
+              "[StartRelativeDownload] *** ERASE_FLASH failed. IssueMboxWithRetry returned NO_FLASH_MEM_AVAIL (0x%x)\n",
+              failed);
+    return failed;
+}
+
+static uint32_t sendProgram(int board, FILE* file, uint32_t size, bool asWords, bool temporary)
+{
+    const uint8_t flags = FLASH_METHOD | (temporary ? FLASH_TEMPORARY : 0);
+    return forEachPiece(size, [&](uint32_t, uint32_t length, bool last) {
+        FlashCommand command(MBX_LOAD_PROGRAM, flags | (last ? FLASH_LAST_PIECE : 0), 0, length);
+        if (last)
+            trace(TRACE_ADAPTER, "[StartRelativeDownload] Setting load_cmplt bit to 1.  *Last packet*\n");
+        return command.readPiece(file, asWords) ? command.issue(board, FLASH_BAD_SIGNATURE) : IMAGE_FILE_ERROR;
+    });
+}
+
+static uint32_t unlessWithoutSlot(uint32_t result)
+{
+    return result == WAKEUP_NO_SLOT ? 0 : result;
+}
+
+uint32_t StartRelativeDownload(int board, int eraseMode, int dataMode, FILE* file, WakeupRecord* wakeupRecord,
+                               bool temporary, ProgramList* programList, bool doProgram, uint8_t* securityFlag)
+{
+    const uint64_t offset = positionOf(file);
+    Image_header header;
+    if (const uint32_t failed = readHeader(file, header))
+        return failed;
+    if (!hasGoodChecksum(header))
+        return IMAGE_CHECKSUM;
+    const FitRules rules(board);
+    if (const uint32_t refused = checkProgramFits(rules, file, offset, header))
+        return refused;
+    if (const uint32_t damaged = checkProgramIsWhole(file, offset, header))
+        return damaged;
+    if (const uint32_t refused = authenticate(rules, file, offset, header, securityFlag))
+        return refused;
+
+    if (doProgram) {
+        if (!seekTo(file, offset))
+            return IMAGE_FILE_ERROR;
+        GetAdapterState(board);
+        if (const uint32_t failed = eraseMode == ERASE_FIRST ? makeRoom(board, header) : 0)
+            return failed;
+        if (const uint32_t failed = sendProgram(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
+            return failed;
+    }
+    if (!temporary)
+        return unlessWithoutSlot(UpdateWakeupParms(board, &header.id));
+
+    // What is not in flash yet cannot be copied into the expansion ROM.
+    if (!doProgram)
+        enterProgram(board, header.id, *wakeupRecord);
+    else if (const uint32_t failed = unlessWithoutSlot(UpdateTempWakeupParms(board, &header.id, wakeupRecord)))
+        return failed;
+    if (programList)
+        programList->push_back(header.id);
+    return 0;
+}
+
+// ---- Deleting
+
+static uint32_t deleteProgram(int board, const ProgramId& id)
+{
+    return static_cast<uint32_t>(DeleteLoadEntry(board, reinterpret_cast<const uint8_t*>(&id)));
+}
+
+uint32_t DeleteImageType(int board, uint8_t type)
+{
+    ProgramList inFlash;
+    if (const uint32_t failed = readFlashIds(board, inFlash))
+        return failed;
+    for (const ProgramId& id : inFlash) {
+        if (const uint32_t failed = id.type() == type ? deleteProgram(board, id) : 0)
+            return failed;
+    }
+    return 0;
+}
+
+ProgramList programsNamedBy(const WakeupRecord& record)
+{
+    return {record.initial, record.bootBios, record.sli1, record.sli2, record.sli3, record.sli4, record.expansionRom};
+}
+
+uint32_t CleanFlash(int board)
+{
+    constexpr uint8_t KEPT_TEST = 0xF8;
+    WakeupRecord record;
+    if (ReadWakeupParms(board, &record))
+        return static_cast<uint32_t>(MBX_READ_FAILED);
+    ProgramList inFlash, keep = programsNamedBy(record);
+    if (const uint32_t failed = readFlashIds(board, inFlash))
+        return failed;
+    const auto test =
+        std::ranges::find_if(inFlash, [](auto& id) { return id.type() == PROGRAM_TEST && id.family() == KEPT_TEST; });
+    if (test != inFlash.end())
+        keep.push_back(*test);
+    DeleteOldPRGs(board, keep);
+    return 0;
+}
+
+void DeleteOldPRGs(int board, std::span<const ProgramId> keepList)
+{
+    ProgramList inFlash;
+    if (readFlashIds(board, inFlash))
+        return;
+    for (const ProgramId& id : inFlash) {
+        if (std::ranges::count(keepList, id)) {
+            trace(TRACE_ADAPTER, "[DeleteOldPRGs]Skip this Entry, load pointers match.\n");
+            continue;
+        }
+        trace(TRACE_ADAPTER, "[DeleteOldPRGs]Add this Entry to delete list: %08x %08x\n", id.words[0], id.words[1]);
+        if (const uint32_t failed = deleteProgram(board, id))
+            trace(TRACE_ADAPTER, "[DeleteOldPRGs]\t returnStat=0x%08x, mbxStatus=0x%08x\n", failed,
+                  gErrorData.load().status);
+    }
+}

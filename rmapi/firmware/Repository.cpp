@@ -1,0 +1,44 @@
+#include "rmapi/firmware/Repository.h"
+
+#include <cstring>
+
+#include "common/Settings.h"
+#include "rmapi/firmware/checks/ImageFile.h"
+
+static const char* withoutDirectory(const char* path)
+{
+    const char* slash = strrchr(path, '/');
+    return slash ? slash + 1 : path;
+}
+
+RM_STATUS repositoryPathOf(const char* file, std::string& path)
+{
+    if (!file)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if ((IsReadOnlyFS() ? strlen(file) : strlen(clientRepository) + strlen(withoutDirectory(file))) >
+        LONGEST_IMAGE_PATH)
+        return RM_STATUS_ERROR_PATH_LENGTH;
+    char generated[LONGEST_IMAGE_PATH + 1];
+    GenerateRepositoryNameUNIX(file, generated);
+    path = generated;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS repositoryNameOf(const char* file, std::string& name)
+{
+    std::string path;
+    const RM_STATUS status = repositoryPathOf(file, path);
+    name = withoutDirectory(path.c_str());
+    return status;
+}
+
+RM_STATUS pathInRepository(const char* name, std::string& path)
+{
+    if (!name)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const bool asGiven = IsReadOnlyFS() && strchr(name, '/');
+    if (!asGiven && (std::string("/") + name).find("/../") != std::string::npos)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    path = asGiven ? name : std::string(clientRepository) + name;
+    return path.size() > LONGEST_IMAGE_PATH ? RM_STATUS_ERROR_PATH_LENGTH : RM_STATUS_OK;
+}

@@ -1,0 +1,192 @@
+#include "rmapi/firmware/Verification.h"
+
+#include <syslog.h>
+
+#include "common/AttributeList.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "common/SystemLog.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/firmware/LogTexts.h"
+#include "rmapi/firmware/Repository.h"
+#include "rmapi/firmware/checks/Compatibility.h"
+#include "rmapi/firmware/checks/Sra.h"
+#include "rmapi/firmware/checks/Ufi.h"
+
+// ---- The record of a file
+
+static ImageFile openPreferringRepository(const char* path)
+{
+    std::string copy;
+    ImageFile file = openImageFile(repositoryPathOf(path, copy) == RM_STATUS_OK ? copy.c_str() : path);
+    return file ? std::move(file) : openImageFile(path);
+}
+
+RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
+{
+    if (!out || !fVerified)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (!path || strlen(path) < SHORTEST_IMAGE_PATH || strlen(path) > LONGEST_IMAGE_PATH)
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    const FileKind kind = kindByEnding(path);
+    if (kind == KIND_UFI)
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    *out = {};
+    const ImageFile file = openPreferringRepository(path);
+    if (!file)
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+
+    const uint32_t shape = GetImageType(file.get());
+    if (shape == IMAGE_RELATIVE)
+        return VerifyPrg(file.get(), out, family, vpdProgType, fVerified);
+    if (shape != IMAGE_ABSOLUTE)
+        return RM_STATUS_ERROR_READING_RESOURCE;
+    if (HasExpansionRom(family) != 0)
+        return VerifyAwcDwc(file.get(), out, family);
+    return VerifyOskeltFile(file.get(), kind <= KIND_FWC ? kind : KIND_NONE, GetFileChecksumType(path), family, out,
+                            vpdProgType, fVerified);
+}
+
+RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
+{
+    return GetSra(path, family, out, vpdProgType, fVerified);
+}
+
+void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status)
+{
+    return CRM_GetAttributeValue(block, tag, length, status);
+}
+
+// ---- A file against a port
+
+namespace {
+
+class Verification {
+public:
+    Verification(const HBA_NAME& port, const char* path, const PortQuestions& ask)
+        : m_port(port), m_path(path), m_ask(ask)
+    {
+    }
+    RM_STATUS run(int board);
+
+private:
+    using ObjectCheck = RM_STATUS (*)(const char* path);
+
+    bool reads(uint32_t tag, uint32_t wanted) const
+    {
+        uint32_t value = !wanted;
+        return m_ask.feature(tag, &value) == RM_STATUS_OK && value == wanted;
+    }
+    bool has(uint32_t tag) const { return reads(tag, 1); }
+
+    ObjectCheck findObjectCheck(bool converged) const;
+    RM_STATUS readAttributes();
+    RM_STATUS bySra(const AttributeValues& attributes) const;
+    RM_STATUS logged(RM_STATUS status, const char* note = "") const;
+
+    const HBA_NAME m_port;
+    const char* const m_path;
+    const PortQuestions& m_ask;
+    uint32_t m_block[1024] = {};
+};
+
+// A refusal goes into the system log.
+RM_STATUS Verification::logged(RM_STATUS status, const char* note) const
+{
+    if (status != RM_STATUS_OK)
+        CRM_SystemLog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %s. %s %s.",
+                      portText(m_port).c_str(), fileText(m_path), std::to_string(static_cast<int32_t>(status)).c_str(),
+                      statusText(status).c_str(), note);
+    return status;
+}
+
+// Null for an adapter that does not keep its firmware as an object.
+Verification::ObjectCheck Verification::findObjectCheck(bool converged) const
+{
+    const bool direzovCna = has(FEATURE_DIREZOV_CNA);
+    if (has(FEATURE_DIREZOV_FC))
+        return has(FEATURE_DIREZOV_G6) ? FFS_VerifyFirmwareG6 : FFS_VerifyFirmwareV2;
+    if (direzovCna)
+        return FFS_VerifyFirmwareV2;
+    if (converged || !has(FEATURE_ZEVUDE))
+        return nullptr;
+    return has(FEATURE_ZEVUDE_PLUS) ? FFS_VerifyFirmwareZevudePlus : FFS_VerifyFirmwareZevude;
+}
+
+RM_STATUS Verification::readAttributes()
+{
+    constexpr int ATTEMPTS = 60;
+    constexpr uint32_t ONE_SECOND = 1'000'000;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        uint32_t size = sizeof m_block;
+        const RM_STATUS status = m_ask.attributes(reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
+        if (status != RM_STATUS_ERROR_HBA_BUSY)
+            return logged(status);
+        trace(TRACE_SEMAPHORE, "[RM_VerifyFirmwareA] ADAPTER_BUSY: RetryCount=%d", attempt);
+        riz_usleep(ONE_SECOND);
+    }
+    return RM_STATUS_ERROR_HBA_BUSY;
+}
+
+RM_STATUS Verification::bySra(const AttributeValues& attributes) const
+{
+    constexpr size_t LONGEST_LIST = 255;
+    const std::string list(attributes.text(VpdV3Text).substr(0, LONGEST_LIST));
+    const std::optional<uint32_t> family = attributes.find(FamilyCode);
+    if (!family)
+        return RM_STATUS_ERROR_HBA_BUSY;
+
+    Sra sra{};
+    uint8_t verdict = has(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
+    const RM_STATUS status = GetSra(m_path, *family, &sra, list.c_str(), &verdict);
+    trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
+          status ? m_ask.readerFailed : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", *family, verdict,
+          list.c_str());
+    if (status != RM_STATUS_OK || verdict == LISTED)
+        return logged(status);
+    if (tracing(TRACE_ADAPTER))
+        rm_printf(
+            "HbaType: 0x%x\nSra.uctsra.sra1.Hba_type: 0x%x\nSra.uctsra.sra1.Rsc_subtype: "
+            "0x%x\nSra.uctsra.sra1.Rsc_progtype: 0x%x\n",
+            *family, sra.Hba_type, sra.Rsc_subtype, sra.Rsc_progtype);
+    return acceptsSra(*family, sra) ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
+}
+
+RM_STATUS Verification::run(int board)
+{
+    const bool converged = m_ask.knowsConverged && has(FEATURE_CNA);
+    const ObjectCheck checkObject = findObjectCheck(converged);
+    if (reads(converged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, 0))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (checkObject) {
+        const RM_STATUS status = checkObject(m_path);
+        return logged(status, status && isSecureFirmwareOff(m_port, board) ? ". Secure Firmware is disabled." : "");
+    }
+
+    if (const RM_STATUS failed = readAttributes())
+        return failed;
+    const AttributeValues attributes(m_block, sizeof m_block);
+    if (!converged)
+        return bySra(attributes);
+    return logged(VerifyCNAFirmware(attributes.number(DeviceId), attributes.number(VendorId),
+                                    attributes.number(SubsystemDeviceId), attributes.number(SubsystemVendorId),
+                                    attributes.number(RevisionId), m_path));
+}
+
+}  // namespace
+
+RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQuestions& ask)
+{
+    if (!IsDovoveHBA(&port))
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    const int board = RizGetBoardNumber(&port);
+    trace(TRACE_ADAPTER, "\n[RM_VerifyFirmwareA] Begin firmware verification: board %d\n", board);
+    if (!path || !*path)
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    if (const RM_STATUS ended = ask.first ? ask.first() : 0)
+        return ended == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS{RM_STATUS_OK} : ended;
+    return Verification(port, path, ask).run(board);
+}

@@ -1,0 +1,127 @@
+#include "rmapi/firmware/checks/BootCode.h"
+
+#include "common/Log.h"
+#include "rmapi/firmware/checks/Compatibility.h"
+
+// Gives the result back.
+static uint32_t tell(const char* function, const char* text, uint32_t result = 0)
+{
+    trace(TRACE_ADAPTER, "[%s] %s\n", function, text);
+    return result;
+}
+
+uint32_t FindBootBiosInDWC(uint64_t imageOffset, const Aif_header* header, FILE* file, char* hasBootCode)
+{
+    if (!seekTo(file, imageOffset))
+        return IMAGE_FILE_ERROR;
+    Image_header program;
+    for (ProgramWalker programs = programsOf(file, {imageOffset, *header}); programs.next(program);) {
+        if (program.id.type() == PROGRAM_BOOT_BIOS) {
+            *hasBootCode = 1;
+            return tell(__func__, "Found Image Header ID Type BOOT_BIOS");
+        }
+    }
+    return 0;
+}
+
+uint32_t ProcessLoadAreaAbs2MbForDWCBootBios(int, int, FILE* file, uint64_t imageOffset, int checksumType,
+                                             char* hasBootCode)
+{
+    AbsoluteImage image{imageOffset};
+    if (!seekTo(file, imageOffset) || readHeader(file, image.header))
+        return tell(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+    if (checkLength(file, imageOffset + image.size(checksumType)))
+        return tell(__func__, "Invalid Image - Short Image", IMAGE_END_OF_FILE);
+
+    const uint32_t kind = image.header.zinit_br;
+    if (!imageKindName(kind))
+        return tell(__func__, "Invalid file type", IMAGE_UNKNOWN_KIND);
+    if (kind != FILE_TYPE_DWC) {
+        trace(TRACE_ADAPTER, "[%s] File type is %s. Continue check...\n", __func__, imageKindName(kind));
+    } else {
+        tell(__func__, "Found DWC. Begin Boot Code Option ROM check...");
+        if (const uint32_t failed = FindBootBiosInDWC(imageOffset, &image.header, file, hasBootCode))
+            return failed;
+    }
+    return seekTo(file, imageOffset) ? 0 : tell(__func__, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+}
+
+static uint32_t validateChain(FILE* file, int checksumType, int& bootState)
+{
+    constexpr char CALLER[] = "ALLImageBootCodeCheck";
+    ImageWalker images(file, checksumType);
+    for (AbsoluteImage image; images.next(image);) {
+        if (image.header.zinit_br == FILE_TYPE_BWC)
+            bootState = CHAIN_WITH_BWC;
+    }
+    if (images.end() == ImageWalker::NO_IMAGE || images.end() == ImageWalker::UNREADABLE)
+        return tell(CALLER, "Incompatible Image - Error Reading File", IMAGE_FILE_ERROR);
+    tell(CALLER, "End Of File");
+    if (checksumType == WITH_CHECKSUMS) {
+        tell(CALLER, "Validate Checksum");
+        if (const uint32_t checksum = images.chainChecksum()) {
+            trace(TRACE_ADAPTER, "[%s] .ALL file: BAD checksum %08X\n", CALLER, checksum);
+            return IMAGE_CHECKSUM;
+        }
+    }
+    return tell(CALLER, "Checksum OK");
+}
+
+uint32_t ALLImageBootCodeCheck(int fileKind, FILE* file, int checksumType, char* hasBootCode)
+{
+    if (fileKind != KIND_ALL)
+        return RM_STATUS_ERROR;
+    int bootState = CHAIN_WITHOUT_BWC;
+    if (const uint32_t failed = validateChain(file, checksumType, bootState))
+        return failed;
+
+    ImageWalker images(file, checksumType);
+    for (AbsoluteImage image; images.next(image);) {
+        trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] fileSize %08x accumulated size %08x\n",
+              static_cast<uint32_t>(images.passed() - image.offset), static_cast<uint32_t>(images.passed()));
+        if (const uint32_t failed = ProcessLoadAreaAbs2MbForDWCBootBios(fileKind, bootState, file, image.offset,
+                                                                        checksumType, hasBootCode)) {
+            trace(TRACE_ADAPTER, "[ALLImageBootCodeCheck] ProcessLoadAreaAbs2MbForDWCBootBios Error %08x\n", failed);
+            return failed;
+        }
+    }
+    return 0;
+}
+
+static uint32_t examineProgram(FILE* file, char& hasBootCode)
+{
+    constexpr char CALLER[] = "LegacyDownloadLog";
+    Image_header header;
+    if (readHeader(file, header)) {
+        hasBootCode = 1;
+        return tell(CALLER, "Failed to get Program ID Type. Default as Boot Code option ROM");
+    }
+    trace(TRACE_ADAPTER, "[%s] Program ID Type = %d\n", CALLER, header.id.type());
+    hasBootCode = header.id.type() == PROGRAM_BOOT_BIOS;
+    return hasBootCode ? tell(CALLER, "Program ID Type confirms Boot Code option ROM")
+                       : tell(CALLER, "Program ID Type does not confirm Boot Code option ROM", RM_STATUS_ERROR);
+}
+
+uint32_t LegacyDownloadLog(const char* path, int* fileKind, char* isAbsolute, char* hasBootCode)
+{
+    *isAbsolute = *hasBootCode = 0;
+    *fileKind = kindWithin(path);
+    if (*fileKind != KIND_ALL && *fileKind != KIND_PRG)
+        return tell(__func__, "Not a .ALL or .PRG file.", RM_STATUS_ERROR);
+    const ImageFile file = openImageFile(path);
+    if (!file)
+        return tell(__func__, "Open File Error", IMAGE_CANNOT_OPEN);
+    const uint32_t shape = GetImageType(file.get());
+    if (shape == IMAGE_RELATIVE)
+        return examineProgram(file.get(), *hasBootCode);
+    if (shape != IMAGE_ABSOLUTE)
+        return tell(__func__, "Invalid Image - Error Reading File", IMAGE_FILE_ERROR);
+
+    *isAbsolute = 1;
+    tell(__func__, "Examining .ALL image for Boot Code Option ROM");
+    if (ALLImageBootCodeCheck(*fileKind, file.get(), GetFileChecksumType(path), hasBootCode))
+        return tell(__func__, "An error occurred attempting to locate Boot Code Option ROM in the .ALL image",
+                    RM_STATUS_ERROR);
+    return tell(__func__, *hasBootCode ? ".ALL image contains Boot Code Option ROM"
+                                       : ".ALL image does not contain Boot Code Option ROM");
+}

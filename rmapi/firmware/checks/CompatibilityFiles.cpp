@@ -1,0 +1,295 @@
+// Absolute images and their chains against an adapter. A list that names an image takes the place of the table, never
+// that of the signature.
+#include "common/Log.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/firmware/checks/Compatibility.h"
+#include "rmapi/firmware/checks/ImageFamilies.h"
+#include "rmapi/firmware/checks/Signatures.h"
+
+namespace {
+
+class ImageCheck {
+public:
+    ImageCheck(int family, FILE* file, const Aif_header& header, const char* list, uint8_t& verdict)
+        : m_family(family),
+          m_file(file),
+          m_image(imageBefore(file, header)),
+          m_list(list),
+          m_oem(verdict != 0),
+          m_verdict(verdict)
+    {
+    }
+
+    uint32_t awc();
+    uint32_t dwc();
+    uint32_t bwc() { return byListOrTable("BWC", CheckBWCImageType); }
+    uint32_t fwc();
+
+private:
+    ListAnswer ask(const ProgramId& id)
+    {
+        const ListAnswer answer = askList(m_list, id, m_oem);
+        m_verdict = answer.verdict;
+        return answer;
+    }
+    ProgramId version() const { return {{m_image.header.AVersion}}; }
+    bool needsSignatures() const { return m_family == FAMILY_QUENOR; }
+
+    uint32_t byListOrTable(const char* kind, uint32_t (*table)(int family, int id));
+    uint32_t awcByTable(uint8_t id);
+    uint32_t program(const Image_header& header, uint64_t offset);
+    uint32_t unsignedImage(const char* kind) const;
+
+    const int m_family;
+    FILE* const m_file;
+    const AbsoluteImage m_image;
+    const char* const m_list;
+    const bool m_oem;
+    uint8_t& m_verdict;
+};
+
+uint32_t notListed(const char* kind, const ProgramId& id)
+{
+    trace(TRACE_ADAPTER,
+          "[CheckAbsImageFile] %s: eVPD_EXIST_NO_MATCH.(Type: 0x%x, ID: 0x%x). Returning as Incompatible...\n", kind,
+          id.type(), id.family());
+    return IMAGE_INCOMPATIBLE;
+}
+
+uint32_t ImageCheck::unsignedImage(const char* kind) const
+{
+    trace(TRACE_ADAPTER,
+          "[CheckAbsImageFile] %s: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(AVersion: 0x%x). Returning Incorrect FW Sig...\n",
+          kind, m_image.header.AVersion);
+    return IMAGE_NOT_SIGNED;
+}
+
+// For these images a list has the last word on every adapter.
+uint32_t ImageCheck::byListOrTable(const char* kind, uint32_t (*table)(int family, int id))
+{
+    const ListVerdict verdict = ask(version()).verdict;
+    if (verdict == NOT_LISTED)
+        return notListed(kind, version());
+    trace(TRACE_ADAPTER, "[CheckAbsImageFile] %s: *fVerified = %d. Use %s way\n", kind, verdict,
+          verdict == LISTED ? "eVPD" : "old");
+    return verdict == LISTED ? 0 : table(m_family, version().family());
+}
+
+uint32_t ImageCheck::fwc()
+{
+    if (const uint32_t refused = byListOrTable("FWC", CheckFWCImageType); refused || !needsSignatures())
+        return refused;
+    Image_header program;
+    uint8_t isSigned = 0;
+    const bool inside = keepingPosition(m_file, [&] { return readHeader(m_file, program); }) == 0 &&
+                        program.length <= m_image.bodySize();
+    return inside && IsAuthenticated_FWC(m_file, &isSigned) == 0 ? 0 : unsignedImage("FWC");
+}
+
+uint32_t ImageCheck::awcByTable(uint8_t id)
+{
+    if (!seekTo(m_file, m_image.body())) {
+        trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed\n");
+        return IMAGE_FILE_ERROR;
+    }
+    uint8_t variant = 0;
+    const uint32_t imageType = GetAbsImageType(m_file, &variant);
+    if (!seekTo(m_file, m_image.body())) {
+        trace(TRACE_ADAPTER, "[CheckAbsImageFile] fseek(fptr, saved_file_pos, SEEK_SET) failed (2)\n");
+        return IMAGE_FILE_ERROR;
+    }
+    trace(TRACE_ADAPTER,
+          "[CheckAbsImageFile] AWC. No eVPD. Use old way. (familyId=0x%x, ImageType=0x%x, ImageId=0x%x)\n", m_family,
+          imageType, id);
+    return CheckAWCImageType(m_family, static_cast<int>(imageType), static_cast<char>(variant), m_oem);
+}
+
+uint32_t ImageCheck::awc()
+{
+    constexpr uint32_t LISTED_AS = 0xFF000000;  // a type of its own
+    ProgramId id{};
+    const bool known = seekTo(m_file, KERNEL_ID_OFFSET) && readImageWords(m_file, id.words, 4) == 0;
+    id.words[0] |= LISTED_AS;
+    if (known && ask(id).verdict == LISTED) {
+        trace(TRACE_ADAPTER, "[CheckAbsImageFile] AWC. eVPD. TFF match\n");
+    } else {
+        m_verdict = NO_LIST;
+        if (const uint32_t refused = awcByTable(id.family()))
+            return refused;
+    }
+    uint8_t isSigned = 0;
+    if (needsSignatures() &&
+        (!seekTo(m_file, m_image.body()) || IsAuthenticated_AWC(m_file, &m_image.header, &isSigned)))
+        return unsignedImage("AWC");
+    return 0;
+}
+
+void traceByTable(const ProgramId& id)
+{
+    constexpr struct {
+        uint8_t type;
+        const char* words;
+    } TYPES[] = {{PROGRAM_FIRMWARE, "Func FW. No eVPD"},
+                 {PROGRAM_SLI1, "SLI-1. No eVPD"},
+                 {PROGRAM_SLI2, "SLI-2. No eVPD"},
+                 {PROGRAM_BOOT_BIOS, "Boot Bios. No eVPD."},
+                 {PROGRAM_SLI3, "SLI-3. No eVPD."}};
+    for (const auto& row : TYPES) {
+        if (row.type == id.type())
+            trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...%s (Type: 0x%x, ID: 0x%x) . Use old way\n",
+                  row.words, id.type(), id.family());
+    }
+}
+
+uint32_t ImageCheck::program(const Image_header& header, uint64_t offset)
+{
+    const ProgramId& id = header.id;
+    const ListAnswer answer = ask(id);
+    if (answer.refuses)
+        return notListed("DWC", id);
+    if (answer.verdict == LISTED) {
+        trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: Verifying PRG...Type: 0x%x, ID: 0x%x. Use eVPD\n", id.type(),
+              id.family());
+    } else if (answer.verdict == NO_LIST || id.type() != PROGRAM_SLI1) {
+        traceByTable(id);
+        if (const uint32_t refused = checkProgramByTable(m_family, id, m_oem);
+            refused && refused != IMAGE_UNKNOWN_PROGRAM)
+            return refused;
+    }
+    if (!needsSignatures())
+        return 0;
+
+    uint8_t isSigned = 0;
+    if (!seekTo(m_file, offset + sizeof header) || IsAuthenticated_PRG(m_file, &header, &isSigned, 0)) {
+        trace(TRACE_ADAPTER,
+              "[CheckAbsImageFile] DWC: ERROR_IMAGE_NOT_DIGITALLY_SIGNED.(Type: 0x%x, ID: 0x%x). Returning Incorrect "
+              "FW Sig...\n",
+              id.type(), id.family());
+        return IMAGE_NOT_SIGNED;
+    }
+    return IsLargeSizeQuenorDwcPrg(id) ? IMAGE_INCOMPATIBLE : 0;
+}
+
+uint32_t ImageCheck::dwc()
+{
+    const ProgramId id = version();
+    const ListAnswer answer = ask(id);
+    if (answer.refuses)
+        return notListed("DWC", id);
+    trace(TRACE_ADAPTER, "[CheckAbsImageFile] DWC: *fVerified = %d. Use %s way (Type: 0x%x, ID: 0x%x)\n",
+          answer.verdict, answer.asksTable() ? "old" : "eVPD", id.type(), id.family());
+    if (answer.asksTable() && id.type() == PROGRAM_SLI2) {
+        if (const uint32_t refused = CheckDWCImageType(m_family, id.family(), m_oem))
+            return refused;
+    }
+    Image_header header;
+    for (ProgramWalker programs = programsOf(m_file, m_image); programs.next(header);) {
+        if (const uint32_t refused = program(header, programs.offset()))
+            return refused;
+    }
+    return 0;
+}
+
+void printHeader(const Aif_header& header)
+{
+    constexpr struct {
+        const char* name;
+        uint32_t Aif_header::*word;
+    } FIELDS[] = {
+        {"compress_br", &Aif_header::compress_br},
+        {"reloc_br", &Aif_header::reloc_br},
+        {"zinit_br", &Aif_header::zinit_br},
+        {"entry_br", &Aif_header::entry_br},
+        {"Area_ID (exit_swi)", &Aif_header::exit_swi},
+        {"rosize", &Aif_header::rosize},
+        {"rwsize", &Aif_header::rwsize},
+        {"dbgsize", &Aif_header::dbgsize},
+        {"zinitsize", &Aif_header::zinitsize},
+        {"dbgtype", &Aif_header::dbgtype},
+        {"imagebase", &Aif_header::imagebase},
+    };
+    rm_printf("gHostEndian: %s_ENDIAN_HOST\n", gHostEndian ? "BIG" : "LITTLE");
+    rm_printf("Aif_header: \n");
+    for (const auto& field : FIELDS)
+        rm_printf("%s: 0x%x\n", field.name, header.*field.word);
+    rm_printf("Area_Size: 0x%x (%dKB)\n", header.Area_Size, header.Area_Size / 1024);
+    rm_printf("address_mode: 0x%x\ndata_base: 0x%x\n", header.address_mode, header.data_base);
+    rm_printf("AVersion: 0x%x\n\n", header.AVersion);
+}
+
+uint32_t endOfChain(FILE* file, const ImageWalker& images, const AbsoluteImage& rest)
+{
+    if (images.end() == ImageWalker::UNREADABLE) {
+        if (ferror(file))
+            trace(TRACE_ADAPTER, "[CheckOskeltImageFile] fread return 0 AND feof return 0 (NOT End-of-file)\n");
+        else
+            trace(TRACE_ADAPTER, "[CheckOskeltImageFile] fseek(fptr, accuFileSize, SEEK_SET) failed\n");
+        return IMAGE_FILE_ERROR;
+    }
+    if (images.end() == ImageWalker::HEADER_CUT_SHORT)
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] feof(fptr) detected at the end of while loop!!!\n");
+    else
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] Aif_header.compress_br != NOP_IMAGE_TYPE (compress_br=0x%08x)\n",
+              rest.header.compress_br);
+    return 0;
+}
+
+}  // namespace
+
+uint32_t CheckAbsImageFile(int family, FILE* file, const Aif_header* header, const char* vpdProgType,
+                           uint8_t* fVerified)
+{
+    if (!file || !header || !fVerified)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    ImageCheck check(family, file, *header, vpdProgType, *fVerified);
+    return keepingPosition(file, [&] {
+        switch (header->zinit_br) {
+            case FILE_TYPE_AWC:
+                return check.awc();
+            case FILE_TYPE_DWC:
+                return check.dwc();
+            case FILE_TYPE_BWC:
+                return check.bwc();
+            case FILE_TYPE_FWC:
+                return check.fwc();
+            default:
+                trace(TRACE_ADAPTER, "[CheckAbsImageFile] fileType=0x%x\n", header->zinit_br);
+                return IMAGE_INCOMPATIBLE;
+        }
+    });
+}
+
+uint32_t CheckOskeltImageFile(int family, int extKind, FILE* file, int checksumType, int* bootState,
+                              const char* vpdProgType, uint8_t* fVerified)
+{
+    if (!file || !bootState || !fVerified)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    AbsoluteImage image;
+    if (extKind != KIND_ALL) {
+        const uint64_t offset = positionOf(file);
+        if (readHeader(file, image.header) == IMAGE_FILE_ERROR || !seekTo(file, offset + sizeof image.header))
+            return IMAGE_FILE_ERROR;
+        return CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified);
+    }
+
+    trace(TRACE_ADAPTER, "\n[CheckOskeltImageFile] extType=ALLext, familyid=0x%x\n", family);
+    const uint8_t oemFlag = *fVerified;
+    *bootState = CHAIN_WITHOUT_BWC;
+    ImageWalker images(file, checksumType);
+    while (images.next(image)) {
+        if (tracing(TRACE_ADAPTER))
+            printHeader(image.header);
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] accuFileSize: 0x%x\n\n", static_cast<uint32_t>(images.passed()));
+        if (image.header.zinit_br == FILE_TYPE_BWC)
+            *bootState = CHAIN_WITH_BWC;
+        *fVerified = oemFlag;
+        if (const uint32_t refused = CheckAbsImageFile(family, file, &image.header, vpdProgType, fVerified)) {
+            trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns %d\n", refused);
+            return refused;
+        }
+        trace(TRACE_ADAPTER, "[CheckOskeltImageFile] CheckAbsImageFile returns OK!!!\n");
+    }
+    if (const uint32_t failed = endOfChain(file, images, image))
+        return failed;
+    return checksumType == WITH_CHECKSUMS && images.chainChecksum() != 0 ? IMAGE_CHECKSUM : 0;
+}

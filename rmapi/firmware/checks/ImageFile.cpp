@@ -1,0 +1,131 @@
+#include "rmapi/firmware/checks/ImageFile.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstring>
+
+// ---- Names
+
+namespace {
+
+struct Ending {
+    std::string_view small, capital;
+    FileKind kind;
+
+    bool standsIn(std::string_view path) const
+    {
+        return path.find(small) != path.npos || path.find(capital) != path.npos;
+    }
+    bool ends(std::string_view path) const { return path.ends_with(small) || path.ends_with(capital); }
+};
+constexpr Ending ENDINGS[] = {{".all", ".ALL", KIND_ALL}, {".prg", ".PRG", KIND_PRG}, {".dwc", ".DWC", KIND_DWC},
+                              {".bwc", ".BWC", KIND_BWC}, {".fwc", ".FWC", KIND_FWC}, {".ufi", ".UFI", KIND_UFI},
+                              {".grp", ".GRP", KIND_GRP}};
+
+template <typename Test>
+FileKind firstKind(Test test)
+{
+    const auto found = std::ranges::find_if(ENDINGS, test);
+    return found == std::end(ENDINGS) ? KIND_NONE : found->kind;
+}
+
+}  // namespace
+
+FileKind kindByEnding(std::string_view path)
+{
+    return firstKind([&](const Ending& ending) { return ending.ends(path); });
+}
+
+FileKind kindWithin(std::string_view path)
+{
+    return firstKind([&](const Ending& ending) { return ending.standsIn(path); });
+}
+
+bool holdsEnding(std::string_view path, FileKind kind)
+{
+    return firstKind([&](const Ending& ending) { return ending.kind == kind && ending.standsIn(path); }) != KIND_NONE;
+}
+
+const char* imageKindName(uint32_t kind)
+{
+    switch (kind) {
+        case FILE_TYPE_AWC:
+            return "AWC";
+        case FILE_TYPE_DWC:
+            return "DWC";
+        case FILE_TYPE_BWC:
+            return "BWC";
+        case FILE_TYPE_FWC:
+            return "FWC";
+        default:
+            return nullptr;
+    }
+}
+
+// ---- Pieces of a file
+
+bool seekTo(FILE* file, uint64_t offset)
+{
+    return fseeko(file, static_cast<off_t>(offset), SEEK_SET) == 0;
+}
+
+uint64_t positionOf(FILE* file)
+{
+    return static_cast<uint64_t>(ftello(file));
+}
+
+uint32_t readHeader(FILE* file, Aif_header& header)
+{
+    return readImageWords(file, &header, sizeof header);
+}
+
+uint32_t readHeader(FILE* file, Image_header& header)
+{
+    return ReadPRGImageHeader(file, reinterpret_cast<uint8_t*>(&header));
+}
+
+uint32_t checkLength(FILE* file, uint64_t length)
+{
+    if (!seekTo(file, length - 1))
+        return IMAGE_FILE_ERROR;
+    return fgetc(file) == EOF ? IMAGE_END_OF_FILE : 0;
+}
+
+uint32_t checksumOf(FILE* file, uint64_t offset, uint64_t size)
+{
+    const uint64_t words = size / 4;
+    if (words == 0 || words > UINT_MAX)
+        return IMAGE_CHECKSUM_READ;
+    return seekTo(file, offset) ? ValidateFileChecksum(file, static_cast<unsigned>(words - 1)) : IMAGE_FILE_ERROR;
+}
+
+bool hasGoodChecksum(const Image_header& header)
+{
+    uint32_t words[sizeof header / 4];
+    memcpy(words, &header, sizeof words);
+    return ValidateChecksum(words + 1, std::end(words) - 1) == 0;
+}
+
+// ---- Walks
+
+bool ImageWalker::next(AbsoluteImage& image)
+{
+    image = {.offset = m_next};
+    const uint32_t failed = seekTo(m_file, m_next) ? readHeader(m_file, image.header) : IMAGE_FILE_ERROR;
+    const bool begins = image.header.compress_br == NOP_IMAGE_TYPE;
+    if (!failed && begins) {
+        // The next one does not wait for the read-write part.
+        m_next += image.size(m_checksumKind) - image.header.rwsize;
+        return true;
+    }
+    m_end = !failed ? NO_IMAGE : failed != IMAGE_END_OF_FILE ? UNREADABLE : begins ? HEADER_CUT_SHORT : FILE_ENDS;
+    return false;
+}
+
+ProgramWalker programsOf(FILE* file, const AbsoluteImage& dwc)
+{
+    uint32_t first = 0;
+    const bool padded =
+        seekTo(file, dwc.body()) && readImageWords(file, &first, sizeof first) == 0 && first & NO_LENGTH;
+    return {file, dwc.body() + (padded ? sizeof first : 0), dwc.body() + dwc.bodySize()};
+}

@@ -1,0 +1,208 @@
+#include "rmapi/firmware/checks/Signatures.h"
+
+#include <algorithm>
+#include <climits>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/firmware/checks/ImageFamilies.h"
+
+const KekEntry gADL_KEK_Data[KEK_COUNT] = {
+    {.flags = KekEntry::ROOT, .idLength = 27, .id = "DOVOVE DEFAULT DOWNLOAD KEK"},
+    {.predecessor = 0, .idLength = 21, .id = "DOVOVE DOWNLOAD KEK 1"},
+    {.predecessor = 1, .idLength = 21, .id = "DOVOVE DOWNLOAD KEK 2"},
+};
+
+const KekEntry* findKek(std::string_view id)
+{
+    const auto found = std::ranges::find_if(gADL_KEK_Data, [&](const KekEntry& entry) { return entry.begins(id); });
+    return found == std::end(gADL_KEK_Data) ? nullptr : found;
+}
+
+// ---- The key block
+
+namespace {
+
+struct KeyBlock {
+    uint32_t isSigned;
+    uint8_t signature[108];
+    char id[KEY_ID_SIZE];
+};
+static_assert(sizeof(KeyBlock) == 264);
+
+}  // namespace
+
+uint32_t ReadKekIdFromImage(FILE* file, char* idOut, uint32_t* length, int32_t offset, uint8_t* signedFlag)
+{
+    if (!file || !idOut || !length || !signedFlag || *length < KEY_ID_SIZE)
+        return KEY_FAILED;
+    if (fseeko(file, offset, SEEK_CUR) != 0) {
+        trace(TRACE_ADAPTER, "[ReadKekIdFromPRG] Failed seeking file pointer\n");
+        return IMAGE_FILE_ERROR;
+    }
+    KeyBlock block;
+    if (const uint32_t failed = readImageWords(file, &block, sizeof block))
+        return failed;
+    if (block.isSigned)
+        *signedFlag = 1;
+    SwapDataBlock(idOut, block.id, KEY_ID_SIZE);
+    *length = static_cast<uint32_t>(strnlen(idOut, KEY_ID_SIZE));
+    return 0;
+}
+
+uint32_t ValidateKekIdFromImage(FILE* file, int32_t offset, uint8_t* signedFlag)
+{
+    if (!file || !signedFlag)
+        return KEY_FAILED;
+    return keepingPosition(file, [&]() -> uint32_t {
+        char id[KEY_ID_SIZE];
+        uint32_t length = sizeof id;
+        if (ReadKekIdFromImage(file, id, &length, offset, signedFlag))
+            return KEY_FAILED;
+        if (findKek({id, length}))
+            return 0;
+        trace(TRACE_ADAPTER, "[ValidateKekIdFromImage] Error: Target KEK ID for download was not known.\n");
+        return KEY_FAILED;
+    });
+}
+
+// The block begins so many bytes behind the first of something that has this size; the file stands at its byte
+// position.
+static uint32_t blockInside(int64_t begin, uint32_t size, int64_t position, int32_t& offset)
+{
+    if (begin < 0 || begin > INT32_MAX || begin + int64_t{sizeof(KeyBlock)} > size)
+        return IMAGE_NOT_SIGNED;
+    offset = static_cast<int32_t>(begin - position);
+    return 0;
+}
+
+// A program's header tells where its signed data end: so many bytes behind the begin of the block.
+static uint32_t blockOfProgram(const Image_header& header, int64_t distance, int64_t position, int32_t& offset)
+{
+    constexpr uint32_t SIGNED = 0x10;
+    if (!(header.flags & SIGNED))
+        return IMAGE_NOT_SIGNED;
+    return blockInside(header.signedDataEnd - distance, header.length, position, offset);
+}
+
+uint32_t findKeyBlock(const Aif_header* awc, int32_t& offset)
+{
+    constexpr int64_t BEFORE_THE_END = 268;
+    if (!awc)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (awc->rosize == 0) {
+        trace(TRACE_ADAPTER, "[AuthenticateAWC] Failed reading KEK from AWC image\n");
+        return IMAGE_FILE_ERROR;
+    }
+    return blockInside(awc->rosize - BEFORE_THE_END, awc->rosize, 0, offset);
+}
+
+uint32_t findKeyBlock(const Image_header* program, bool shortForm, int32_t& offset)
+{
+    constexpr int64_t DISTANCE = 220;
+    if (!program)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return blockOfProgram(*program, DISTANCE, sizeof *program - (shortForm ? 4 : 0), offset);
+}
+
+uint32_t findKeyBlockOfFwc(FILE* file, int32_t& offset)
+{
+    constexpr int64_t DISTANCE = 216;
+    Image_header program;
+    if (const uint32_t failed = keepingPosition(file, [&] { return readHeader(file, program); }))
+        return failed;
+    return blockOfProgram(program, DISTANCE, 0, offset);
+}
+
+template <typename Find>
+static uint32_t isAuthenticated(FILE* file, uint8_t* signedFlag, Find find)
+{
+    if (!file || !signedFlag)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    int32_t offset = 0;
+    if (const uint32_t none = find(offset))
+        return none;
+    *signedFlag = 0;
+    return ValidateKekIdFromImage(file, offset, signedFlag) == 0 && *signedFlag ? 0 : IMAGE_NOT_SIGNED;
+}
+
+uint32_t IsAuthenticated_AWC(FILE* file, const Aif_header* header, uint8_t* signedFlag)
+{
+    return isAuthenticated(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, offset); });
+}
+
+uint32_t IsAuthenticated_PRG(FILE* file, const Image_header* header, uint8_t* signedFlag, uint8_t shortForm)
+{
+    return isAuthenticated(file, signedFlag, [&](int32_t& offset) { return findKeyBlock(header, shortForm, offset); });
+}
+
+uint32_t IsAuthenticated_FWC(FILE* file, uint8_t* signedFlag)
+{
+    return isAuthenticated(file, signedFlag, [&](int32_t& offset) { return findKeyBlockOfFwc(file, offset); });
+}
+
+// ---- Boot code
+
+uint32_t ReadBootImagePciHeader(FILE* file, uint8_t out[PCI_DATA_SIZE])
+{
+    constexpr uint16_t ROM_SIGNATURE = 0xAA55;
+    constexpr uint64_t POINTER = 0x18;
+    if (!file || !out)
+        return RM_STATUS_ERROR;
+    trace(TRACE_ADAPTER, "[ReadBootImagePciHeader] Enter\n");
+    const uint64_t start = positionOf(file);
+    const auto readAt = [&](uint64_t offset, void* to, size_t size) {
+        return seekTo(file, start + offset) ? readImageWords(file, to, size) : IMAGE_FILE_ERROR;
+    };
+
+    uint32_t word = 0;
+    if (const uint32_t failed = readAt(0, &word, sizeof word))
+        return failed;
+    if (static_cast<uint16_t>(word) != ROM_SIGNATURE) {
+        trace(TRACE_ADAPTER, "[ReadBootImagePciHeader] Error: ImageSignature is invalid.  Signature is 0x%x\n",
+              static_cast<uint16_t>(word));
+        return RM_STATUS_ERROR;
+    }
+    if (const uint32_t failed = readAt(POINTER, &word, sizeof word))
+        return failed;
+    if (word == 0)
+        return RM_STATUS_ERROR;
+    if (const uint32_t failed = readAt(static_cast<uint8_t>(word), out, PCI_DATA_SIZE))
+        return failed;
+    if (memcmp(out, "PCIR", 4) == 0)
+        return 0;
+    trace(TRACE_ADAPTER, "[ReadBootImagePciHeader] Error: pPciHeader->Signature is invalid.  Signature is %c%c%c%c\n",
+          out[0], out[1], out[2], out[3]);
+    return RM_STATUS_ERROR;
+}
+
+uint32_t ValidatePellixOrQuenorBootProgId(FILE* file, uint32_t family)
+{
+    constexpr uint32_t FAMILIES[] = {0xF100, 0xF104, 0xF10B, 0xF111, 0xF112, 0x338F, FAMILY_QUENOR};
+    constexpr size_t DEVICE_ID = 6;
+    if (!std::ranges::count(FAMILIES, family))
+        return 0;
+    trace(TRACE_ADAPTER, "[ValidatePellixOrQuenorBootProgId] Enter\n");
+    uint8_t data[PCI_DATA_SIZE];
+    if (const uint32_t failed = keepingPosition(file, [&] { return ReadBootImagePciHeader(file, data); })) {
+        trace(TRACE_ADAPTER, "[ValidatePellixOrQuenorBootProgId] Error: ReadBootImagePciHeader returned = %d\n",
+              failed);
+        return failed;
+    }
+    const uint16_t device = loadLe<uint16_t>(data + DEVICE_ID);
+    if ((family == FAMILY_QUENOR) == (device == FAMILY_QUENOR))
+        return 0;
+    trace(TRACE_ADAPTER,
+          "[ValidatePellixOrQuenorBootProgId] adapterFamily: 0x%x != PciHeader.DevId: 0x%x. Returning "
+          "INCOMPAT_IMAGE_ERROR | INCORRECT_ADPT\n",
+          family, device);
+    return IMAGE_INCOMPATIBLE;
+}
+
+bool IsLargeSizeQuenorDwcPrg(ProgramId id)
+{
+    constexpr uint32_t MAJOR = 0xF000, MINOR = 0x0F00;
+    const bool runs = id.type() == PROGRAM_FIRMWARE || id.type() == PROGRAM_SLI2 || id.type() == PROGRAM_SLI3;
+    return runs && (!(id.words[0] & MAJOR) || !(id.words[0] & MINOR));
+}

@@ -1,0 +1,133 @@
+#include "rmapi/firmware/checks/Ufi.h"
+
+#include "common/Log.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/firmware/checks/ImageFile.h"
+
+// The file is of the generation, and as long as it says. field: how the trace calls the build text.
+static RM_STATUS checkGeneration(const char* path, uint8_t wanted, const char* caller, const char* field)
+{
+    char text[24], rest[25];
+    uint8_t generation = 0;
+    if (const RM_STATUS failed = GetRawUFIBuildString(path, text))
+        return failed;
+    if (DecodeRawBuildString(text, &generation, rest) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    if (generation == wanted)
+        return VerifyUFIFileSize(path);
+    trace(TRACE_ADAPTER, "[%s] %s = %s. Return RM_STATUS_ERROR_INCOMP_IMAGE\n", caller, field, text);
+    return RM_STATUS_ERROR_INCOMP_IMAGE;
+}
+
+static RM_STATUS conclude(const char* caller, bool fits, const char* reason = "")
+{
+    trace(TRACE_ADAPTER, "[%s] Firmware %s. %sReturning RM_STATUS_%s\n", caller,
+          fits ? "verified" : "verification failed", reason, fits ? "OK" : "ERROR_INCOMP_IMAGE");
+    return fits ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
+}
+
+RM_STATUS VerifyCNAFirmwareBC2(const CnaImageRequest* request)
+{
+    trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] BC2 device detected.  Verifying BC2 firmware.\n");
+    if (!request)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (const RM_STATUS refused = checkGeneration(request->path, 2, __func__, "ufi_header.buildVersionString[0]"))
+        return refused;
+    ufi_header header;
+    if (const RM_STATUS failed = ReadUFIHeaderBC2(request->path, &header))
+        return failed;
+    if (header.controller.vendorId != request->VendorId) {
+        trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] NO MATCH UFI vendorID %x\n", header.controller.vendorId);
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    }
+    if (header.controller.deviceId == request->DeviceId) {
+        trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC2] MATCH UFI deviceID %x\n", header.controller.deviceId);
+        return RM_STATUS_OK;
+    }
+    ufi_flash_dir directory;
+    if (const RM_STATUS failed = ReadUFIFlashDir(request->path, &directory, 0))
+        return failed;
+    return conclude(__func__, isUFIFlashDirBC2(&directory));
+}
+
+RM_STATUS VerifyCNAFirmwareBC3(const CnaImageRequest* request)
+{
+    constexpr uint32_t BC3_R = 16, BC3_R_P2 = 17;  // revisions
+    if (!request)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const uint32_t revision = request->HwRevisionID;
+    trace(TRACE_ADAPTER, "[VerifyCNAFirmwareBC3] This is a %s adapter. revisionID=%d\n",
+          revision < BC3_R    ? "BC3"
+          : revision == BC3_R ? "BC3-R"
+                              : "BC3-R P2",
+          revision);
+    if (const RM_STATUS refused = checkGeneration(request->path, 3, __func__, "ufi_header_bc3.buidVersionString[0]"))
+        return refused;
+    if (revision < BC3_R)
+        return conclude(__func__, true);
+
+    ufi_header_bc3 header;
+    if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
+        return failed;
+    const bool fits = header.asicTypeRevision == BC3_R_P2 || (header.asicTypeRevision == BC3_R && revision == BC3_R);
+    char reason[64];
+    snprintf(reason, sizeof reason, "AsicTypeRevision %X %s revisionID %X. ", header.asicTypeRevision,
+             fits ? "==" : "!=", revision);
+    return conclude(__func__, fits, reason);
+}
+
+RM_STATUS VerifyCNAFirmwareMorvane(const CnaImageRequest* request)
+{
+    if (!request)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (const RM_STATUS refused = checkGeneration(request->path, 4, __func__, "ufi_header.buidVersionString"))
+        return refused;
+    ufi_header_bc3 header;
+    if (const RM_STATUS failed = ReadUFIHeaderBC3(request->path, &header))
+        return failed;
+    const bool fits = header.asicTypeRevision >= request->HwRevisionID;
+    char reason[64];
+    snprintf(reason, sizeof reason, "ASIC_Support %X %s revisionID %X. ", header.asicTypeRevision, fits ? ">=" : "<",
+             request->HwRevisionID);
+    return conclude(__func__, fits, reason);
+}
+
+RM_STATUS VerifyCNAImage(const CnaImageRequest* request)
+{
+    if (!request)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const auto verifyAs = [&](const char* generation, RM_STATUS (*verify)(const CnaImageRequest*)) {
+        trace(TRACE_ADAPTER, "[VerifyCNAImage] %s device detected.  Calling VerifyCNAFirmware%s().\n", generation,
+              generation);
+        return verify(request);
+    };
+    if (isMorvaneBoard(request->DeviceId))
+        return verifyAs("Morvane", VerifyCNAFirmwareMorvane);
+    if (isBrondelBoard(request->DeviceId))
+        return verifyAs("BC3", VerifyCNAFirmwareBC3);
+    return verifyAs("BC2", VerifyCNAFirmwareBC2);
+}
+
+RM_STATUS VerifyCNAFirmware(uint32_t deviceId, uint32_t vendorId, uint32_t subDeviceId, uint32_t subVendorId,
+                            uint32_t revisionId, const char* path)
+{
+    if (!path)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    trace(TRACE_ADAPTER,
+          "\n[VerifyCNAFirmware] DeviceId: 0x%x, VendorId: 0x%x, SubDeviceId: 0x%x, SubVendorId: 0x%x, HwRevisionID: "
+          "0x%x\n"
+          "                    File: %s\n",
+          deviceId, vendorId, subDeviceId, subVendorId, revisionId, path);
+    if (!holdsEnding(path, KIND_UFI) && !holdsEnding(path, KIND_GRP))
+        return RM_STATUS_ERROR_INCOMP_IMAGE;
+    const CnaImageRequest request{0, path, deviceId, vendorId, subDeviceId, subVendorId, revisionId};
+    const RM_STATUS status = VerifyCNAImage(&request);
+    if (status != RM_STATUS_OK)
+        trace(TRACE_ADAPTER, "[VerifyCNAFirmware] Verification failed: %d\n", status);
+    return status;
+}
+
+RM_STATUS DownloadCNAImage(const CnaImageRequest*, uint32_t)
+{
+    return RM_STATUS_ERROR_MAL;
+}

@@ -1,0 +1,241 @@
+// Reading the headers and the flash directory of UFI files.
+#include <sys/stat.h>
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/firmware/checks/ImageFile.h"
+#include "rmapi/firmware/checks/Ufi.h"
+
+// ---- Byte order
+
+static void swapWords(void* record, size_t begin, size_t end, const char* caller)
+{
+    if (!record || !isBigEndian())
+        return;
+    trace(TRACE_ADAPTER, "%s: isBigEndian() TRUE. Swaping the header information.\n", caller);
+    uint8_t* words = static_cast<uint8_t*>(record) + begin;
+    SwapDataBlock(words, words, static_cast<uint32_t>(end - begin));
+}
+
+void SwapUFIHeaderForBigEndian(ufi_header* header)
+{
+    swapWords(header, offsetof(ufi_header, checksum), offsetof(ufi_header, buildVersionString), __func__);
+}
+
+void SwapUFIHeaderForBigEndianBC3(ufi_header_bc3* header)
+{
+    swapWords(header, offsetof(ufi_header_bc3, fileLength), offsetof(ufi_header_bc3, buildVersionString), __func__);
+}
+
+void SwapUFIFlashDirForBigEndian(ufi_flash_dir* directory)
+{
+    swapWords(directory, offsetof(ufi_flash_dir, formatRevNumber), offsetof(ufi_flash_dir, reserved), __func__);
+}
+
+// ---- Traces
+
+static void writeField(const char* name, uint32_t value)
+{
+    rm_fprintf(LogFp, "%s: 0x%x\n", name, value);
+}
+
+template <size_t N>
+static void writeField(const char* name, const char (&text)[N])
+{
+    rm_fprintf(LogFp, "%s: %s\n", name, std::string(text, N).c_str());
+}
+
+static void writeController(const ufi_controller& controller)
+{
+    writeField("vendorId", controller.vendorId);
+    writeField("deviceId", controller.deviceId);
+    writeField("subVendorId", controller.subVendorId);
+    writeField("subDeviceId", controller.subDeviceId);
+}
+
+void WriteUFIHeaderDebug(const ufi_header* header)
+{
+    if (!header || !tracing(TRACE_ADAPTER))
+        return;
+    rm_fprintf(LogFp, "\nUFI File Header\n");
+    writeField("signature", header->signature);
+    writeField("checksum", header->checksum);
+    writeField("antidote", header->antidote);
+    writeController(header->controller);
+    writeField("fileLength", header->fileLength);
+    writeField("chunkNumber", header->chunkNumber);
+    writeField("chunkSize", header->chunkSize);
+    writeField("numImages", header->numImages);
+    writeField("buildVersionString", header->buildVersionString);
+}
+
+void WriteUFIHeaderDebugBC3(const ufi_header_bc3* header)
+{
+    if (!header || !tracing(TRACE_ADAPTER))
+        return;
+    rm_fprintf(LogFp, "\nUFI File Header (BC3/Morvane)\n");
+    writeField("signature", header->signature);
+    writeField("ufiVersion", header->ufiVersion);
+    writeField("fileLength", header->fileLength);
+    writeField("checksum", header->checksum);
+    writeField("antidote", header->antidote);
+    writeField("numImages", header->numImages);
+    writeField("buildVersionString", header->buildVersionString);
+    writeField("AsicTypeRevision", header->asicTypeRevision);
+}
+
+void WriteUFIFlashDirDebug(const ufi_flash_dir* directory)
+{
+    if (!directory || !tracing(TRACE_ADAPTER))
+        return;
+    rm_fprintf(LogFp, "\nUFI Flash Directory Header\n");
+    writeField("cookie", directory->cookie);
+    writeField("formatRevNumber", directory->formatRevNumber);
+    writeField("checksum", directory->checksum);
+    writeField("antidote", directory->antidote);
+    writeField("buildNumber", directory->buildNumber);
+    std::ranges::for_each(directory->controllers, writeController);
+}
+
+// ---- Headers
+
+static ImageFile openUfi(const char* path, const char* caller)
+{
+    ImageFile file = openImageFile(path);
+    if (!file)
+        trace(TRACE_ADAPTER, "[%s] RM_STATUS_ERROR_READING_RESOURCE - Unable to open ifstream! Status = %d\n", caller,
+              RM_STATUS_ERROR_READING_RESOURCE);
+    return file;
+}
+
+RM_STATUS ReadUFIHeader(const char* path, uint8_t* buffer, uint32_t length)
+{
+    if (!path || !buffer)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    memset(buffer, 0, length);
+    const ImageFile file = openUfi(path, __func__);
+    if (!file)
+        return RM_STATUS_ERROR_READING_RESOURCE;
+    const size_t read = fread(buffer, 1, length, file.get());
+    if (read == length)
+        return RM_STATUS_OK;
+    trace(TRACE_ADAPTER, "[ReadUFIHeader] bytes read %zu < header length %u. Return RM_STATUS_ERROR_SHORT_FWIMAGE\n",
+          read, length);
+    return RM_STATUS_ERROR_SHORT_FWIMAGE;
+}
+
+RM_STATUS ReadUFIHeaderBC2(const char* path, ufi_header* out)
+{
+    if (const RM_STATUS failed = ReadUFIHeader(path, reinterpret_cast<uint8_t*>(out), sizeof *out))
+        return failed;
+    SwapUFIHeaderForBigEndian(out);
+    WriteUFIHeaderDebug(out);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS ReadUFIHeaderBC3(const char* path, ufi_header_bc3* out)
+{
+    if (const RM_STATUS failed = ReadUFIHeader(path, reinterpret_cast<uint8_t*>(out), sizeof *out))
+        return failed;
+    SwapUFIHeaderForBigEndianBC3(out);
+    WriteUFIHeaderDebugBC3(out);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS GetRawUFIBuildString(const char* path, char out[24])
+{
+    if (!out)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    ufi_header header;
+    if (const RM_STATUS failed = ReadUFIHeaderBC2(path, &header))
+        return failed;
+    header.buildVersionString[sizeof header.buildVersionString - 1] = '\0';
+    strcpy(out, header.buildVersionString);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS DecodeRawBuildString(const char* text, uint8_t* generation, char rest[25])
+{
+    constexpr size_t LONGEST = sizeof(ufi_header::buildVersionString);
+    if (!text || !*text || !generation || !rest)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (text[0] < '1' || text[0] > '4')
+        return RM_STATUS_ERROR;
+    *generation = static_cast<uint8_t>(std::max(text[0], '2') - '0');
+    std::string_view build(text, strnlen(text, LONGEST));
+    build.remove_prefix(text[1] == ' ' ? 2 : 0);
+    rest[build.copy(rest, LONGEST)] = '\0';
+    return RM_STATUS_OK;
+}
+
+// ---- Length
+
+static uint64_t lengthOf(const char* path)
+{
+    const ImageFile file = path ? openImageFile(path) : ImageFile(nullptr, fclose);
+    struct stat status;
+    return file && fstat(fileno(file.get()), &status) == 0 ? static_cast<uint64_t>(status.st_size) : 0;
+}
+
+uint32_t GetFileLength(const char* path)
+{
+    return static_cast<uint32_t>(std::min<uint64_t>(lengthOf(path), UINT32_MAX));
+}
+
+RM_STATUS VerifyUFIFileSize(const char* path)
+{
+    if (!path)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const uint32_t length = GetFileLength(path);
+    if (length == 0)
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    ufi_header header;
+    if (const RM_STATUS failed = ReadUFIHeaderBC2(path, &header); failed || length == header.fileLength)
+        return failed;
+    const bool shorter = length < header.fileLength;
+    trace(TRACE_ADAPTER, "[VerifyUFIFileSize] fileLength %c ufi_header.fileLength. Return RM_STATUS_ERROR_%s_FWIMAGE\n",
+          shorter ? '<' : '>', shorter ? "SHORT" : "LONG");
+    trace(TRACE_ADAPTER, "[VerifyUFIFileSize] fileLength: 0x%x ,ufi_header.fileLength: 0x%x\n", length,
+          header.fileLength);
+    return shorter ? RM_STATUS_ERROR_SHORT_FWIMAGE : RM_STATUS_ERROR_LONG_FWIMAGE;
+}
+
+// ---- Flash directory
+
+RM_STATUS ReadUFIFlashDir(const char* path, ufi_flash_dir* out, uint32_t startOffset)
+{
+    constexpr char COOKIE[] = "*** QK FLAS\0\0\0\0\0H DIRECTORY *** ";
+    constexpr size_t PIECE = sizeof out->cookie;
+    if (!path || !out)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *out = {};
+    const ImageFile file = openUfi(path, __func__);
+    if (!file || !seekTo(file.get(), startOffset))
+        return RM_STATUS_ERROR_READING_RESOURCE;
+    char piece[PIECE];
+    do {
+        if (fread(piece, PIECE, 1, file.get()) != 1)
+            return RM_STATUS_ERROR_OPENING_RESOURCE;
+    } while (memcmp(piece, COOKIE, PIECE) != 0);
+
+    if (!seekTo(file.get(), positionOf(file.get()) - PIECE) || fread(out, sizeof *out, 1, file.get()) != 1)
+        return RM_STATUS_ERROR;
+    SwapUFIFlashDirForBigEndian(out);
+    WriteUFIFlashDirDebug(out);
+    return RM_STATUS_OK;
+}
+
+bool isUFIFlashDirBC2(const ufi_flash_dir* directory)
+{
+    return directory && std::ranges::any_of(directory->controllers, isDrusselBoard, &ufi_controller::deviceId);
+}
+
+bool isUFIFlashDirBC3(const ufi_flash_dir* directory)
+{
+    return directory && std::ranges::any_of(directory->controllers, isBrondelBoard, &ufi_controller::deviceId);
+}

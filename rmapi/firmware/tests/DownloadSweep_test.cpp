@@ -1,0 +1,88 @@
+// run: simhost --scenario firmware.scn --speed 100
+// Each kind of download with each of its commands failing. It answers 0 only when the new firmware then runs. Otherwise
+// the adapter comes up whole; where flash is rewritten in place it is not reset, and the same download repairs it.
+#include "platform/testing/FirmwareTest.h"
+#include "platform/testing/Sweep.h"
+#include "rmapi/firmware/Download.h"
+
+namespace {
+
+class DownloadSweep : public FirmwareTest {
+protected:
+    enum Way { BESIDE, IN_PLACE };
+    struct Plan {
+        uint16_t device;
+        const char* name;
+        std::string file;
+        Way way;
+        std::string firmware, bootCode;  // that run afterwards
+        std::function<void(const sim::Port&)> prepare = [](const sim::Port&) {};
+    };
+
+    void sweep(const Plan& plan) const
+    {
+        const sim::Port& adapter = port(plan.device);
+        const std::string path = folder.write(plan.name, plan.file);
+        const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter->board)};
+        const auto isUpdated = [&] {
+            return adapter->firmwareVersion == plan.firmware && adapter->optionRomVersion == plan.bootCode;
+        };
+        sim::sweep({
+            .prepare = [&] { store().reset(), plan.prepare(adapter); },
+            .operation = [&] { return RMDL_Download(&request); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    if (outcome.status == 0) {
+                        EXPECT_TRUE(isUpdated());
+                    } else if (outcome.status != 247) {
+                        EXPECT_EQ(resets(adapter), 0u);
+                        EXPECT_TRUE(plan.way == IN_PLACE || comesUp(adapter));
+                        EXPECT_EQ(RMDL_Download(&request), 0u);
+                    }
+                    EXPECT_TRUE(comesUp(adapter));
+                    EXPECT_TRUE(isUpdated());
+                },
+            .sampleAbove = 6,
+            .only = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
+        });
+    }
+
+    static inline const image::Release SMALL{"3.21a5", "6.13b2", {}, 512}, SMALL_SIGNED{"3.21a5", "6.13b2", 2, 512};
+};
+
+}  // namespace
+
+TEST_F(DownloadSweep, Programs)
+{
+    sweep({0xF100, "a.prg", prg(0xF100, Firmware), BESIDE, "3.21a5", "5.30a7"});
+    sweep({0xF100, "a.prg", prg(0xF100, BootBios), BESIDE, "2.02a2", "6.13b2"});
+    sweep({0xF180, "a.prg", prg(0xF180, Firmware, SIGNED), BESIDE, "3.21a5", "5.30a7"});
+    sweep({0xF100, "a.prg", prg(0xF100, Firmware), IN_PLACE, "3.21a5", "5.30a7",
+           [](const sim::Port& port) { port.changeSetting("flash-capacity", "0x21000"); }});
+}
+
+TEST_F(DownloadSweep, ProgramsOfAnImage)
+{
+    sweep({0xF100, "a.dwc", image::dwc(0xF100, SMALL), BESIDE, "3.21a5", "6.13b2"});
+}
+
+TEST_F(DownloadSweep, ProgramsThatOnlyTheListNames)
+{
+    const auto list = [](const sim::Port& port) { port.changeSetting("vpd.V3", "T2:E3 T6:E3 T7:E3 TB:E3"); };
+    list(port(0xF100));
+    startLocalAdapters();
+    sweep({0xF100, "a.dwc", image::dwc(0xFE00, {"3.21a5", "", {}, 64}), BESIDE, "3.21a5", "5.30a7", list});
+}
+
+TEST_F(DownloadSweep, Areas)
+{
+    sweep({0xF100, "a.all", image::all(0xF100, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
+    sweep({0xF900, "a.dwc", image::dwc(0xF900, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
+    sweep({0xF180, "a.all", image::all(0xF180, SMALL_SIGNED), IN_PLACE, "3.21a5", "6.13b2",
+           [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }});
+}
+
+TEST_F(DownloadSweep, Objects)
+{
+    sweep({0xE200, "a.grp", image::grp(0xE200, "14.2.1.7", 8192), BESIDE, "14.2.1.7", "12.8.351.40"});
+}

@@ -1,0 +1,79 @@
+// Checks and download beside the same mailbox commands issued bare; the fixed pauses and the reset are left out.
+//
+//     simhost --scenario firmware.scn -- rmapi_firmware_bench
+#include <benchmark/benchmark.h>
+#include <dlfcn.h>
+
+#include <chrono>
+
+#include "platform/images/Images.h"
+#include "platform/testing/LocalAdapters.h"
+#include "platform/testing/TestFolder.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/firmware/DownloadPaths.h"
+#include "rmapi/firmware/checks/BootCode.h"
+
+// ---- The time that the commands take. They pass through here on their way.
+
+using Clock = std::chrono::steady_clock;
+static Clock::duration bare;
+
+template <auto Function, typename... Arguments>
+static int passOn(const char* name, Arguments... arguments)
+{
+    static const auto real = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
+    const Clock::time_point start = Clock::now();
+    const int result = real(arguments...);
+    bare += Clock::now() - start;
+    return result;
+}
+
+int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
+{
+    return passOn<IssueMbox>(__func__, board, mailbox, in, out);
+}
+
+int KDL_IssueMboxWithRetryV2(int board, void* mailbox, uint32_t words, uint32_t retries, uint32_t delay)
+{
+    return passOn<KDL_IssueMboxWithRetryV2>(__func__, board, mailbox, words, retries, delay);
+}
+
+static void measure(benchmark::State& state, uint16_t device, const char* name, const std::string& file)
+{
+    startLocalAdapters();
+    int board = 0;
+    while (sim::Store::get()->byBoard(board)->state().deviceId != device)
+        ++board;
+    const TestFolder folder;
+    const std::string path = folder.write(name, file);
+    Clock::duration whole{};
+    bare = {};
+    for (auto _ : state) {
+        sim::Store::get()->reset();
+        sim::Store::get()->byBoard(board)->changeSetting("flash-capacity", "0x1000000");
+        const Clock::time_point start = Clock::now();
+        int kind;
+        char absolute, bootCode;
+        if (const uint32_t result = UpdateDraxilFirmware(board, path.c_str()); result && !isActivation(result))
+            state.SkipWithError("the download failed");
+        LegacyDownloadLog(path.c_str(), &kind, &absolute, &bootCode);
+        const Clock::duration taken = Clock::now() - start;
+        state.SetIterationTime(std::chrono::duration<double>(taken).count());
+        whole += taken;
+    }
+    state.counters["times bare"] = std::chrono::duration<double>(whole) / bare;
+}
+
+// The argument is the size of the file in MB.
+static void allFile(benchmark::State& state)
+{
+    const sim::image::Release release{"3.21a5", "6.13b2", {}, size_t(state.range(0) << 20) / 4};
+    measure(state, 0xF100, "new.all", sim::image::all(0xF100, release));
+}
+BENCHMARK(allFile)->Arg(2)->Arg(4)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+static void grpFile(benchmark::State& state)
+{
+    measure(state, 0xE200, "new.grp", sim::image::grp(0xE200, "14.2.1.7", size_t(state.range(0) << 20)));
+}
+BENCHMARK(grpFile)->Arg(16)->Arg(32)->Iterations(2)->UseManualTime()->Unit(benchmark::kMillisecond);

@@ -1,0 +1,186 @@
+// run: simhost --scenario firmware.scn --speed 50
+#include "rmapi/firmware/Download.h"
+
+#include <sys/wait.h>
+
+#include <fstream>
+#include <future>
+
+#include "common/HexText.h"
+#include "platform/testing/FirmwareTest.h"
+#include "platform/testing/SystemLog.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+class Download : public FirmwareTest {
+protected:
+    static std::string textOf(const sim::Port& port)
+    {
+        std::string text = hexText(port->wwpn, 8, ":");
+        std::ranges::transform(text, text.begin(), toupper);
+        return text;
+    }
+    static std::string linesOf(const sim::SystemLog& log)
+    {
+        std::string text;
+        for (const auto& line : log.take())
+            text += std::to_string(line.level) + " " + line.text + "\n";
+        return text;
+    }
+
+    const sim::Port& newer = port(0xE200);
+    sim::Port& older = port(0xF100);
+    const std::string grp = image::grp(0xE200, "14.2.1.7");
+};
+
+}  // namespace
+
+TEST_F(Download, EachActivationHasItsResetAndStatus)
+{
+    constexpr bool PCI = true;
+    const struct {
+        uint16_t device;
+        const char *activation, *others;
+        bool resetsPci;
+        RM_STATUS status;
+        uint32_t resets;
+    } rows[] = {
+        {0xE200, "0", "0", PCI, 0, 0},   {0xE200, "0", "1", PCI, 162, 0}, {0xE200, "1", "0", PCI, 247, 0},
+        {0xE200, "2", "0", PCI, 0, 1},   {0xE200, "2", "1", PCI, 0, 1},   {0xE200, "2", "1", !PCI, 162, 1},
+        {0xF400, "3", "0", !PCI, 0, 1},  {0xF500, "5", "0", PCI, 0, 1},   {0xE300, "5", "0", !PCI, 247, 1},
+        {0xE260, "3", "0", PCI, 247, 0},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        store().reset();
+        sim::resetCallCounts();
+        const sim::Port& adapter = port(row.device);
+        adapter.changeSetting("activation", row.activation);
+        adapter.changeSetting("activation-csf", row.others);
+        if (!row.resetsPci)
+            adapter->features &= ~KDL_FEATURE_PCI_BUS_RESET;
+        EXPECT_EQ(download(adapter, "new.grp", image::grp(row.device, "14.2.1.7")), row.status);
+        EXPECT_EQ(resets(adapter), row.resets);
+        const sim::Port& last = port(row.device, row.device == 0xE200 || row.device == 0xF400);
+        EXPECT_EQ(attribute(last, FirmwareVersion) == "14.2.1.7", row.status != 247);
+    }
+}
+
+TEST_F(Download, ResetThatChangesNothingAsksForAReboot)
+{
+    sim::inject({.board = newer->board, .call = "KDL_ResetAdapter"});
+    EXPECT_EQ(download(newer, "new.grp", grp), 247u);
+    newer.changeSetting("restart-ms", "0");  // a call that fails does not wait for the adapter
+    sim::inject({.board = newer->board, .call = "KDL_ResetAdapter", .result = 1, .execute = true});
+    EXPECT_EQ(download(newer, "new.grp", grp), 0u);
+}
+
+TEST_F(Download, FilesThatAreNotForThePort)
+{
+    const struct {
+        uint16_t device;
+        std::string name, content;
+        RM_STATUS status;
+    } rows[] = {
+        {0xE200, "a.grp", "", 197},
+        {0xE200, "a.all", image::all(0xF100, NEW), 194},
+        {0xE260, "a.prg", prg(0xF100, Firmware), 194},
+        {0x0714, "a.prg", prg(0xF100, Firmware), 194},
+        {0xE100, "a.all", image::all(0xE100, NEW), 251},
+        {0xF100, "a.grp", grp, 1},
+        {0xF100, "a.prg", "", 1},
+        {0xE200, std::string(250, 'a') + ".grp", grp, 1},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        std::ofstream(folder.path(row.name)) << row.content;
+        EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(port(row.device)), folder.path(row.name).c_str()), row.status);
+        EXPECT_EQ(changes(port(row.device)) + resets(port(row.device)), 0u);
+    }
+    EXPECT_EQ(download(newer, "a.grp", image::grp(0xE300, "14.2.1.7")), 194u);
+    EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(newer), folder.path("none.grp").c_str()), 200u);
+    EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(newer), nullptr), 4u);
+    EXPECT_EQ(RM_LocalDownloadFirmware({{0x10, 0, 0, 0, 0, 0, 0, 9}}, "a.grp"), 190u);
+}
+
+TEST_F(Download, MailboxFailuresHaveTheirStatuses)
+{
+    for (const auto& [mailbox, status] : {std::pair{0xFCu, 148u}, {0xFD, 150}, {0xFE, 149}, {0x01, 1}}) {
+        const int fault = sim::inject({.command = MBX_LOAD_PROGRAM, .times = 0, .result = 1, .status = mailbox});
+        EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), status);
+        sim::withdraw(fault);
+    }
+}
+
+TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
+{
+    int held[2], release[2];
+    ASSERT_EQ(pipe(held) | pipe(release), 0);
+    char byte = 0;
+    const pid_t holder = fork();
+    if (holder == 0) {
+        AdapterLock lock(port(0xE200, 1)->board);
+        (void)!write(held[1], &byte, 1);
+        (void)!read(release[0], &byte, 1);
+        _exit(int(lock.release()));
+    }
+    ASSERT_EQ(read(held[0], &byte, 1), 1);
+    auto status = std::async(std::launch::async, [&] { return download(newer, "new.grp", grp); });
+    std::this_thread::sleep_for(15s);
+    EXPECT_EQ(changes(newer), 0u);
+    ASSERT_EQ(write(release[1], &byte, 1), 1);
+    EXPECT_EQ(status.get(), 0u);
+    waitpid(holder, nullptr, 0);
+}
+
+TEST_F(Download, OneAtATimeToABoard)
+{
+    const std::string path = folder.write("new.grp", grp);
+    const RMDL_DownloadRequest request{path.c_str(), uint32_t(newer->board)};
+    sim::inject({.call = "KDL_ResetAdapter", .delayMs = 40'000, .execute = true});
+    auto first = std::async(std::launch::async, RMDL_Download, &request);
+    while (!resets(newer))
+        std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(RMDL_Download(&request), 189u);
+    EXPECT_EQ(first.get(), 0u);
+    EXPECT_EQ(RMDL_Download(&request), 0u);
+}
+
+TEST_F(Download, SystemLogTellsWhatWasUpdated)
+{
+    const sim::SystemLog log;
+    const std::string name = textOf(older), all = folder.path("new.all");
+    ASSERT_EQ(download(older, "new.all", image::all(0xF100, NEW)), 0u);
+    EXPECT_EQ(linesOf(log),
+              "6 Adapter " + name + " has been updated from version 2.02a2 to version 3.21a5 using firmware file '" +
+                  all + "'. \n" + "6 Adapter " + name +
+                  " has been updated from version 5.30a7 to version 6.13b2 using bootcode file '" + all + "'. \n");
+    ASSERT_EQ(download(older, "new.dwc", image::dwc(0xF100, NEW)), 0u);
+    EXPECT_EQ(linesOf(log), "");
+    ASSERT_EQ(download(older, "a\\b.prg", prg(0xFE00, BootBios)), 194u);
+    EXPECT_EQ(linesOf(log),
+              "3 Attempt to update active bootcode 6.13b2 on adapter " + name +
+                  " to new version using bootcode file 'b.prg' failed - error 194. Incompatible Image. .\n");
+
+    const sim::Port& insecure = port(0xE300);
+    insecure.changeSetting("activation", "1");
+    ASSERT_EQ(download(insecure, "a\\b.grp", image::grp(0xE300, "14.2.1.7")), 247u);
+    EXPECT_EQ(linesOf(log), "6 Adapter " + textOf(insecure) +
+                                " has been updated from version 12.8.351.47 to version 14.2.1.7 using " +
+                                "firmware file 'b.grp'. Secure Firmware is disabled.\n");
+}
+
+TEST_F(Download, PortWithoutALinkIsOutOfLoopbackAfterwards)
+{
+    sim::setLink(older, sim::LinkState::Down);
+    EXPECT_EQ(download(older, "other.prg", prg(0xFE00, Firmware)), 194u);
+    EXPECT_EQ(older->link, sim::LinkState::Down);
+    sim::inject({.call = "KDL_ResetAdapter", .result = 1});
+    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 247u);
+    EXPECT_EQ(older->link, sim::LinkState::Down);
+    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 0u);
+    EXPECT_NE(older->link, sim::LinkState::Loopback);
+    EXPECT_EQ(sim::callCount(older->board, "KDL_ConfigLoopback"), 3u);
+}
