@@ -1,0 +1,160 @@
+// An iSCSI function: its attributes, its network and its initiator.
+
+class IscsiHbaAttributes extends StandIn {
+    public void SetIscsiHbaAttributes(String serialNumber, String operationalFirmware, String firmwareVersion,
+        int health, String bootCodeVersion, String optionRomVersion, String model, String driverName,
+        String driverVersion, int deviceId, int subsystemId, int vendorId, int subsystemVendorId, int adapterKind,
+        int bootState)
+    {
+        keep("SetIscsiHbaAttributes", serialNumber, operationalFirmware, firmwareVersion, health, bootCodeVersion,
+            optionRomVersion, model, driverName, driverVersion, deviceId, subsystemId, vendorId, subsystemVendorId,
+            adapterKind, bootState);
+    }
+}
+
+class IscsiPortAttributes extends StandIn {
+    public void SetIscsiPortAttributes(Mac mac, int zero, int attribute784, int attribute785, int attribute786,
+        byte supportedSpeed, byte speed, byte portState, byte reportedState, int attribute801)
+    {
+        keep("SetIscsiPortAttributes", mac, zero, attribute784, attribute785, attribute786, supportedSpeed, speed,
+            portState, reportedState, attribute801);
+    }
+
+    public Mac getMac() { return give("getMac"); }
+}
+
+class IscsiPortStatistics extends StandIn {
+    public void SetIscsiPortStatistics(int nodeRoles, int portalCount, int nodeCount, int sessionCount,
+        int sessionFailureCount, int sessionDigestErrors, int sessionConnectionTimeout, int formatErrors,
+        int loginFailures, int lastFailureTime, int loginAcceptResponses, int loginOtherFailureResponses,
+        int loginRedirectResponses, int loginAuthFailureResponses, int loginAuthFailures, int loginNegFailures,
+        int logoutNormals, int logoutOthers, int portRowStatus, int portalRole, int portalProtocol, int portalTag,
+        String lastFailureType, String lastSessionFailureType, String lastFailureTargetAddress,
+        String lastSessionRemoteNodeName, String lastFailureTargetName)
+    {
+        keep("SetIscsiPortStatistics", nodeRoles, portalCount, nodeCount, sessionCount, sessionFailureCount,
+            sessionDigestErrors, sessionConnectionTimeout, formatErrors, loginFailures, lastFailureTime,
+            loginAcceptResponses, loginOtherFailureResponses, loginRedirectResponses, loginAuthFailureResponses,
+            loginAuthFailures, loginNegFailures, logoutNormals, logoutOthers, portRowStatus, portalRole, portalProtocol,
+            portalTag, lastFailureType, lastSessionFailureType, lastFailureTargetAddress, lastSessionRemoteNodeName,
+            lastFailureTargetName);
+    }
+}
+
+class IscsiLunInfo extends StandIn {
+    public void SetIscsiLunInfo(int lunNumber, int lunWord) { keep("SetIscsiLunInfo", lunNumber, lunWord); }
+
+    public void SetIscsiLunInfo(
+        String serialNumber, String blockSize, String capacity, String modelNumber, String vendorName, String lunName)
+    {
+        keep("SetIscsiLunInfo", serialNumber, blockSize, capacity, modelNumber, vendorName, lunName);
+    }
+
+    public int getLunNumber() { return give("getLunNumber"); }
+}
+
+class IscsiNicConfig extends StandIn {
+    public void SetIscsiNicConfigBrief(TcpIpInfo ipv4Address, TcpIpInfo subnetMask, TcpIpInfo ipv4DefaultGateway,
+        TcpIpInfo ipv6LinkLocalAddress, TcpIpInfo ipv6RoutableAddress1, TcpIpInfo ipv6RoutableAddress2,
+        TcpIpInfo ipv6Gateway, int vlanID, byte priority, boolean dhcpEnabled, boolean ipv4Available,
+        boolean ipv6Available, boolean ipv6AutoAssign, byte nicByteB, byte nicByteA, boolean vlanEnabled)
+    {
+        keep("SetIscsiNicConfigBrief", ipv4Address, subnetMask, ipv4DefaultGateway, ipv6LinkLocalAddress,
+            ipv6RoutableAddress1, ipv6RoutableAddress2, ipv6Gateway, vlanID, priority, dhcpEnabled, ipv4Available,
+            ipv6Available, ipv6AutoAssign, nicByteB, nicByteA, vlanEnabled);
+    }
+
+    public TcpIpInfo getIpv4Address() { return give("getIpv4Address"); }
+    public TcpIpInfo getSubnetMask() { return give("getSubnetMask"); }
+    public TcpIpInfo getIpv4DefaultGateway() { return give("getIpv4DefaultGateway"); }
+    public TcpIpInfo getIpv6LinkLocalAddress() { return give("getIpv6LinkLocalAddress"); }
+    public TcpIpInfo getIpv6RoutableAddress1() { return give("getIpv6RoutableAddress1"); }
+    public TcpIpInfo getIpv6RoutableAddress2() { return give("getIpv6RoutableAddress2"); }
+    public TcpIpInfo getIpv6Gateway() { return give("getIpv6Gateway"); }
+    public int getVLANID() { return give("getVLANID"); }
+    public byte getPriority() { return give("getPriority"); }
+    public boolean isDHCPEnabled() { return give("isDHCPEnabled"); }
+    public boolean isVLANEnabled() { return give("isVLANEnabled"); }
+    public boolean isIpv4Available() { return give("isIpv4Available"); }
+    public boolean isIpv6Available() { return give("isIpv6Available"); }
+    public boolean isIpv6AutoAssign() { return give("isIpv6AutoAssign"); }
+}
+
+class QosInfo extends StandIn {
+    public void SetQosInfo(int maxBytesPerSecond, int maxIOsPerSecond, int maxBitsPerSecond)
+    {
+        keep("SetQosInfo", maxBytesPerSecond, maxIOsPerSecond, maxBitsPerSecond);
+    }
+
+    public int getMaxBytesPerSecond() { return give("getMaxBytesPerSecond"); }
+    public int getMaxIOsPerSecond() { return give("getMaxIOsPerSecond"); }
+    public int getMaxBitsPerSecond() { return give("getMaxBitsPerSecond"); }
+}
+
+class PortState extends StandIn {
+    public void setPortEnabled(boolean portEnabled) { keep("setPortEnabled", portEnabled); }
+    public void setDynamicProperty(int dynamicProperty) { keep("setDynamicProperty", dynamicProperty); }
+
+    public boolean isPortEnabled() { return give("isPortEnabled"); }
+}
+
+class RoutingInfo extends StandIn {
+    public void setRoutingInfo(TcpIpInfo destination, TcpIpInfo subnetMask, TcpIpInfo gateway, int ipVersion)
+    {
+        keep("setRoutingInfo", destination, subnetMask, gateway, ipVersion);
+    }
+
+    public TcpIpInfo getDestination() { return give("getDestination"); }
+    public TcpIpInfo getSubnetMask() { return give("getSubnetMask"); }
+    public TcpIpInfo getGateway() { return give("getGateway"); }
+    public int getIpVersion() { return give("getIpVersion"); }
+}
+
+class ArpInfo extends StandIn {
+    public void setArpInfo(TcpIpInfo ipAddress, Mac mac) { keep("setArpInfo", ipAddress, mac); }
+
+    public TcpIpInfo getIpAddress() { return give("getIpAddress"); }
+    public Mac getMac() { return give("getMac"); }
+}
+
+class IscsiInitiatorProperties extends StandIn {
+    public void SetIscsiInitiatorProperties(String initiatorScsiName, String initiatorAlias, String defaultScsiName,
+        int authenticationMethod, String targetChapName, String initiatorChapName, String targetChapSecret,
+        String initiatorChapSecret, boolean targetNameValid, boolean initiatorNameValid, boolean targetSecretValid,
+        boolean initiatorSecretValid, boolean initialR2T, boolean immediateData, int headerDigest, int dataDigest)
+    {
+        keep("SetIscsiInitiatorProperties", initiatorScsiName, initiatorAlias, defaultScsiName, authenticationMethod,
+            targetChapName, initiatorChapName, targetChapSecret, initiatorChapSecret, targetNameValid,
+            initiatorNameValid, targetSecretValid, initiatorSecretValid, initialR2T, immediateData, headerDigest,
+            dataDigest);
+    }
+
+    public String getInitiatorScsiName() { return give("getInitiatorScsiName"); }
+    public String getInitiatorAlias() { return give("getInitiatorAlias"); }
+    public String getDefaultScsiName() { return give("getDefaultScsiName"); }
+    public int getAuthenticationMethod() { return give("getAuthenticationMethod"); }
+    public String getTargetChapName() { return give("getTargetChapName"); }
+    public String getInitiatorChapName() { return give("getInitiatorChapName"); }
+    public String getTargetChapSecret() { return give("getTargetChapSecret"); }
+    public String getInitiatorChapSecret() { return give("getInitiatorChapSecret"); }
+    public boolean getTargetNameValid() { return give("getTargetNameValid"); }
+    public boolean getInitiatorNameValid() { return give("getInitiatorNameValid"); }
+    public boolean getTargetSecretValid() { return give("getTargetSecretValid"); }
+    public boolean getInitiatorSecretValid() { return give("getInitiatorSecretValid"); }
+    public boolean getInitialR2T() { return give("getInitialR2T"); }
+    public boolean getImmediateData() { return give("getImmediateData"); }
+    public int getHeaderDigest() { return give("getHeaderDigest"); }
+    public int getDataDigest() { return give("getDataDigest"); }
+}
+
+class IscsiInitiatorDefaultLoginOptions extends StandIn {
+    public void SetIscsiInitiatorDefaultLoginOptions(int maxConnections, int maxOutstandingR2T, int firstBurstLength,
+        int maxBurstLength, int maxRecvDataSegmentLength, int defaultTime2Wait, int defaultTime2Retain,
+        int errorRecoveryLevel, int dataPduInOrder, int dataSequenceInOrder, boolean initialR2T, boolean immediateData,
+        int headerDigest, int dataDigest)
+    {
+        keep("SetIscsiInitiatorDefaultLoginOptions", maxConnections, maxOutstandingR2T, firstBurstLength,
+            maxBurstLength, maxRecvDataSegmentLength, defaultTime2Wait, defaultTime2Retain, errorRecoveryLevel,
+            dataPduInOrder, dataSequenceInOrder, initialR2T, immediateData, headerDigest, dataDigest);
+    }
+}
