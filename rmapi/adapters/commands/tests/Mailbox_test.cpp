@@ -162,7 +162,8 @@ TEST_F(MailboxCalls, ConfigurationRevisionAndLoadList)
     EXPECT_NE(program[0], 0u);
     EXPECT_EQ(DeleteLoadEntry(old->board, reinterpret_cast<const uint8_t*>(program)), 0);
     ASSERT_EQ(ReadRev(old->board, &revision, 1), 0);
-    EXPECT_EQ(revision.word(FIRMWARE), 0u);
+    EXPECT_EQ(revision.word(FIRMWARE), program[0]) << "it runs until the next start";
+    EXPECT_NE(DeleteLoadEntry(old->board, reinterpret_cast<const uint8_t*>(program)), 0) << "but is gone from flash";
 }
 
 TEST_F(MailboxCalls, CountersAreReadAndResetInTheFormOfTheAdapter)
