@@ -3,26 +3,8 @@
 #include "rmapi/diag/DPort.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/adapters/commands/SliConfig.h"
-#include "rmapi/config/links/Transceivers.h"
 #include "rmapi/diag/Bodies.h"
 #include "rmapi/diag/tests/DiagTest.h"
-
-// The texts of a simulated transceiver, for as long as the library cannot read them: then this goes, and its line in
-// the build.
-extern "C" RM_STATUS __real_CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
-
-extern "C" RM_STATUS __wrap_CRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
-{
-    if (const RM_STATUS status = __real_CRM_GetSffData(port, data, size); status != RM_STATUS_ERROR_NOT_SUPPORTED)
-        return status;
-    uint32_t length = sizeof data->pageA0;
-    if (KDL_IssueDumpMBox(RizGetBoardNumber(&port), KDL_DUMP_TRANSCEIVER, 0, 0xA0, 0, data->pageA0, &length) != KDL_OK)
-        return RM_STATUS_ERROR;
-    memcpy(data->summary.VendorName, data->pageA0 + 20, 16);
-    memcpy(data->summary.VendorPN, data->pageA0 + 40, 16);
-    memcpy(data->summary.VendorRev, data->pageA0 + 56, 4);
-    return RM_STATUS_OK;
-}
 
 namespace {
 

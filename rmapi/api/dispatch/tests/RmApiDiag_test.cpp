@@ -87,3 +87,19 @@ TEST_F(RemoteDiagnostics, ALoopbackOnALaneTellsItsLink)
     EXPECT_EQ(results.TrunkLink, 1u);
     EXPECT_EQ(results.DiagStatus, 4u) << "the port has no trunk";
 }
+
+TEST_F(RemoteDiagnostics, ADPortTestRunsToItsRecordAndGivesTheLinkBack)
+{
+    const HBA_NAME name = there(0xE300);
+    _RM_DIAG_RESULTS_DPORT record{};
+    ASSERT_EQ(RM_DiagDPortTest(host, name, 0, &handle), 0u);
+    ASSERT_TRUE(eventually([&] { return RM_DiagGetResultsDPort(host, name, handle, &record) != 60; }));
+    EXPECT_EQ(RM_DiagGetResultsDPort(host, name, handle, &record), 0u);
+    EXPECT_EQ(record.NumPhases, 4);
+    EXPECT_EQ(record.LinkDistance, 20u);
+    EXPECT_EQ(record.phases[3].RemDetErrs, 3u);
+
+    ASSERT_EQ(RM_DiagRunFTR(host, name, targetOf(port(0xE300), 0), &handle), 0u);
+    ASSERT_TRUE(eventually([&] { return RM_DiagGetResults(host, name, handle, &results) != 60; }));
+    EXPECT_EQ(results.DiagStatus, 0u);
+}
