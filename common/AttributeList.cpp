@@ -153,12 +153,42 @@ bool AttributeReader::find(uint16_t tag, Attribute& entry) const
     return false;
 }
 
-std::optional<uint32_t> AttributeValues::find(uint16_t tag) const
+std::optional<std::span<const uint8_t>> AttributeValues::findBytes(uint16_t tag) const
 {
     Attribute entry;
-    if (!m_list.find(tag, entry) || entry.length < sizeof(uint32_t))
+    if (!m_list.find(tag, entry))
         return std::nullopt;
-    return loadLe<uint32_t>(entry.value);
+    return std::span(entry.value, entry.length);
+}
+
+std::optional<std::span<const uint8_t>> AttributeValues::findBytes(uint16_t tag, size_t count) const
+{
+    const auto bytes = findBytes(tag);
+    if (!bytes || bytes->size() < count)
+        return std::nullopt;
+    return bytes->first(count);
+}
+
+template <typename Value>
+static std::optional<Value> findFixed(const AttributeValues& values, uint16_t tag)
+{
+    const auto bytes = values.findBytes(tag, sizeof(Value));
+    return bytes ? std::optional(loadLe<Value>(bytes->data())) : std::nullopt;
+}
+
+std::optional<uint32_t> AttributeValues::find(uint16_t tag) const
+{
+    return findFixed<uint32_t>(*this, tag);
+}
+
+std::optional<uint16_t> AttributeValues::find16(uint16_t tag) const
+{
+    return findFixed<uint16_t>(*this, tag);
+}
+
+std::optional<uint64_t> AttributeValues::find64(uint16_t tag) const
+{
+    return findFixed<uint64_t>(*this, tag);
 }
 
 std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
@@ -172,10 +202,7 @@ std::optional<std::string_view> AttributeValues::findText(uint16_t tag) const
 
 std::optional<HBA_NAME> AttributeValues::findName(uint16_t tag) const
 {
-    Attribute entry;
-    if (!m_list.find(tag, entry) || entry.length < sizeof(HBA_NAME))
-        return std::nullopt;
-    return loadLe<HBA_NAME>(entry.value);
+    return findFixed<HBA_NAME>(*this, tag);
 }
 
 uint32_t wholeAttributes(const void* list, size_t size)

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "RmTypes.h"
@@ -75,13 +76,18 @@ private:
     uint32_t m_left;
 };
 
-// Values of a list by their tags.
+// Values of a list by their tags. One that is shorter than what is asked for is missing; of a longer one its beginning
+// counts.
 class AttributeValues {
 public:
     AttributeValues(const void* list, size_t size) : m_list(list, size) {}
 
     std::optional<uint32_t> find(uint16_t tag) const;
     uint32_t number(uint16_t tag, uint32_t fallback = 0) const { return find(tag).value_or(fallback); }
+    std::optional<uint16_t> find16(uint16_t tag) const;
+    std::optional<uint64_t> find64(uint16_t tag) const;
+    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag) const;  // all of them
+    std::optional<std::span<const uint8_t>> findBytes(uint16_t tag, size_t count) const;
     std::optional<std::string_view> findText(uint16_t tag) const;  // ends at its NUL
     std::string_view text(uint16_t tag) const { return findText(tag).value_or(""); }
     std::optional<HBA_NAME> findName(uint16_t tag) const;

@@ -237,10 +237,9 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     return !isStillOpen && restoreNotedSettings() ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
-// Accounts may come from a directory service, which only getent asks as a whole.
-static bool hasManagementGroup()
+static bool checkManagementGroup()
 {
-    const bool found = runProgram({"/bin/sh", "-c", "getent group | grep vtm >/dev/null"}) == 0;
+    const bool found = hasManagementGroup();
     if (!found)
         trace(TRACE_SECURITY, "\nSetFilePrivileges: check for VTM group configuration failed.\n");
     return found;
@@ -248,14 +247,14 @@ static bool hasManagementGroup()
 
 RM_STATUS AddGroupPrivileges(void)
 {
-    if (!hasManagementGroup())
+    if (!checkManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     return AddGroupPrivileges_Linux();
 }
 
 RM_STATUS RemoveGroupPrivileges(void)
 {
-    if (!hasManagementGroup())
+    if (!checkManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
     return RemoveGroupPrivileges_Linux();
 }

@@ -2,6 +2,13 @@
 #pragma once
 
 #include "RmTypes.h"
+#include "common/Files.h"
+
+// Accounts may come from a directory service, which only getent asks as a whole.
+inline bool hasManagementGroup()
+{
+    return runProgram({"/bin/sh", "-c", "getent group | grep vtm >/dev/null"}) == 0;
+}
 
 // 0, or 701 when the host has no management group. Root first notes the paths that it relies on (SettingsNote.h); when
 // it cannot, nothing is granted: 179.

@@ -15,68 +15,10 @@
 #include "common/Files.h"
 #include "common/FilesLinks.h"
 #include "common/Log.h"
+#include "common/SettingsLines.h"
 #include "common/SettingsNote.h"
 
-// Lines are read in pieces of this many characters, line end included; a longer line counts as several.
-static constexpr size_t LONGEST_LINE = 254;
-static constexpr mode_t SETTINGS_MODE = 0660;
 static constexpr mode_t APPENDED_MODE = 0644;
-
-// The next line, or piece of an overlong one, with its line end. Empty at the end of the file.
-static std::string_view takeLine(std::string_view& content, size_t longest = LONGEST_LINE)
-{
-    const std::string_view line = content.substr(0, std::min(content.find('\n'), longest - 1) + 1);
-    content.remove_prefix(line.size());
-    return line;
-}
-
-static std::string_view withoutLineEnd(std::string_view line)
-{
-    return line.substr(0, line.find('\n'));
-}
-
-// A line answers when its key is the asked one or the beginning of it.
-static bool answers(std::string_view line, std::string_view key)
-{
-    const size_t colon = line.find(':');
-    return colon != std::string_view::npos && key.starts_with(line.substr(0, colon));
-}
-
-static std::optional<std::string_view> findValue(std::string_view content, std::string_view key)
-{
-    while (!content.empty()) {
-        const std::string_view line = takeLine(content);
-        if (answers(line, key))
-            return withoutLineEnd(line.substr(line.find(':') + 1));
-    }
-    return std::nullopt;
-}
-
-static std::string withLine(std::string content, std::string_view line)
-{
-    if (!content.empty() && !content.ends_with('\n'))
-        content += '\n';
-    return content.append(line);
-}
-
-// The content with every answering line replaced, or with the line at its end when there is none. It may be empty.
-static std::string withValue(std::string_view content, std::string_view key, std::string_view newLine)
-{
-    std::string result;
-    bool replaced = false;
-    while (!content.empty()) {
-        std::string_view line = takeLine(content);
-        if (!answers(line, key)) {
-            result += line;
-            continue;
-        }
-        result += newLine;
-        replaced = true;
-        while (!line.ends_with('\n') && !content.empty())  // the rest of an overlong value goes with its beginning
-            line = takeLine(content);
-    }
-    return replaced ? result : withLine(std::move(result), newLine);
-}
 
 // The note comes before members can write the settings and goes after that: what was read from them counts only when
 // there was no note before and after.
@@ -109,40 +51,28 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     return RM_STATUS_OK;
 }
 
-// Changes the line of a key: edit(content, line) returns the new content. A line that would not be read back as it
-// was written (a line end in it, too long) is refused.
-template <typename Edit>
-static RM_STATUS changeKey(const char* path, const char* key, const char* value, mode_t newFileMode, Edit edit)
+static RM_STATUS changeKey(const char* path, const KeyValue& value, mode_t newFileMode, EditLine edit)
 {
-    const std::string line = std::string(key) + ':' + value + '\n';
-    std::string_view rest = line;
-    takeLine(rest);
-    if (!rest.empty())
-        return RM_STATUS_ERROR_OPENING_RESOURCE;
-
-    const FileChangeLock lock(path);
-    std::string content;
-    if (!readWholeFile(path, content) && errno != ENOENT)
-        return RM_STATUS_ERROR_OPENING_RESOURCE;
-    return replaceFile(path, edit(content, line), newFileMode) ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
+    return changeKeys(path, ':', {&value, 1}, newFileMode, edit);
 }
 
 RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
 {
-    return changeKey(path, key, value, APPENDED_MODE, withLine);
+    return changeKey(path, {key, value}, APPENDED_MODE, [](std::string content, auto, std::string_view line, char) {
+        return withLine(std::move(content), line);
+    });
 }
 
 RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 {
-    return changeKey(path, key, value, SETTINGS_MODE, [&](const std::string& content, const std::string& line) {
-        return withValue(content, key, line);
-    });
+    const KeyValue values[] = {{key, value}};
+    return replaceKeyValues(path, ':', values);
 }
 
 RM_STATUS removeKey(const char* path, const char* key)
 {
-    return changeKey(path, key, "", SETTINGS_MODE,
-                     [&](const std::string& content, const std::string&) { return withValue(content, key, ""); });
+    return changeKey(path, {key, ""}, SETTINGS_MODE,
+                     [](std::string content, std::string_view key, auto, char) { return withValue(content, key, ""); });
 }
 
 // ---- The main settings file
@@ -161,19 +91,10 @@ static RM_STATUS failed(const char* message)
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
-static void createMainSettings()
-{
-    if (access(MAIN_SETTINGS_FILE, F_OK) == 0)
-        return;
-    const FileChangeLock lock(MAIN_SETTINGS_FILE);
-    if (access(MAIN_SETTINGS_FILE, F_OK) != 0)
-        replaceFile(MAIN_SETTINGS_FILE, "", SETTINGS_MODE);
-}
-
 // Reads a value of 256 bytes; an absent one is empty. False when the file cannot be read.
 static bool readMain(const char* key, char* value)
 {
-    createMainSettings();
+    createIfMissing(MAIN_SETTINGS_FILE);
     return getKeyValue(MAIN_SETTINGS_FILE, key, value, 256) != RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
@@ -182,8 +103,8 @@ static RM_STATUS writeDefault(const char* key, const char* value)
 {
     if (!*value)
         return RM_STATUS_OK;
-    return changeKey(MAIN_SETTINGS_FILE, key, value, SETTINGS_MODE,
-                     [&](const std::string& content, const std::string& line) {
+    return changeKey(MAIN_SETTINGS_FILE, {key, value}, SETTINGS_MODE,
+                     [](std::string content, std::string_view key, std::string_view line, char) {
                          return findValue(content, key).value_or("").empty() ? withValue(content, key, line) : content;
                      });
 }
@@ -338,7 +259,7 @@ RM_STATUS setExclusiveHostMgmnt(const uint32_t* enabled)
 
 RM_STATUS setMgmntHostIpAddress(const char* address)
 {
-    createMainSettings();
+    createIfMissing(MAIN_SETTINGS_FILE);
     if (std::string_view(address).size() > 256) {
         rm_printf("setMgmntHostIpAddress: ip address passed in = %s is too long.\n", address);
         return RM_STATUS_ERROR_OPENING_RESOURCE;

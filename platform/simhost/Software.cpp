@@ -105,14 +105,34 @@ static void addGroups()
         fail("adding groups");
 }
 
-// A stand-in notes its run and does nothing else, but for the one that starts the discovery daemon: when that has been
-// built, it leaves it to process 1.
+// Only the daemon of this host: those of further hosts are to be seen here too.
+static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
+for process in /proc/[0-9]*; do
+    read -r name <$process/comm && [ "$name" = varezuderozuv ] && [ $process/ns/pid -ef /proc/self/ns/pid ] || continue
+    kill ${process#/proc/} || continue
+    while [ -e $process/exe ]; do sleep 0.02; done
+done 2>/dev/null
+exit 0
+)sh";
+
+// A stand-in notes its run and does nothing else, but for those that start and stop the discovery daemon. When that has
+// been built, it is left to process 1.
 static std::string scriptFor(const std::string& name, const std::string& daemon)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS + "\n";
-    if (name != "start_tvxdiscovery.sh")
-        return script;
-    return script + "if [ -x '" + daemon + "' ]; then '" + daemon + "' </dev/null >/dev/null 2>&1 & fi\n";
+    if (name == "start_tvxdiscovery.sh")
+        return script + "if [ -x '" + daemon + "' ]; then '" + daemon + "' </dev/null >/dev/null 2>&1 & fi\n";
+    return name == "stop_vorevuzad.sh" ? script + STOP_DAEMON : script;
+}
+
+// /usr is the machine's, and its services must never be touched: the stand-in comes first in the search path.
+static void hideServiceManager()
+{
+    const fs::path programs = "/opt/simhost/bin";
+    fs::create_directories(programs);
+    writeFile(programs / "systemctl", scriptFor("systemctl", ""), 0755);
+    const char* path = getenv("PATH");
+    setenv("PATH", (programs.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin")).c_str(), 1);
 }
 
 void installSoftware(const fs::path& libraries)
@@ -128,6 +148,7 @@ void installSoftware(const fs::path& libraries)
     const fs::path daemon = libraries.parent_path() / "bin/varezuderozuv";
     for (const char* script : SCRIPTS)
         writeFile(fs::path(INSTALL_DIR) / script, scriptFor(fs::path(script).filename(), daemon), 0755);
+    hideServiceManager();
     addGroups();
 }
 

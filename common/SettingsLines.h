@@ -1,0 +1,36 @@
+// The lines of a settings file: a key, a separator, a value. A line answers for every key that begins with its own.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "RmTypes.h"
+
+// Lines are read in pieces of this many characters, line end included; a longer line counts as several.
+constexpr size_t LONGEST_SETTINGS_LINE = 254;
+constexpr unsigned SETTINGS_MODE = 0660;
+
+struct KeyValue {
+    std::string_view key, value;
+};
+
+// The next line, or piece of an overlong one, with its line end. Empty at the end of the file.
+std::string_view takeLine(std::string_view& content, size_t longest = LONGEST_SETTINGS_LINE);
+std::string_view withoutLineEnd(std::string_view line);
+std::optional<std::string_view> findValue(std::string_view content, std::string_view key, char separator = ':');
+
+std::string withLine(std::string content, std::string_view line);
+// The content with every answering line replaced, or with the line at its end when there is none. It may be empty.
+std::string withValue(std::string_view content, std::string_view key, std::string_view newLine, char separator = ':');
+
+// Changes the lines of some keys in one replacement of the file: edit(content, key, line) returns the new content.
+// 0; 200 and an unchanged file, also for a line that would not be read back as it was written (a line end in it, too
+// long).
+using EditLine = std::string (*)(std::string content, std::string_view key, std::string_view line, char separator);
+RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
+                     EditLine edit);
+RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
+
+bool createIfMissing(const char* path, std::string_view content = "");  // false when it is not there afterwards

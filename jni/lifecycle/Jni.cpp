@@ -1,0 +1,126 @@
+#include "jni/lifecycle/Jni.h"
+
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <mutex>
+
+#include "RmLibrary.h"
+#include "RmServices.h"
+#include "hbalist.h"
+#include "jni/discovery/JniDiscoveryQueues.h"
+#include "jni/support/JniSupport.h"
+
+// ---- Load and unload
+
+static std::mutex loadLock;  // a signal may come during either
+static bool rmapiLibraryLoaded;
+static JavaVM* jvm;
+
+// The library links no VM: it takes the one that has loaded it.
+static bool joinVm()
+{
+    const auto getVms =
+        reinterpret_cast<decltype(&JNI_GetCreatedJavaVMs)>(dlsym(RTLD_DEFAULT, "JNI_GetCreatedJavaVMs"));
+    jsize count = 0;
+    void* environment = nullptr;
+    return getVms && getVms(&jvm, 1, &count) == JNI_OK && count > 0 &&
+           jvm->AttachCurrentThread(&environment, nullptr) == JNI_OK;
+}
+
+// With either the library is up, although it has not read all of its settings.
+static bool isStarted(RM_STATUS status)
+{
+    constexpr RM_STATUS ALSO_STARTED = 202;  // it has no name, and no text
+    return status == RM_STATUS_OK || status == RM_STATUS_ERROR_OPENING_RESOURCE || status == ALSO_STARTED;
+}
+
+jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
+{
+    return native(env, {.trace = NO_TRACE}, [](Java& java) -> jint {
+        std::lock_guard lock(loadLock);
+        if (rmapiLibraryLoaded)
+            return RM_STATUS_OK;
+        if (!installSignalHandlers())
+            return RM_STATUS_ERROR;
+        java.traceName();
+        if (!joinVm())
+            return BRIDGE_EXCEPTION;
+        if (const RM_STATUS status = RM_InitLib(); !isStarted(status))
+            return jint(status);
+        openDiscEventQueues();
+        rmapiLibraryLoaded = true;
+        return RM_STATUS_OK;
+    });
+}
+
+void UnloadRmApi()
+{
+    std::lock_guard lock(loadLock);
+    if (!rmapiLibraryLoaded)
+        return;
+    HBAList_PauseDiscovery();
+    HBAList_TerminateEnum();
+    closeDiscEventQueues();
+    RM_ExitLib();
+    jniTrace(" JNI: UnloadRmApi()\n");
+    rmapiLibraryLoaded = false;
+}
+
+void Java_RmApiJni_JniUnloadRmApi(JNIEnv* env, jobject)
+{
+    nativeVoid(env, {.trace = NO_TRACE}, [](Java&) { UnloadRmApi(); });
+}
+
+jint Java_RmApiJni_initIDs(JNIEnv*, jobject)
+{
+    return RM_STATUS_OK;  // natives look their classes up at each call
+}
+
+jboolean Java_RmApiJni_JniBoardInitFailed(JNIEnv*, jobject)
+{
+    constexpr bool boardInitFailed = false;  // the load tells of such a board by its status
+    return boardInitFailed;
+}
+
+// ---- Threads and switches
+
+void Java_RmApiJni_JniNewThread(JNIEnv* env, jobject)
+{
+    nativeVoid(env, {}, [](Java&) { RM_NewThread(); });
+}
+
+void Java_RmApiJni_JniExitThread(JNIEnv* env, jobject)
+{
+    nativeVoid(env, {}, [](Java&) { RM_ThreadExit(); });
+}
+
+jint Java_RmApiJni_JniSetJniDebugMode(JNIEnv*, jobject, jint mode)
+{
+    JNI_DEBUG = mode;
+    return RM_STATUS_OK;
+}
+
+jint Java_RmApiJni_JniIgnoreSignals(JNIEnv*, jobject, jint flag)
+{
+    jniTrace("Setting gIgnoreSignals flag to %d\n", flag);
+    gIgnoreSignals = flag;
+    return RM_STATUS_OK;
+}
+
+// ---- The user
+
+jboolean Java_RmApiJni_JniIsAdminUser(JNIEnv*, jobject)
+{
+    return getuid() == 0;
+}
+
+// Neither text is cut: that would check another account, or another password, than the one given.
+jint Java_RmApiJni_JniWeblaunchLogin(JNIEnv* env, jobject, jstring userArg, jstring passwordArg)
+{
+    return native(env, {.trace = "JniWeblaunchPassword"}, [&](Java& java) {
+        const JavaText user = java.text(userArg), password = java.text(passwordArg);
+        uint32_t group = 0;
+        return RM_AuthenticateUser(user.c_str(), password.c_str(), &group);
+    });
+}

@@ -1,0 +1,142 @@
+// run: simhost
+#include <gmock/gmock.h>
+#include <sys/stat.h>
+
+#include <csignal>
+#include <thread>
+
+#include "RmCim.h"
+#include "RmDiag.h"
+#include "RmLibrary.h"
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "platform/adapters/FcPort.h"
+#include "platform/testing/FullDisk.h"
+#include "platform/testing/JavaTest.h"
+#include "platform/testing/TestAccounts.h"
+
+namespace {
+
+class LifeCycle : public JavaTest {
+protected:
+    // A child with a VM is made by starting the program anew.
+    LifeCycle() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
+    ~LifeCycle() override { native("JniUnloadRmApi"); }
+
+    static bool isLibraryUp()
+    {
+        uint32_t count = 0;
+        return RM_GetCimCount(&count) == 0;
+    }
+
+    static void keepThreadsInNatives()
+    {
+        for (int i = 0; i < 3; ++i) {
+            std::thread([] {
+                for (;; usleep(1000))
+                    native("JniGetDiscoveryCIMCredentials");
+            }).detach();
+        }
+    }
+    [[noreturn]] static void awaitTheEnd()
+    {
+        std::this_thread::sleep_for(std::chrono::seconds(60));
+        _exit(99);
+    }
+};
+
+}  // namespace
+
+TEST_F(LifeCycle, OneUnloadUndoesAnyNumberOfLoads)
+{
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(native("JniLoadRmApi"), 0);
+        EXPECT_EQ(native("JniLoadRmApi"), 0);
+        EXPECT_TRUE(isLibraryUp());
+        native("JniUnloadRmApi");
+        EXPECT_FALSE(isLibraryUp());
+    }
+
+    ASSERT_EQ(RM_InitLib(), 0u);
+    native("JniUnloadRmApi");
+    EXPECT_TRUE(isLibraryUp()) << "it is another user's";
+    RM_ExitLib();
+}
+
+TEST_F(LifeCycle, ALibraryThatCannotReadItsSecurityModeIsLoaded)
+{
+    ASSERT_EQ(native("JniLoadRmApi"), 0);  // writes the other defaults
+    native("JniUnloadRmApi");
+    shell("sed -i /SecureManagement/d " MAIN_SETTINGS_FILE);
+    const FullDisk full;
+    ASSERT_EQ(RM_InitLib(), 200u);
+    RM_ExitLib();
+
+    EXPECT_EQ(native("JniLoadRmApi"), 0);
+    native("JniUnloadRmApi");
+    EXPECT_FALSE(isLibraryUp());
+}
+
+TEST_F(LifeCycle, OnlyRootMayLoadIt)
+{
+    EXPECT_EQ(native("JniIsAdminUser"), true);
+    EXPECT_EQ(native("JniBoardInitFailed"), false);
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
+    const auto asNobody = [] {
+        native("JniUnloadRmApi");
+        if (setuid(65534) != 0 || native("JniIsAdminUser") == true)
+            _exit(99);
+        _exit(int(native("JniLoadRmApi").number()));
+    };
+    EXPECT_EXIT(asNobody(), testing::ExitedWithCode(65), "");
+}
+
+TEST_F(LifeCycle, ASignalUnderBusyThreadsBringsPortsBackAndEndsWithStatus0)
+{
+    const auto endBy = [](int signal) {
+        native("JniLoadRmApi");
+        keepThreadsInNatives();
+        uint32_t handle = 0;
+        RM_DiagLoopBackTest(HERE, nameOf(port(0xE200)), 1, RM_DIAG_UNTIL_CANCELED, 0, &handle);
+        for (rm_diag_results results{}; results.ComplCycles == 0; usleep(1000))
+            RM_DiagGetResults(HERE, nameOf(port(0xE200)), handle, &results);
+        kill(getpid(), signal);
+        awaitTheEnd();
+    };
+    EXPECT_EXIT(endBy(SIGTERM), testing::ExitedWithCode(0), "");
+    EXPECT_TRUE(sim::isOnline(port(0xE200)));
+    EXPECT_EXIT(endBy(SIGINT), testing::ExitedWithCode(0), "");
+}
+
+TEST_F(LifeCycle, IgnoredSignalsAndAlarmsAreSurvived)
+{
+    const auto survive = [] {
+        native("JniLoadRmApi");
+        dup2(STDERR_FILENO, STDOUT_FILENO);  // where the test looks
+        native("JniSetJniDebugMode", {1});
+        native("JniIgnoreSignals", {1});
+        for (const int signal : {SIGTERM, SIGALRM, SIGTERM, SIGALRM})
+            raise(signal);
+        native("JniIgnoreSignals", {0});
+        raise(SIGINT);
+        awaitTheEnd();
+    };
+    EXPECT_EXIT(survive(), testing::ExitedWithCode(0), "Ignoring signal 15\n.*Ignoring signal 15\n.* JNI: UnloadRmApi");
+}
+
+TEST_F(LifeCycle, ALoginIsCheckedAgainstTheAccount)
+{
+    addAccount("webuser", "-G vtmuser", "s3cret");
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    native("JniSetJniDebugMode", {1});
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(native("JniWeblaunchLogin", {"webuser", "s3cret"}), 0);
+    const std::string traces = testing::internal::GetCapturedStdout();
+    native("JniSetJniDebugMode", {0});
+    EXPECT_EQ(traces, " JNI: Java_RmApiJni_JniWeblaunchPassword()\n");
+
+    EXPECT_NE(native("JniWeblaunchLogin", {"webuser", "wrong"}), 0);
+    EXPECT_EQ(native("JniWeblaunchLogin", {"webuser", ""}), 165);
+    EXPECT_EQ(native("JniWeblaunchLogin", {"webuser", nullptr}), 1003);
+}

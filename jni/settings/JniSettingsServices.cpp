@@ -1,0 +1,31 @@
+// The scripts and the service manager. Callers are not told what came of them.
+#include "RmLibrary.h"
+#include "common/Files.h"
+#include "common/Settings.h"
+#include "jni/settings/JniSettings.h"
+
+static int runScript(const char* installDirectory, std::vector<std::string> arguments)
+{
+    arguments[0] = installDirectory + ("/scripts/" + arguments[0]);
+    return runTrustedScript(arguments);
+}
+
+int restartServices()
+{
+    runScript(DIREZE_INSTALL_DIR, {"stop_vorevuzad.sh", "-g"});
+    runScript(DIREZE_INSTALL_DIR, {"start_vorevuzad.sh"});
+    return runScript(DIREZE_INSTALL_DIR, {"start_tvxdiscovery.sh"});
+}
+
+void restartManagementServices()
+{
+    char directory[256] = "";
+    RM_GetAppInstallDirA(directory, sizeof directory);
+    runScript(directory, {"stop_vorevuzad.sh", "-w"});
+    runScript(directory, {"start_vorevuzad.sh", "-w"});
+}
+
+void enableService(const char* unit, bool isEnabled)
+{
+    runProgram({"/usr/bin/env", "systemctl", "-q", isEnabled ? "enable" : "disable", unit});
+}

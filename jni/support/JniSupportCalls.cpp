@@ -1,0 +1,198 @@
+// Look-ups, calls into Java, and the references that they leave.
+#include <algorithm>
+
+#include "jni/support/JniSupport.h"
+
+// ---- Failures
+
+void Java::fail(jint code, const char* message) const
+{
+    m_env->ExceptionClear();
+    if (message)
+        jniPrint("%s", message);
+    throw JavaFailure{code};
+}
+
+void Java::require(jobject object) const
+{
+    if (!object)
+        fail(BRIDGE_NO_OBJECT);
+}
+
+// The VM calls a method on whatever it is given.
+void Java::requireInstance(jobject object, jclass type) const
+{
+    if (!object || !m_env->IsInstanceOf(object, type))
+        fail(BRIDGE_NO_OBJECT);
+}
+
+jobject Java::checkMade(jobject object) const
+{
+    if (m_env->ExceptionCheck() || !object)
+        fail(m_notMade);
+    return object;
+}
+
+jint Java::attempt(Callback<void()> step)
+try {
+    step();
+    return RM_STATUS_OK;
+} catch (const JavaFailure& failure) {
+    return failure.code;
+}
+
+bool Java::survives(Callback<void()> step)
+{
+    const jint failure = attempt(step);
+    if (failure && failure != BRIDGE_EXCEPTION)
+        fail(failure);
+    return !failure;
+}
+
+// ---- Scopes
+
+// The classes that were looked up inside go with its references.
+class Java::Scope {
+public:
+    Scope(Java& java, size_t references) : m_java(java), m_classes(java.m_classes.size()), m_known(java.m_known)
+    {
+        if (java.m_env->PushLocalFrame(jint(references)) != JNI_OK)
+            java.fail(java.m_notMade);
+    }
+    ~Scope()
+    {
+        if (m_isOpen)
+            endWith(nullptr);
+    }
+    Scope(const Scope&) = delete;
+    Scope& operator=(const Scope&) = delete;
+
+    jobject endWith(jobject kept)
+    {
+        m_isOpen = false;
+        m_java.m_classes.resize(m_classes);
+        m_java.m_known = m_known;
+        return m_java.m_env->PopLocalFrame(kept);
+    }
+
+private:
+    Java& m_java;
+    const size_t m_classes;
+    const KnownMembers m_known;
+    bool m_isOpen = true;
+};
+
+jobject Java::scopeFor(Callback<jobject()> step)
+{
+    constexpr size_t REFERENCES = 128;
+    Scope scope(*this, REFERENCES);
+    return scope.endWith(step());
+}
+
+void Java::scope(Callback<void()> step)
+{
+    scopeFor([&] {
+        step();
+        return nullptr;
+    });
+}
+
+// ---- Look-ups
+
+JavaClass Java::find(const char* name, const char* message)
+{
+    for (const auto& [known, type] : m_classes)
+        if (known == name)
+            return {*this, type};
+    const jclass type = m_env->FindClass(name);
+    if (!type)
+        fail(BRIDGE_NO_CLASS, message);
+    m_classes.emplace_back(name, type);
+    return {*this, type};
+}
+
+JavaClass Java::classOf(jobject object)
+{
+    require(object);
+    return {*this, m_env->GetObjectClass(object)};
+}
+
+JavaMember JavaClass::member(const char* name, const char* signature, const char* message) const
+{
+    const jmethodID id = m_java->m_env->GetMethodID(m_type, name, signature);
+    if (!id)
+        m_java->fail(BRIDGE_NO_METHOD, message);
+    m_java->lookUpValueClasses(signature);
+    return {m_java, m_type, id};
+}
+
+jobjectArray JavaClass::newArray(size_t length) const
+{
+    if (length > INT32_MAX)
+        m_java->fail(m_java->m_notMade);
+    return jobjectArray(m_java->checkMade(m_java->m_env->NewObjectArray(jsize(length), m_type, nullptr)));
+}
+
+// ---- Calls
+
+// The objects that are made for a call go after it.
+jvalue Java::withMade(std::span<const JavaValue> arguments, bool givesObject, Callback<jvalue(const jvalue*)> call)
+{
+    constexpr size_t MOST_PARAMETERS = 255, SPARE_REFERENCES = 8;
+    std::optional<Scope> scope;
+    if (std::ranges::any_of(arguments, [](const JavaValue& value) { return value.kind != JavaValue::READY; }))
+        scope.emplace(*this, arguments.size() + SPARE_REFERENCES);
+    jvalue values[MOST_PARAMETERS];  // the VM has found no member with more
+    std::ranges::transform(arguments, values, [&](const JavaValue& value) { return made(value); });
+
+    jvalue result = call(values);
+    if (scope && givesObject)
+        result.l = scope->endWith(result.l);
+    return result;
+}
+
+static jvalue invoke(JNIEnv* env, jobject object, jmethodID id, char result, const jvalue* arguments)
+{
+    switch (result) {
+        case 'V':
+            env->CallVoidMethodA(object, id, arguments);
+            return {};
+        case 'Z':
+            return {.z = env->CallBooleanMethodA(object, id, arguments)};
+        case 'B':
+            return {.b = env->CallByteMethodA(object, id, arguments)};
+        case 'C':
+            return {.c = env->CallCharMethodA(object, id, arguments)};
+        case 'S':
+            return {.s = env->CallShortMethodA(object, id, arguments)};
+        case 'I':
+            return {.i = env->CallIntMethodA(object, id, arguments)};
+        case 'J':
+            return {.j = env->CallLongMethodA(object, id, arguments)};
+        case 'F':
+            return {.f = env->CallFloatMethodA(object, id, arguments)};
+        case 'D':
+            return {.d = env->CallDoubleMethodA(object, id, arguments)};
+        default:
+            return {.l = env->CallObjectMethodA(object, id, arguments)};
+    }
+}
+
+jvalue JavaMember::call(jobject object, char result, std::span<const JavaValue> arguments, bool letsThrow) const
+{
+    java->requireInstance(object, type);
+    return java->withMade(arguments, result == 'L' || result == '[', [&](const jvalue* values) {
+        const jvalue value = invoke(java->m_env, object, id, result, values);
+        if (java->m_env->ExceptionCheck() && !letsThrow)
+            java->fail(BRIDGE_EXCEPTION);
+        return value;
+    });
+}
+
+jobject JavaMember::construct(std::span<const JavaValue> arguments) const
+{
+    const auto make = [&](const jvalue* values) {
+        return jvalue{.l = java->checkMade(java->m_env->NewObjectA(type, id, values))};
+    };
+    return java->withMade(arguments, true, make).l;
+}

@@ -1,0 +1,364 @@
+// Texts, arrays and the small classes that carry names, addresses, numbers and lists.
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "jni/support/JniSupport.h"
+
+// ---- Texts
+
+void JavaText::Wipe::operator()(char* text) const
+{
+    explicit_bzero(text, size);
+    delete[] text;
+}
+
+JavaText JavaText::cut(size_t limit) &&
+{
+    if (view().size() > limit)
+        m_text[limit] = 0;
+    return std::move(*this);
+}
+
+JavaText Java::text(jstring string, size_t limit)
+{
+    require(string);
+    JavaText text(size_t(m_env->GetStringUTFLength(string)));
+    m_env->GetStringUTFRegion(string, 0, m_env->GetStringLength(string), text.data());
+    if (m_env->ExceptionCheck())
+        fail(BRIDGE_NO_OBJECT);
+    return std::move(text).cut(limit);
+}
+
+JavaText Java::text(jbyteArray bytes, jint length)
+{
+    requireLength(bytes, size_t(length));  // a negative one is longer than any array
+    JavaText text{size_t(length)};
+    readBytes(bytes, text.data(), size_t(length));
+    return text;
+}
+
+// The next character of a text in the VM's form of UTF-8. A byte that is not valid there is taken as Latin-1.
+static jchar takeCharacter(std::string_view& text)
+{
+    const auto byte = [&](size_t place) { return place < text.size() ? uint8_t(text[place]) : 0; };
+    const auto follows = [&](size_t place) { return (byte(place) & 0xC0) == 0x80; };
+    const auto take = [&](size_t length, int character) {
+        text.remove_prefix(length);
+        return jchar(character);
+    };
+    if ((byte(0) & 0xE0) == 0xC0 && follows(1)) {
+        if (const int character = (byte(0) & 0x1F) << 6 | (byte(1) & 0x3F); character >= 0x80 || character == 0)
+            return take(2, character);
+    } else if ((byte(0) & 0xF0) == 0xE0 && follows(1) && follows(2)) {
+        if (const int character = (byte(0) & 0x0F) << 12 | (byte(1) & 0x3F) << 6 | (byte(2) & 0x3F); character >= 0x800)
+            return take(3, character);
+    }
+    return take(1, byte(0));
+}
+
+jstring Java::newString(std::string_view text)
+{
+    text = text.substr(0, text.find('\0'));
+    std::vector<jchar> characters(text.size() + 1);
+    jsize length = 0;
+    while (!text.empty())
+        characters[size_t(length++)] = takeCharacter(text);
+    const jstring string = m_env->NewString(characters.data(), length);
+    explicit_bzero(characters.data(), characters.size() * sizeof(jchar));
+    return jstring(checkMade(string));
+}
+
+// ---- Arrays
+
+size_t Java::length(jarray array)
+{
+    require(array);
+    return size_t(m_env->GetArrayLength(array));
+}
+
+void Java::requireLength(jarray array, size_t count)
+{
+    if (length(array) < count)
+        fail(BRIDGE_NO_OBJECT);
+}
+
+void Java::readBytes(jbyteArray array, void* to, size_t count)
+{
+    requireLength(array, count);
+    m_env->GetByteArrayRegion(array, 0, jsize(count), static_cast<jbyte*>(to));
+}
+
+void Java::writeBytes(jbyteArray array, const void* from, size_t count)
+{
+    requireLength(array, count);
+    m_env->SetByteArrayRegion(array, 0, jsize(count), static_cast<const jbyte*>(from));
+}
+
+void Java::readInts(jintArray array, std::span<jint> to)
+{
+    requireLength(array, to.size());
+    m_env->GetIntArrayRegion(array, 0, jsize(to.size()), to.data());
+}
+
+void Java::writeInts(jintArray array, std::span<const jint> from)
+{
+    requireLength(array, from.size());
+    m_env->SetIntArrayRegion(array, 0, jsize(from.size()), from.data());
+}
+
+jobject Java::element(jobjectArray array, size_t index)
+{
+    requireLength(array, index + 1);
+    return m_env->GetObjectArrayElement(array, jsize(index));
+}
+
+void Java::setElement(jobjectArray array, size_t index, jobject element)
+{
+    requireLength(array, index + 1);
+    m_env->SetObjectArrayElement(array, jsize(index), element);
+    if (m_env->ExceptionCheck())
+        fail(BRIDGE_EXCEPTION);
+}
+
+// ---- Objects of arguments
+
+jvalue Java::made(const JavaValue& value)
+{
+    if (value.count > INT32_MAX)
+        fail(m_notMade);
+    jobject object = nullptr;
+    switch (value.kind) {
+        case JavaValue::READY:
+            return value.value;
+        case JavaValue::TEXT:
+            object = newString({static_cast<const char*>(value.data), value.count});
+            break;
+        case JavaValue::BYTES:
+            object = checkMade(m_env->NewByteArray(jsize(value.count)));
+            writeBytes(jbyteArray(object), value.data, value.count);
+            break;
+        case JavaValue::INTS:
+            object = checkMade(m_env->NewIntArray(jsize(value.count)));
+            writeInts(jintArray(object), {static_cast<const jint*>(value.data), value.count});
+            break;
+        case JavaValue::WWN:
+        case JavaValue::MAC:
+            object = nameMembers(value.kind).make.construct({});
+            (this->*(value.kind == JavaValue::WWN ? &Java::setWwn : &Java::setMac))(object,
+                                                                                    loadLe<HBA_NAME>(&value.value));
+            break;
+    }
+    return {.l = object};
+}
+
+// What a member takes or gives is made, read or filled after the management call: too late for a look-up.
+void Java::lookUpValueClasses(std::string_view signature)
+{
+    const auto names = [&](const auto& code) { return signature.find(code.text) != signature.npos; };
+    if (names(CODE_OF<Wwn>))
+        nameMembers(JavaValue::WWN);
+    if (names(CODE_OF<Mac>))
+        nameMembers(JavaValue::MAC);
+    if (names(CODE_OF<TcpIpInfo>))
+        addressMembers();
+    if (names(CODE_OF<ArrayList>))
+        listMembers();
+}
+
+template <typename Signature>
+static constexpr const char* SIGNATURE_OF = Method<Signature>::SIGNATURE.text;
+
+// ---- Names
+
+const Java::NameMembers& Java::nameMembers(JavaValue::Kind kind)
+{
+    const bool isWwn = kind == JavaValue::WWN;
+    NameMembers& members = isWwn ? m_known.wwn : m_known.mac;
+    if (!members.make.id) {
+        const JavaClass type = find(isWwn ? "Wwn" : "Mac");
+        members = {type.member("<init>", SIGNATURE_OF<void()>),
+                   type.member(isWwn ? "getWwnByte" : "getMacByte", SIGNATURE_OF<jbyte(jint)>),
+                   type.member(isWwn ? "setWwn" : "setMac", SIGNATURE_OF<void(ByteArray)>)};
+    }
+    return members;
+}
+
+void Java::readByBytes(jobject object, const JavaMember& getByte, std::span<uint8_t> to)
+{
+    requireInstance(object, getByte.type);
+    for (jvalue place{.i = 0}; size_t(place.i) < to.size(); ++place.i) {
+        to[size_t(place.i)] = uint8_t(m_env->CallByteMethodA(object, getByte.id, &place));
+        if (m_env->ExceptionCheck())
+            fail(BRIDGE_EXCEPTION);
+    }
+}
+
+HBA_NAME Java::wwn(jobject wwn)
+{
+    HBA_NAME name;
+    readByBytes(wwn, nameMembers(JavaValue::WWN).getByte, name.wwn);
+    return name;
+}
+
+HBA_NAME Java::mac(jobject mac)
+{
+    HBA_NAME key;
+    readByBytes(mac, nameMembers(JavaValue::MAC).getByte, key.wwn);
+    return key;
+}
+
+HBA_NAME Java::name(jbyteArray bytes)
+{
+    HBA_NAME name;
+    readBytes(bytes, name.wwn, sizeof name);
+    return name;
+}
+
+PortAddress Java::address(jobject hostWwn, jobject portWwn)
+{
+    return {wwn(hostWwn), wwn(portWwn)};
+}
+
+PortAddress Java::address(jbyteArray host, jbyteArray port)
+{
+    return {name(host), name(port)};
+}
+
+void Java::setWwn(jobject wwn, HBA_NAME name)
+{
+    Method<void(ByteArray)>(nameMembers(JavaValue::WWN).set)(wwn, name);
+}
+
+void Java::setMac(jobject mac, HBA_NAME key)
+{
+    Method<void(ByteArray)>(nameMembers(JavaValue::MAC).set)(mac, key);
+}
+
+// ---- IP addresses
+
+using SetAddress = void(ByteArray, jint port, jint version);
+
+static size_t addressLength(bool isV6)
+{
+    return isV6 ? 16 : 4;
+}
+
+const Java::AddressMembers& Java::addressMembers()
+{
+    if (!m_known.address.set.id) {
+        const JavaClass type = find("TcpIpInfo");
+        m_known.address = {type.member("getVersion", SIGNATURE_OF<jint()>),
+                           type.member("getIpAddrByte", SIGNATURE_OF<jbyte(jint)>),
+                           type.member("setTcpIpInfo", SIGNATURE_OF<SetAddress>)};
+    }
+    return m_known.address;
+}
+
+RM_IP_INFO Java::ipAddress(jobject tcpIpInfo)
+{
+    return ipAddress(tcpIpInfo, Method<jint()>(addressMembers().getVersion)(tcpIpInfo) != 0);
+}
+
+RM_IP_INFO Java::ipAddress(jobject tcpIpInfo, bool isV6)
+{
+    RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
+    readByBytes(tcpIpInfo, addressMembers().getByte, {address.address, addressLength(isV6)});
+    return address;
+}
+
+void Java::setIpAddress(jobject tcpIpInfo, const RM_IP_INFO& address)
+{
+    const bool isV6 = address.flags & RM_IP_V6;
+    uint8_t bytes[sizeof address.address] = {};
+    std::copy_n(address.address, addressLength(isV6), bytes);
+    Method<SetAddress>(addressMembers().set)(tcpIpInfo, bytes, jint(address.port), jint(isV6));
+}
+
+// ---- Numbers
+
+IntHolder Java::intHolder(jobject genericInt)
+{
+    const JavaClass type = find("GenericInt");
+    IntHolder holder;
+    holder.m_object = genericInt;
+    holder.m_get = type.method<jint()>("getValue");
+    holder.m_set = type.method<void(jint)>("setValue");
+    requireInstance(genericInt, type.m_type);
+    return holder;
+}
+
+jint IntHolder::get() const
+{
+    return m_get(m_object);
+}
+
+void IntHolder::set(Argument<jint> value) const
+{
+    m_set(m_object, value);
+}
+
+// ---- Lists
+
+using Element = Object<"java/lang/Object">;
+
+const JavaList& Java::listMembers()
+{
+    JavaList& list = m_known.list;
+    if (!list.m_java) {
+        const JavaClass type = find("java/util/ArrayList");
+        type.constructor<>();
+        list.m_size = type.member("size", SIGNATURE_OF<jint()>);
+        list.m_get = type.member("get", SIGNATURE_OF<Element(jint)>);
+        list.m_insert = type.member("add", SIGNATURE_OF<void(jint, Element)>);
+        list.m_append = type.member("add", SIGNATURE_OF<jboolean(Element)>);
+        list.m_java = this;
+    }
+    return list;
+}
+
+JavaList Java::list(jobject arrayList)
+{
+    JavaList list = listMembers();
+    requireInstance(arrayList, list.m_size.type);
+    list.m_object = arrayList;
+    return list;
+}
+
+jint JavaList::size() const
+{
+    return Method<jint()>(m_size)(m_object);
+}
+
+jobject JavaList::at(jint index) const
+{
+    const jobject element = Method<Element(jint)>(m_get)(m_object, index);
+    m_java->require(element);
+    return element;
+}
+
+void JavaList::insert(jint index, jobject element) const
+{
+    Method<void(jint, Element)>{m_insert}(m_object, index, element);
+}
+
+void JavaList::append(jobject element) const
+{
+    Method<jboolean(Element)>{m_append}(m_object, element);
+}
+
+void JavaList::forEach(Callback<void(jobject)> read) const
+{
+    for (jint index = 0, count = size(); index < count; ++index)
+        m_java->scope([&] { read(at(index)); });
+}
+
+void JavaList::fillCounted(size_t count, Callback<jobject(size_t)> make) const
+{
+    jint place = 0;
+    for (size_t index = 0; index < count; ++index) {
+        m_java->scope([&] {
+            if (const jobject element = make(index))
+                insert(place++, element);
+        });
+    }
+}
