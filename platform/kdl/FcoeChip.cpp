@@ -32,7 +32,7 @@ struct Exchange {
 
     void addBytes(const void* from, size_t size)
     {
-        response.insert(response.end(), static_cast<const uint8_t*>(from), static_cast<const uint8_t*>(from) + size);
+        std::copy_n(static_cast<const uint8_t*>(from), size, std::back_inserter(response));
     }
     template <typename Number = uint32_t>
     ChipStatus add(std::initializer_list<std::type_identity_t<Number>> numbers)

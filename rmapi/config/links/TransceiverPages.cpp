@@ -89,7 +89,7 @@ void judgePages(TransceiverPages& pages)
         pages.a0.missing = true;
     for (TransceiverPages::Page* page : {&pages.a0, &pages.a2})
         if (page->missing)
-            *page = {};
+            std::ranges::fill(page->bytes, 0);
 }
 
 void decodePages(const TransceiverPages& pages, RM_SFF_SUMMARY& summary)
