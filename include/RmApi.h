@@ -13,6 +13,7 @@
 #include "RmAttributes.h"
 #include "RmBindings.h"
 #include "RmBoot.h"
+#include "RmChip.h"
 #include "RmCim.h"
 #include "RmCna.h"
 #include "RmDhchap.h"

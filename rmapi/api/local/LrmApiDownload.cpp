@@ -1,7 +1,9 @@
 // Downloads from the repository. The library for this host alone has its own form of these.
 #include "RmFirmware.h"
+#include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Repository.h"
+#include "rmapi/firmware/chip/ChipFirmware.h"
 
 RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t)
 {
@@ -9,4 +11,9 @@ RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t)
     if (const RM_STATUS refused = pathInRepository(name, path))
         return refused;
     return RMDL_DownloadFirmware(&port, path.c_str());
+}
+
+RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags)
+{
+    return CRM_ZozoviDownload(RizGetBoardNumber(&port), path, flags);
 }

@@ -1,8 +1,15 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
+#include "rmapi/cna/mal/MalConsole.h"
 #include "rmapi/cna/mal/MalPersonality.h"
 
 #define WEAK __attribute__((weak))
+
+// MalConsole.h
+WEAK RM_STATUS CRM_MalTest(int, uint32_t, const char*, const char*, const char*, const char*, const char*, const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
 
 // MalPersonality.h
 WEAK RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t, PersonalityProp*)

@@ -5,9 +5,11 @@
 #pragma once
 
 #include "rmapi/remote/requests/RrmApiAttributes.h"
+#include "rmapi/remote/requests/RrmApiBindings.h"
+#include "rmapi/remote/requests/RrmApiBoot.h"
+#include "rmapi/remote/requests/RrmApiChip.h"
 #include "rmapi/remote/requests/RrmApiDiagReads.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
-#include "rmapi/remote/requests/RrmApiBoot.h"
 #include "rmapi/remote/requests/RrmApiLinks.h"
 #include "rmapi/remote/requests/RrmApiFirmware.h"
 #include "rmapi/remote/requests/RrmApiNames.h"

@@ -26,6 +26,15 @@ protected:
     }
     static uint32_t sent(uint32_t code) { return sim::callCount(-1, sim::CHIP_CALL, sim::chipCommand(code)); }
 
+    // The same port of a host with second_fcoe_chip.scn.
+    static HBA_NAME there(const sim::Port& port)
+    {
+        constexpr size_t HOST_NUMBER = 5;
+        HBA_NAME name = nameOf(port);
+        name.wwn[HOST_NUMBER] = 0x20;
+        return name;
+    }
+
     static constexpr uint32_t RESET = 0x80000001, SET_MODE = 0x80000002;
 
     sim::Port& first = port(0xFE05);

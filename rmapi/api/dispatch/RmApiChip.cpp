@@ -1,0 +1,157 @@
+// The FCoE chip, and the consoles for maintenance.
+#include <chrono>
+#include <optional>
+#include <thread>
+
+#include "RmChip.h"
+#include "RmFirmware.h"
+#include "common/Log.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/firmware/chip/ChipFirmware.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/RrmApiChip.h"
+
+using namespace std::chrono_literals;
+
+// ---- Parameters
+
+RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
+{
+    if (tracing(TRACE_FCOE_CHIP))
+        rm_printf("\nEPT: RM_GetZozoviParams:");
+    return dispatch(
+        host, port, [&] { return LRM_GetZozoviParams(port, params); },
+        [&] { return RRM_GetZozoviParams(host, port, params); },
+        [&] { return CIM_GetZozoviParams(host, port, params); });
+}
+
+RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetZozoviParam(port, parameter, value); },
+        [&] { return RRM_SetZozoviParam(host, port, parameter, value); },
+        [&] { return CIM_SetZozoviParam(host, port, parameter, value); });
+}
+
+// ---- DCB and FIP
+
+template <typename Record>
+static RM_STATUS dispatchRecord(HBA_NAME host, HBA_NAME port, Record* record, RM_STATUS (*local)(HBA_NAME, Record*),
+                                RM_STATUS (*remote)(HBA_NAME, HBA_NAME, Record*))
+{
+    return dispatch(
+        host, port, [&] { return local(port, record); }, [&] { return remote(host, port, record); },
+        RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
+{
+    return dispatchRecord(host, port, params, LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams);
+}
+
+RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
+{
+    return dispatchRecord(host, port, info, LRM_GetEtsPgInfo, RRM_GetEtsPgInfo);
+}
+
+RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups)
+{
+    return dispatchRecord(host, port, groups, LRM_SetEtsPgInfo, RRM_SetEtsPgInfo);
+}
+
+RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
+{
+    return dispatchRecord(host, port, params, LRM_GetFcoeFipParams, RRM_GetFcoeFipParams);
+}
+
+RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
+{
+    return dispatchRecord(host, port, params, LRM_SetFcoeFipParams, RRM_SetFcoeFipParams);
+}
+
+RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
+{
+    if (!list || list->count < 1 || list->count > RM_CHIP_MOST_FCFS)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return dispatch(
+        port, [&] { return LRM_GetFcfList(port, list); }, [&] { return RRM_GetFcfList(host, port, list); });
+}
+
+// ---- Firmware
+
+static std::optional<uint32_t> runningVersion(HBA_NAME host, HBA_NAME port)
+{
+    ZozoviParams params;
+    return RM_GetZozoviParams(host, port, &params) == RM_STATUS_OK ? std::optional(params.FwVersion) : std::nullopt;
+}
+
+// Begins no question after the limit: one to a silent host takes long itself.
+static RM_STATUS waitForChip(HBA_NAME host, HBA_NAME port, ZozoviParams& params)
+{
+    const auto end = std::chrono::steady_clock::now() + (isLocalPort(port) ? 30s : 120s);
+    RM_STATUS status;
+    while ((status = RM_GetZozoviParams(host, port, &params)) != RM_STATUS_OK) {
+        std::this_thread::sleep_for(5s);
+        if (std::chrono::steady_clock::now() >= end)
+            break;
+    }
+    return status;
+}
+
+// A chip that restarts gives status 1, and so does one that has refused the firmware: what runs afterwards decides.
+static RM_STATUS downloadAndWait(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
+{
+    const std::optional<uint32_t> before = runningVersion(host, port);
+    const RM_STATUS status = RM_ZozoviDownloadUNIX(host, port, file, flags);
+    const bool isInDoubt = status == RM_STATUS_ERROR;
+    if (status != RM_STATUS_OK && !isInDoubt && !isRestarting(status))
+        return status;
+    ZozoviParams after;
+    if (const RM_STATUS silent = waitForChip(host, port, after))
+        return silent;
+    const bool hasChanged = before && after.FwVersion != *before;
+    return after.FwType == ZOZOVI_FW_OPERATIONAL && (!isInDoubt || hasChanged) ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+RM_STATUS RM_ZozoviDownloadA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
+{
+    if (isCimHost(host)) {
+        const RM_STATUS status = CIM_CEEUpgradeFirmware(host, port, file);
+        if (status == RM_STATUS_OK)
+            std::this_thread::sleep_for(15s);
+        return status;
+    }
+    flags |= DOWNLOAD_TO_CHIP;
+    if (flags & DOWNLOAD_NO_WAIT)
+        return RM_ZozoviDownloadUNIX(host, port, file, flags);
+    return MapZozoviFwDownloadStatus(downloadAndWait(host, port, file, flags));
+}
+
+RM_STATUS RM_ZozoviDownloadW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)
+{
+    return RM_ZozoviDownloadA(host, port, file, flags);
+}
+
+// ---- Consoles
+
+RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
+                        uint32_t value2, uint32_t value3, uint32_t value4)
+{
+    return dispatch(
+        port, [&] { return LRM_ZozoviTest(port, test, address, count, value1, value2, value3, value4); },
+        [&] { return RRM_ZozoviTest(host, port, test); });
+}
+
+RM_STATUS RM_MalTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
+                     const char* t4, const char* t5, const char* t6)
+{
+    return LRM_MalTest(port, command, t1, t2, t3, t4, t5, t6);
+}
+
+RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
+                         const char* t4, const char* t5, void* unused)
+{
+    if (!IsDovoveHBA(&port))
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    return LRM_DirezovTest(port, command, t1, t2, t3, t4, t5, unused);
+}

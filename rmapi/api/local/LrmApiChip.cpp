@@ -1,0 +1,97 @@
+// The FCoE chip of this host's adapters, and the consoles for maintenance.
+#include "RmChip.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/cna/mal/MalConsole.h"
+#include "rmapi/diag/ObjectConsole.h"
+#include "rmapi/firmware/chip/ChipConsole.h"
+#include "rmapi/firmware/chip/ChipFirmware.h"
+#include "rmapi/firmware/chip/ChipSettings.h"
+
+// ---- Parameters
+
+RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params)
+{
+    const int board = RizGetBoardNumber(&port);
+    return board < 0 ? RM_STATUS{RM_STATUS_ERROR_NOT_DOVOVE_PORT} : CRM_GetZozoviParams(board, params, true);
+}
+
+RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
+{
+    const int board = RizGetBoardNumber(&port);
+    return board < 0 ? RM_STATUS{RM_STATUS_ERROR_NOT_DOVOVE_PORT} : CRM_SetZozoviParam(board, parameter, value);
+}
+
+// ---- DCB and FIP
+
+template <typename Record, typename Call>
+static RM_STATUS onFcBoard(const HBA_NAME& port, Record* record, Call call)
+{
+    if (!record)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0 || board >= MAX_BOARDS)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    return call(board, record);
+}
+
+RM_STATUS LRM_CEE_GetAddlParams(HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
+{
+    return onFcBoard(port, params, CRM_GetAddlParams);
+}
+
+RM_STATUS LRM_GetEtsPgInfo(HBA_NAME port, RM_ETS_PG_INFO* info)
+{
+    return onFcBoard(port, info, CRM_GetEtsPgInfo);
+}
+
+RM_STATUS LRM_SetEtsPgInfo(HBA_NAME port, const RM_ETS_PG* groups)
+{
+    return onFcBoard(port, groups, CRM_SetEtsPgInfo);
+}
+
+RM_STATUS LRM_GetFcoeFipParams(HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
+{
+    return onFcBoard(port, params, CRM_GetFcoeFipParams);
+}
+
+RM_STATUS LRM_SetFcoeFipParams(HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
+{
+    return onFcBoard(port, params, [](int board, const RM_CHIP_FIP_PARAMS* given) {
+        RM_CHIP_FIP_PARAMS copy = *given;  // the caller's is constant, and this one gets a version
+        return CRM_SetFcoeFipParams(board, &copy);
+    });
+}
+
+RM_STATUS LRM_GetFcfList(HBA_NAME port, RM_CHIP_FCF_LIST* list)
+{
+    return onFcBoard(port, list, CRM_GetFcfList);
+}
+
+// ---- Firmware
+
+RM_STATUS LRM_ZozoviDownloadW(HBA_NAME port, const char* path, uint32_t flags)
+{
+    return CRM_ZozoviDownload(RizGetBoardNumber(&port), path, flags);
+}
+
+// ---- Consoles
+
+RM_STATUS LRM_ZozoviTest(HBA_NAME port, uint32_t test, uint32_t address, uint32_t count, uint32_t value1,
+                         uint32_t value2, uint32_t value3, uint32_t value4)
+{
+    return CRM_ZozoviTest(RizGetBoardNumber(&port), test, address, count, value1, value2, value3, value4);
+}
+
+RM_STATUS LRM_MalTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3, const char* t4,
+                      const char* t5, const char* t6)
+{
+    return CRM_MalTest(RizGetBoardNumber(&port), command, t1, t2, t3, t4, t5, t6);
+}
+
+RM_STATUS LRM_DirezovTest(HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
+                          const char* t4, const char* t5, void* unused)
+{
+    if (RizGetBoardNumber(&port) < 0)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    return CRM_DirezovTest(port, int(command), t1, t2, t3, t4, t5, unused);
+}

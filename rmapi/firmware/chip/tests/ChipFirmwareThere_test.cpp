@@ -1,0 +1,57 @@
+// run: simhost --scenario fcoe_chip.scn --net rm-chip-firmware=10.68.0.1 --speed 10
+// Firmware for the chip of another host.
+#include "RmChip.h"
+#include "RmFirmware.h"
+#include "common/Settings.h"
+#include "platform/images/Images.h"
+#include "platform/testing/TestAgent.h"
+#include "platform/testing/TestFolder.h"
+#include "rmapi/firmware/chip/tests/ChipTest.h"
+#include "rmapi/remote/transport/OobTransport.h"
+
+namespace {
+
+class ChipFirmwareThere : public ChipTest {
+protected:
+    ChipFirmwareThere()
+    {
+        getRepository(clientRepository);
+        OOB_RizOBTcpSockInit();
+    }
+    ~ChipFirmwareThere() override { OOB_RizOBTcpSockUninit(); }
+
+    RM_STATUS update(const sim::image::Chip& firmware, uint32_t flags = 0) const
+    {
+        const std::string path = folder.write("chip.bin", sim::image::chip(firmware));
+        EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+        EXPECT_EQ(RM_SendHBAFileA(agent.host(), there(first), path.c_str(), path.c_str()), 0u);
+        return RM_ZozoviDownloadA(agent.host(), there(first), path.c_str(), flags);
+    }
+    uint32_t running() const
+    {
+        ZozoviParams params{};
+        EXPECT_EQ(RM_GetZozoviParams(agent.host(), there(first), &params), 0u);
+        return params.FwVersion;
+    }
+
+    const TestFolder folder;
+    const sim::TestAgent agent{"rm-chip-firmware=10.68.0.2", "adapterctl set 0 fcoe-chip.silent-ms 3000",
+                               "second_fcoe_chip.scn"};
+};
+
+TEST_F(ChipFirmwareThere, TheResultTellsWhatRunsThere)
+{
+    constexpr uint32_t NEW = 0x05026203;
+    const uint32_t before = running();
+    EXPECT_EQ(update({.version = NEW, .type = 3}, DOWNLOAD_NO_WAIT), 409u);
+    EXPECT_EQ(update({.version = NEW, .type = 3}), 195u);
+    EXPECT_EQ(running(), before);
+    EXPECT_EQ(update({.version = NEW}), 0u);
+    EXPECT_EQ(running(), NEW);
+
+    agent.tell("silent 123");
+    EXPECT_EQ(update({.version = NEW + 1}), 0u) << "the reply is lost";
+    EXPECT_EQ(running(), NEW + 1);
+}
+
+}  // namespace

@@ -1,0 +1,192 @@
+// run: simhost --scenario fcoe_chip.scn --speed 50
+#include "rmapi/firmware/chip/ChipFirmware.h"
+
+#include <gmock/gmock.h>
+
+#include <random>
+
+#include "RmChip.h"
+#include "RmFirmware.h"
+#include "common/Settings.h"
+#include "platform/images/Images.h"
+#include "platform/testing/Sweep.h"
+#include "platform/testing/TestFolder.h"
+#include "rmapi/firmware/chip/tests/ChipTest.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+constexpr HBA_NAME HERE{};
+constexpr uint32_t OLD = 0x04016102, NEW = 0x05026203, GOLDEN = 0x6E010005, DOWNLOAD = 2;
+const std::string FIRMWARE = sim::image::chip({.version = NEW, .type = 2});
+
+// A place below 0 counts from the end.
+std::string withWord(std::string file, long place, uint32_t word)
+{
+    storeLe(&file[place < 0 ? file.size() + place : place], word);
+    sim::image::sealChip(file);
+    return file;
+}
+
+class ChipFirmware : public ChipTest {
+protected:
+    ChipFirmware() { getRepository(clientRepository); }
+
+    std::string imported(const std::string& content) const
+    {
+        const std::string path = folder.write("chip.bin", content);
+        EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+        return path;
+    }
+    RM_STATUS download(uint32_t flags = 0) const { return RM_ZozoviDownloadA(HERE, nameOf(first), "chip.bin", flags); }
+    uint32_t running() const
+    {
+        ZozoviParams params{};
+        EXPECT_EQ(RM_GetZozoviParams(HERE, nameOf(first), &params), 0u);
+        EXPECT_EQ(params.MaintStatus, 0u);
+        return params.FwVersion;
+    }
+
+    const TestFolder folder;
+};
+
+// ---- Files
+
+TEST_F(ChipFirmware, EachFlawHasItsCodeAndLine)
+{
+    std::string changed = FIRMWARE, tiny(44, '\0');
+    changed[100] ^= 1;
+    const std::string padded = sim::image::chip({.version = NEW, .padded = true});
+    const struct {
+        std::string file;
+        uint32_t code;
+        const char* line;
+    } cases[] = {
+        {FIRMWARE.substr(0, 1021), 401, "Error 1: File Size is not mod-4"},
+        {FIRMWARE.substr(0, 1020), 402, "Error 2: zozovi_image_hdr_t.file_length != file size: Int=1024, Ext=1020"},
+        {"", 402, "Error 2"},
+        {withWord(tiny, 12, 44), 402, "Error 2"},
+        {changed, 403, "Error 3: 32-bit XOR Checksum Error: CS(internal)=0x"},
+        {withWord(FIRMWARE, 8, OLD), 404, "Error 4"},
+        {withWord(FIRMWARE, 28, 1024), 405, "Error 5"},
+        {withWord(FIRMWARE, -16, 2), 406, "Error 6"},
+        {withWord(FIRMWARE, 16, 1004), 407, "Error 7"},
+        {withWord(padded, 16, 1008), 408, "Error 8"},
+        {withWord(FIRMWARE, -12, 3), 409, "Error 9"},
+    };
+    for (const auto& [file, code, line] : cases) {
+        const std::string path = imported(file);
+        FILE* const usual = std::exchange(LogFp, fopen(folder.path("log").c_str(), "w"));
+        EXPECT_EQ(LRM_ZozoviDownloadW(nameOf(first), path.c_str(), 0), code);
+        fclose(std::exchange(LogFp, usual));
+        EXPECT_THAT(folder.read("log"),
+                    testing::HasSubstr("\nZozovi Firmware File Validation Error:\n" + std::string(line)));
+        EXPECT_EQ(download(), 195u) << code;
+    }
+    EXPECT_EQ(LRM_ZozoviDownload(nameOf(first), "/nowhere", 0), 400u);
+    EXPECT_EQ(RM_ZozoviDownloadW(HERE, nameOf(first), "missing.bin", 0), 200u);
+    EXPECT_EQ(RM_ZozoviDownloadA(HERE, nameOf(withoutChip), "chip.bin", 0), 251u);
+    EXPECT_EQ(sent(SET_MODE) + sent(DOWNLOAD) + sent(RESET), 0u);
+
+    uint32_t type = 0, length = 0;
+    EXPECT_EQ(VerifyZozoviFirmwareFile(folder.write("a", padded).c_str(), &type, &length), 0u);
+    EXPECT_EQ(std::pair(type, length), std::pair(1u, 1024u));
+}
+
+TEST_F(ChipFirmware, NoMutationReachesTheChipUnlessItIsWhole)
+{
+    constexpr uint32_t LIMITS[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
+    std::mt19937 random(11);
+    for (int round = 0; round < 400; ++round) {
+        std::string file = sim::image::chip({.version = NEW, .size = 64});
+        storeLe(&file[random() % 16 * 4], LIMITS[random() % std::size(LIMITS)]);
+        if (round % 3 == 0) {
+            file.resize(16 + random() % 48);
+            storeLe(&file[12], uint32_t(file.size()));
+        }
+        if (round % 2 == 0)
+            sim::image::sealChip(file);
+        sim::resetCallCounts();
+        const RM_STATUS status = CRM_ZozoviDownload(board, folder.write("a", file).c_str(), 0);
+        EXPECT_TRUE(status == 0 || (status >= 401 && status <= 409)) << round << ": " << status;
+        EXPECT_EQ(sent(DOWNLOAD), status == 0) << round;
+    }
+}
+
+// ---- Downloads
+
+TEST_F(ChipFirmware, OneFailureIsMadeGoodFromTheGoldenImageAndLastingOnesAreTold)
+{
+    imported(FIRMWARE);
+    const sim::FcoeChip before = chip();
+    for (const bool lasting : {false, true})
+        sim::sweep({
+            .prepare = [&] { chip() = before; },
+            .operation = [&] { return download(); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    const uint32_t version = running();
+                    EXPECT_TRUE(outcome.status != 0 || version == NEW);
+                    EXPECT_EQ(outcome.status, lasting ? 1u : 0u);
+                    if (outcome.failed.command == DOWNLOAD) {
+                        EXPECT_EQ(chip().resets, lasting ? 1u : 2u);
+                        EXPECT_EQ(version, lasting ? GOLDEN : NEW);
+                    }
+                    EXPECT_EQ(download(), 0u) << "once more";
+                    EXPECT_EQ(running(), NEW);
+                },
+            .lasting = lasting,
+            .only = [](const sim::Call& call) { return call.name == sim::CHIP_CALL; },
+        });
+}
+
+TEST_F(ChipFirmware, AfterStatusOneOnlyAnotherVersionProvesSuccess)
+{
+    imported(FIRMWARE);
+    refuse(SET_MODE, 0);
+    refuse(RESET, 0);
+    refuse(8);  // nothing is known of the version before
+    EXPECT_EQ(download(), 1u);
+    EXPECT_EQ(running(), OLD);
+
+    sim::withdrawAll();
+    change("silent-ms", "20000");  // the reset is not answered, nor is the one to the golden image
+    sim::inject({.call = sim::CHIP_CALL, .command = sim::chipCommand(RESET), .result = 1, .execute = true});
+    EXPECT_EQ(download(), 0u);
+    EXPECT_EQ(running(), NEW);
+}
+
+TEST_F(ChipFirmware, TheWaitForTheChipHasItsLimit)
+{
+    imported(FIRMWARE);
+    change("silent-ms", "600000");
+    EXPECT_EQ(download(DOWNLOAD_NO_WAIT), 0u);
+    EXPECT_EQ(sent(8), 0u) << "no question at all";
+
+    chip().silentUntilNs = 0;
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(download(), 1u);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, 30s);
+    EXPECT_LE(sent(8), 1u + 6);
+}
+
+TEST_F(ChipFirmware, ADebugBitWritesFromTheGoldenImage)
+{
+    imported(FIRMWARE);
+    Options.debugMode = 0x800;
+    EXPECT_EQ(download(), 0u);
+    EXPECT_EQ(running(), NEW);
+    EXPECT_EQ(std::pair(sent(SET_MODE), sent(RESET)), std::pair(0u, 2u));
+}
+
+TEST_F(ChipFirmware, TheOtherPortMustBeFree)
+{
+    imported(FIRMWARE);
+    const AdapterLock held(second->board);
+    EXPECT_EQ(download(DOWNLOAD_NO_WAIT), 64u);
+    EXPECT_EQ(download(), 1u);
+    EXPECT_EQ(sent(SET_MODE) + sent(DOWNLOAD), 0u);
+}
+
+}  // namespace

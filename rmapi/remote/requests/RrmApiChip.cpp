@@ -1,0 +1,131 @@
+#include "rmapi/remote/requests/RrmApiChip.h"
+
+#include <algorithm>
+
+#include "rmapi/firmware/chip/ChipSettings.h"
+#include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/requests/RrmApiFirmware.h"
+#include "rmapi/remote/requests/SelectorRequest.h"
+#include "rmapi/remote/requests/SpecialRequests.h"
+
+// ---- Parameters, tests and firmware
+
+constexpr RequestRow GET_PARAMS = [] {
+    RequestRow row = selected::row(0x10E, CT_REPLY_SIZE);
+    // This one line has an older name in place of the builder's.
+    row.style.lines.after = "%.0sRRM_GetSaxtarParams: After call IssueMgmtCmd: rmStatus=%08x, rSize=%08x";
+    return row;
+}();
+constexpr RequestRow SET_PARAM = selected::row(0x11C, selected::HEAD_SIZE);
+constexpr RequestRow TEST = selected::row(0x12A, selected::HEAD_SIZE);
+
+RM_STATUS RRM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
+{
+    return Request(GET_PARAMS, host, port).read(selected::RECORD, params, CRM_XfrZozoviParams);
+}
+
+RM_STATUS RRM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
+{
+    return Request(SET_PARAM, host, port).word(selected::SELECTOR, parameter).word(selected::VALUE, value).send();
+}
+
+RM_STATUS RRM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test)
+{
+    return Request(TEST, host, port).word(selected::SELECTOR, test).send();
+}
+
+RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
+{
+    constexpr uint32_t DOWNLOAD_SECONDS = 60;
+    const uint32_t usual = GetOOBTimeout();
+    SetOOBTimeout(DOWNLOAD_SECONDS);
+    const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
+    SetOOBTimeout(usual);
+    return status;
+}
+
+// ---- DCB and FIP
+
+static RM_STATUS unknownOrVendorByte(const CtExchange& exchange)
+{
+    const bool isUnknown = !exchange.accepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
+    return isUnknown ? RM_STATUS{RM_STATUS_ERROR_NOT_SUPPORTED} : rule::vendorByte(exchange);
+}
+
+constexpr RequestStyle DCB = {.rule = unknownOrVendorByte};
+constexpr NamePlaces NAMES = {4, 12};
+constexpr uint32_t SENT = 20, RECEIVED = 4;  // where the records stand
+
+constexpr RequestRow GET_ADDITIONAL = {DCB, 0x134, 128, 124, NAMES};
+constexpr RequestRow GET_ETS = {DCB, 0x135, 124, 188, NAMES};
+constexpr RequestRow SET_ETS = {DCB, 0x136, 148, 112, NAMES};
+constexpr RequestRow GET_FIP = {DCB, 0x137, 124, 144, NAMES};
+constexpr RequestRow SET_FIP = {DCB, 0x138, 160, 112, NAMES};
+constexpr RequestRow GET_FCFS = {DCB, 0x139, 128, 116, NAMES};  // the room of an empty list
+
+// Of the packed records; that of FIP in its longer form.
+constexpr size_t ADDITIONAL_SIZE = 12, ETS_SIZE = 20, ETS_INFO_SIZE = 80, FIP_SIZE = 27;
+constexpr size_t FCF_HEAD_SIZE = 8, FCF_SIZE = 42;
+
+RM_STATUS RRM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
+{
+    Request request(GET_ADDITIONAL, host, port);
+    if (const uint8_t* wire = request.require(params).take(RECEIVED, ADDITIONAL_SIZE)) {
+        UnpackAddlCeeParams(wire, params);
+        params->version = byteSwap(params->version);  // agents turn this word round twice
+    }
+    return request.status();
+}
+
+RM_STATUS RRM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
+{
+    constexpr size_t MAY_BE_MISSING = 4;  // at its end, where it is always 0
+    Request request(GET_ETS, host, port);
+    if (const uint8_t* received = request.require(info).take(RECEIVED, ETS_INFO_SIZE - MAY_BE_MISSING)) {
+        uint8_t wire[ETS_INFO_SIZE] = {};
+        std::copy_n(received, std::min(sizeof wire, request.answer(RECEIVED).left()), wire);
+        UnpackEtsGetPgInfo(wire, info);
+    }
+    return request.status();
+}
+
+RM_STATUS RRM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups)
+{
+    uint8_t wire[ETS_SIZE] = {};
+    if (groups)
+        PackEtsPg(groups, wire);
+    return Request(SET_ETS, host, port).require(groups).bytes(SENT, wire, sizeof wire).send();
+}
+
+RM_STATUS RRM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
+{
+    Request request(GET_FIP, host, port);
+    if (const uint8_t* wire = request.require(params).take(RECEIVED, sizeof *params))  // agents pad it
+        UnpackFCoEFIPParams(wire, params);
+    return request.status();
+}
+
+RM_STATUS RRM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
+{
+    uint8_t wire[FIP_SIZE] = {};
+    if (params)
+        PackFCoEFIPParams(params, wire);
+    return Request(SET_FIP, host, port).require(params).bytes(SENT, wire, sizeof wire).send();
+}
+
+RM_STATUS RRM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
+{
+    constexpr uint32_t MOST = (CT_REPLY_SIZE - GET_FCFS.room) / FCF_SIZE;
+    const uint32_t room = list ? list->count : 0;
+    Request request(GET_FCFS.withRoom(GET_FCFS.room + std::min(room, MOST) * FCF_SIZE), host, port);
+    uint32_t count = 0;
+    if (const RM_STATUS failed = request.require(list && room <= MOST).word(SENT, room).readWord(RECEIVED, &count))
+        return failed;
+    if (count > room) {
+        list->count = count;
+        return RM_STATUS_ERROR_MORE_DATA;
+    }
+    if (const uint8_t* wire = request.take(RECEIVED, FCF_HEAD_SIZE + count * FCF_SIZE))
+        UnpackFcfList(wire, list);
+    return request.status();
+}
