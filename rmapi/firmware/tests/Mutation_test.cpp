@@ -3,6 +3,7 @@
 // Each ends with a status, under the sanitizers; one that is cut short or has a bad checksum changes nothing.
 #include <random>
 
+#include "platform/adapters/FcoeChip.h"
 #include "platform/testing/FirmwareTest.h"
 #include "rmapi/firmware/DownloadPaths.h"
 #include "rmapi/firmware/checks/BootCode.h"
@@ -132,5 +133,38 @@ TEST_F(Mutation, FilesOfTheOthers)
             const RM_STATUS status = VerifyCNAFirmware(device, 0xFD1F, 0, 0, 16, folder.write("a.ufi", file).c_str());
             EXPECT_TRUE(status <= 1 || (status >= 194 && status <= 200)) << status;
         }
+    }
+}
+
+TEST_F(Mutation, FilesOfTheChip)
+{
+    constexpr uint32_t LIMITS[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
+    constexpr uint32_t SIZE = 64, LENGTH_WORD = 12, DOWNLOAD = 2;
+    const sim::Port& adapter = port(0xFE05);
+    const std::string whole = image::chip({.version = 0x05026203, .size = SIZE});
+    // Verification and download agree, and only what they take is sent.
+    const auto isTaken = [&](const std::string& file) {
+        const std::string path = folder.write("chip.bin", file);
+        sim::resetCallCounts();
+        const RM_STATUS status = LRM_ZozoviDownload(nameOf(adapter), path.c_str(), 0);
+        EXPECT_TRUE(status == 0 || (status >= 401 && status <= 409)) << status;
+        EXPECT_EQ(RM_VerifyZozoviFirmwareFileA(path.c_str()), status ? 195u : 0u);
+        EXPECT_EQ(sim::callCount(adapter->board, sim::CHIP_CALL, sim::chipCommand(DOWNLOAD)), status == 0);
+        return status == 0;
+    };
+    ASSERT_TRUE(isTaken(whole));
+    for (int round = 0; round < 200; ++round) {
+        SCOPED_TRACE(round);
+        std::string file = mutated(whole);
+        EXPECT_EQ(isTaken(file), file == whole);
+
+        file = whole;
+        storeLe(&file[random() % (SIZE / 4) * 4], LIMITS[random() % std::size(LIMITS)]);
+        if (round % 3 == 0) {
+            file.resize(16 + random() % (SIZE - 16));
+            storeLe(&file[LENGTH_WORD], uint32_t(file.size()));
+        }
+        image::sealChip(file);
+        isTaken(file);
     }
 }

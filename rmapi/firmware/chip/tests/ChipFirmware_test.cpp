@@ -3,8 +3,6 @@
 
 #include <gmock/gmock.h>
 
-#include <random>
-
 #include "RmChip.h"
 #include "RmFirmware.h"
 #include "common/Settings.h"
@@ -92,26 +90,6 @@ TEST_F(ChipFirmware, EachFlawHasItsCodeAndLine)
     uint32_t type = 0, length = 0;
     EXPECT_EQ(VerifyZozoviFirmwareFile(folder.write("a", padded).c_str(), &type, &length), 0u);
     EXPECT_EQ(std::pair(type, length), std::pair(1u, 1024u));
-}
-
-TEST_F(ChipFirmware, NoMutationReachesTheChipUnlessItIsWhole)
-{
-    constexpr uint32_t LIMITS[] = {0, 1, 4, 16, 47, 48, 64, 0x7FFFFFFF, 0x80000000, 0xFFFFFFF0, 0xFFFFFFFF};
-    std::mt19937 random(11);
-    for (int round = 0; round < 400; ++round) {
-        std::string file = sim::image::chip({.version = NEW, .size = 64});
-        storeLe(&file[random() % 16 * 4], LIMITS[random() % std::size(LIMITS)]);
-        if (round % 3 == 0) {
-            file.resize(16 + random() % 48);
-            storeLe(&file[12], uint32_t(file.size()));
-        }
-        if (round % 2 == 0)
-            sim::image::sealChip(file);
-        sim::resetCallCounts();
-        const RM_STATUS status = CRM_ZozoviDownload(board, folder.write("a", file).c_str(), 0);
-        EXPECT_TRUE(status == 0 || (status >= 401 && status <= 409)) << round << ": " << status;
-        EXPECT_EQ(sent(DOWNLOAD), status == 0) << round;
-    }
 }
 
 // ---- Downloads
