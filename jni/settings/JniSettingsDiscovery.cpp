@@ -1,0 +1,68 @@
+// How often discovery looks, how long it remembers, and whether it starts with the host.
+#include <strings.h>
+
+#include "common/DiscSettings.h"
+#include "hbalist.h"
+#include "jni/settings/JniSettings.h"
+
+using Credentials = Object<"CIMHostCredentials">;
+
+constexpr char AUTOSTART[] = "AUTOSTART";
+
+static bool startsAtBoot()
+{
+    char value[10];
+    getDiscConfigStrValue(value, sizeof value, AUTOSTART);
+    return strcasecmp(value, "true") == 0;
+}
+
+jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject holder)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto setSettings =
+            java.method<void(jboolean, jint, jint, jint, Credentials)>("DiscoverySettings", "SetDiscoverySettings");
+        const uint32_t inBand = HBAList_GetDiscoveryInterval();
+        const uint32_t outOfBand = HBAList_GetOOBDiscoveryInterval();
+        const int32_t expiration = HBAList_GetUndiscoveredHbaExpirationTime();
+        jniTrace(" JNI: refreshRate: %d\n JNI: refreshRateOOB: %d\n JNI: hbaExpirationTime: %d\n", inBand, outOfBand,
+                 expiration);
+        setSettings(holder, startsAtBoot(), inBand, outOfBand, expiration,
+                    Java_RmApiJni_JniGetDiscoveryCIMCredentials(env, self));
+        java.traceName();
+        return RM_STATUS_OK;
+    });
+}
+
+// Once all is read, each change is made whatever came of the others.
+jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.find("DiscoverySettings");
+        const auto isStartedAtBoot = type.method<jboolean()>("isServerStartedAtBoot");
+        const auto getInBand = type.method<jint()>("getRefreshRate");
+        const auto getOutOfBand = type.method<jint()>("getRefreshRateOOB");
+        const auto getExpiration = type.method<jint()>("getHbaExpirationTime");
+        const auto getCredentials = type.method<Credentials()>("getCIMHostCredentials");
+
+        const bool atBoot = isStartedAtBoot(settings);
+        const jint inBand = getInBand(settings), outOfBand = getOutOfBand(settings);
+        const jint expiration = getExpiration(settings);
+        const jobject given = getCredentials(settings);
+        Wiped<CIMCredentials> credentials;
+        if (given) {
+            jniTrace(" JNI: Java_RmApiJni_JniSaveDiscoveryCIMCredentials()\n");
+            if (const jint failed = LoadPCIMCredentials(java, given, &credentials))
+                return failed;
+        }
+
+        HBAList_ChangeDiscoveryInterval(uint32_t(inBand));
+        HBAList_ChangeOOBDiscoveryInterval(uint32_t(outOfBand));
+        HBAList_SetUndiscoveredHbaExpirationTime(expiration);
+        enableService("varezuderozuv.service", atBoot);
+        setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART);
+        if (given)
+            savePCIMCredentials(credentials);
+        java.traceName();
+        return RM_STATUS_OK;
+    });
+}

@@ -1,0 +1,175 @@
+// run: simhost --net jni-mode=10.81.0.1
+#include <sys/xattr.h>
+
+#include <thread>
+
+#include "jni/settings/tests/SettingsTest.h"
+#include "platform/testing/TestAccounts.h"
+
+namespace {
+
+constexpr char RESTART[] = "stop_vorevuzad.sh -w\nstart_vorevuzad.sh -w\n";
+constexpr char RESTART_ALL[] = "stop_vorevuzad.sh -g\nstart_vorevuzad.sh\nstart_tvxdiscovery.sh\n";
+
+class ManagementMode : public SettingsTest {
+protected:
+    void SetUp() override
+    {
+        SettingsTest::SetUp();
+        replaceKeyValue(DISC_SETTINGS_FILE, "TcpSocketPortNumber", "23333");
+        ASSERT_EQ(set(wanted(1)), 0);
+        takeStarted();
+    }
+
+    static Java wanted(int mode, const char* address = "10.81.0.7")
+    {
+        return make("ManagementMode")
+            .set("mode", mode)
+            .set("readOnly", false)
+            .set("userModifiable", true)
+            .set("tcpPortNumber", 23333)
+            .set("mgmtHostAddress", address)
+            .set("excludedFromMgmt", false);
+    }
+    static Java set(const Java& mode) { return native("JniSetManagementMode", {mode}); }
+    static Java shown()
+    {
+        const Java mode = make("ManagementMode");
+        EXPECT_EQ(native("JniGetManagementMode", {mode}), 0);
+        return mode.arguments("setManagementMode");
+    }
+
+    static std::string keys()
+    {
+        std::string all = valueOf(DISC_SETTINGS_FILE, "ClientRemoteOperation");
+        for (const char* key :
+             {"ServerRemoteOperation", "SecureManagement", "ManagementHost", "MngmtHostIpAddress", "DaemonsEnabled"})
+            all += "," + valueOf(MAIN_SETTINGS_FILE, key);
+        return all;
+    }
+    static std::string files() { return contentOf(MAIN_SETTINGS_FILE) + contentOf(DISC_SETTINGS_FILE); }
+    static bool groupsHaveAccess() { return getxattr(MAIN_SETTINGS_FILE, "system.posix_acl_access", nullptr, 0) > 0; }
+};
+
+}  // namespace
+
+TEST_F(ManagementMode, EachChangeWritesItsKeysAndTouchesItsServices)
+{
+    const char* const KEYS[] = {
+        "disabled,disabled,disabled,false,,enabled",        "disabled,enabled,disabled,false,10.81.0.7,enabled",
+        "enabled,enabled,disabled,false,10.81.0.7,enabled", "enabled,disabled,disabled,true,,enabled",
+        "enabled,disabled,enabled,false,,enabled",          "disabled,disabled,disabled,false,,disabled",
+    };
+    // From mode 1, it makes each of the 36 changes once.
+    int from = 1;
+    for (const char digit : std::string_view("121314151622324252633435364454655661")) {
+        const int to = digit - '0';
+        SCOPED_TRACE(testing::Message() << from << " to " << to);
+        EXPECT_EQ(set(wanted(to)), 0);
+        EXPECT_EQ(keys(), KEYS[to - 1]);
+        EXPECT_EQ(shown()[0], to);
+        EXPECT_EQ(groupsHaveAccess(), to == 5);
+        const std::string restart = from == to ? "" : RESTART;
+        EXPECT_EQ(takeStarted(), to == 6     ? "systemctl -q disable zadovaziro.service\n"
+                                 : from == 6 ? restart + "systemctl -q enable zadovaziro.service\n"
+                                             : restart);
+        from = to;
+    }
+}
+
+TEST_F(ManagementMode, TheOtherValuesAreKeptAndRestartTheServices)
+{
+    const Java mode = wanted(2);
+    ASSERT_EQ(set(mode), 0);
+    const std::pair<const char*, Java> changes[] = {
+        {"readOnly", true}, {"userModifiable", false}, {"excludedFromMgmt", true}, {"mgmtHostAddress", "10.81.0.8"}};
+    for (const auto& [name, value] : changes) {
+        takeStarted();
+        EXPECT_EQ(set(mode.set(name, value)), 0);
+        EXPECT_EQ(takeStarted(), RESTART) << name;
+    }
+    EXPECT_EQ(shown(), Java(JavaList{2, true, false, 23333, "10.81.0.8", true}));
+    EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "ClientOperationMode"), "locked");
+
+    EXPECT_EQ(set(mode.set("mode", 4).set("mgmtHostAddress", nullptr)), 0) << "it is not asked for";
+    EXPECT_EQ(shown(), Java(JavaList{4, true, false, 23333, "", false}));
+}
+
+TEST_F(ManagementMode, WhatIsRefusedChangesNothing)
+{
+    const std::string before = files();
+    EXPECT_EQ(set(wanted(2, "300.1.1.1.1")), 4);
+    EXPECT_EQ(set(wanted(3, "10.81.0.1")), 108);
+    EXPECT_EQ(set(wanted(3).set("mgmtHostAddress", nullptr)), 1003);
+    {
+        const FullDisk full;
+        EXPECT_EQ(set(wanted(3)), 179);
+    }
+    shell("cp /etc/group /tmp/group && sed -i /vtm/d /etc/group");
+    EXPECT_EQ(set(wanted(5).set("readOnly", true)), 701);
+    shell("cp /tmp/group /etc/group");
+    EXPECT_EQ(files(), before);
+    EXPECT_EQ(takeStarted(), "");
+
+    expectNoChangeWhenJavaThrows("JniSetManagementMode", wanted(3), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
+}
+
+TEST_F(ManagementMode, ANumberThatIsNoModeLeavesTheModeAndItsAccess)
+{
+    ASSERT_EQ(set(wanted(5)), 0);
+    takeStarted();
+    EXPECT_EQ(set(wanted(7)), 0);
+    EXPECT_EQ(shown()[0], 5);
+    EXPECT_TRUE(groupsHaveAccess());
+    EXPECT_EQ(takeStarted(), "");
+}
+
+TEST_F(ManagementMode, KeysThatFitNoModeAreReadByTwoRules)
+{
+    replaceKeyValue(DISC_SETTINGS_FILE, "ClientRemoteOperation", "enabled");
+    EXPECT_EQ(shown()[0], 1);
+    EXPECT_EQ(set(wanted(3, "")), 0);
+    EXPECT_EQ(takeStarted(), "") << "it counted as 3";
+
+    ASSERT_EQ(set(wanted(1)), 0);
+    replaceKeyValue(MAIN_SETTINGS_FILE, "DaemonsEnabled", "");
+    takeStarted();
+    EXPECT_EQ(shown()[0], 6);
+    EXPECT_EQ(set(wanted(1)), 0);
+    EXPECT_EQ(takeStarted(), "") << "it counted as 1";
+}
+
+TEST_F(ManagementMode, ANewPortRestartsDiscoveryToo)
+{
+    const auto daemonOtherThan = [](pid_t old) {
+        pid_t found = 0;
+        for (int look = 0; look < 3000 && (!found || found == old); ++look) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            found = findProcess("varezuderozuv", true, [](const char*) {});
+        }
+        return found == old ? 0 : found;
+    };
+    EXPECT_EQ(set(wanted(1).set("tcpPortNumber", 80)), 0);
+    EXPECT_EQ(takeStarted(), "") << "it counts as the usual one";
+
+    pid_t daemon = 0;
+    for (const int port : {24000, 0}) {
+        EXPECT_EQ(set(wanted(1).set("tcpPortNumber", port)), 0);
+        EXPECT_EQ(takeStarted(), RESTART_ALL);
+        EXPECT_EQ(shown()[3], port);
+        EXPECT_NE(daemon = daemonOtherThan(daemon), 0);
+    }
+    EXPECT_EQ(set(wanted(6)), 0);
+    EXPECT_EQ(takeStarted(), "systemctl -q disable zadovaziro.service\n");
+    runTrustedScript({STOP_VOREVUZAD, "-g"});
+}
+
+TEST_F(ManagementMode, APortThatCannotBeStoredIsTold)
+{
+    // Only the port is written under the lock of the discovery settings.
+    const std::string locks = FLOCK_SEMAPHORE_DIRECTORY;
+    shell("mkdir -p " + locks + " && mount -t tmpfs -o ro tmpfs " + locks);
+    EXPECT_EQ(set(wanted(1).set("tcpPortNumber", 24000)), 179);
+    shell("umount " + locks);
+    EXPECT_EQ(takeStarted(), "");
+}

@@ -1,0 +1,184 @@
+// run: simhost
+#include <sys/stat.h>
+
+#include "jni/settings/tests/SettingsTest.h"
+
+namespace {
+
+constexpr char ALIASES[] = "/etc/dovoveHBAalias", CONTEXT[] = "/etc/direzeContext";
+constexpr char CREDENTIALS[] = "/opt/dovove/vorevuzad/didadod.so";
+
+class FrontEndSettings : public SettingsTest {
+protected:
+    FrontEndSettings()
+    {
+        for (const char* path : {ALIASES, CONTEXT, CREDENTIALS, OPTIONS_SETTINGS_FILE})
+            unlink(path);
+    }
+
+    static Java options()
+    {
+        return make("RMOptions")
+            .set("groupByHostNameOption", false)
+            .set("groupByFabricAddressOption", true)
+            .set("localHBAsOnlyOption", false)
+            .set("advancedModeOption", true)
+            .set("toolTipsOption", true)
+            .set("screenPosX", -20)
+            .set("screenPosY", 30)
+            .set("frameWidth", 800)
+            .set("frameHeight", 600)
+            .set("mainSplitterPosition", 0.5);
+    }
+    static Java storedOptions()
+    {
+        const Java holder = make("RMOptions");
+        EXPECT_EQ(native("JniGetRMOptions", {holder}), 0);
+        return holder.arguments("SetRMOptions");
+    }
+
+    static Java portWith(const std::string& alias, const char* name = "10:00:00:00:00:00:00:01")
+    {
+        return make("PortInfo").set("wwpnString", name).set("hbaAlias", alias);
+    }
+
+    static Java credentials(const std::string& user, const std::string& password)
+    {
+        return make("CIMHostCredentials", {40000, user, password, "root/other"});
+    }
+    static Java valuesOf(const Java& credentials)
+    {
+        JavaList values;
+        for (const char* getter : {"getPort", "getUserName", "getPassWord", "getNameSpace"})
+            values.push_back(credentials.call(getter));
+        return values;
+    }
+    static Java storedCredentials() { return valuesOf(native("JniGetDiscoveryCIMCredentials")); }
+
+    static Java discovery(bool atBoot, const Java& credentials)
+    {
+        return make("DiscoverySettings")
+            .set("serverStartedAtBoot", atBoot)
+            .set("refreshRate", 60)
+            .set("refreshRateOOB", 120)
+            .set("hbaExpirationTime", 3)
+            .set("CIMHostCredentials", credentials);
+    }
+};
+
+}  // namespace
+
+TEST_F(FrontEndSettings, OptionsBeginWithTheirDefaultsAndAreRewrittenWhole)
+{
+    EXPECT_EQ(storedOptions(), Java(JavaList{true, false, false, false, false, -1, -1, -1, -1, 0.0}));
+    struct stat file;
+    ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
+    EXPECT_EQ(file.st_mode & 0777, 0660u);
+
+    replaceFile(OPTIONS_SETTINGS_FILE, "Other:1\nToolTips:TRUE\n");
+    EXPECT_EQ(storedOptions(), Java(JavaList{false, false, false, false, false, -1, -1, -1, -1, 0.0}));
+    expectNoChangeWhenJavaThrows("JniSetRMOptions", options(), {OPTIONS_SETTINGS_FILE});
+    EXPECT_EQ(contentOf(OPTIONS_SETTINGS_FILE),
+              "GroupByHost:false\nGroupByFabric:true\nLocalHBAsOnly:false\nAdvancedMode:true\nToolTips:true\n"
+              "ScreenPosX:-20\nScreenPosY:30\nFrameWidth:800\nFrameHeight:600\nMainSplitterPosition:0.50\n");
+    EXPECT_EQ(storedOptions(), Java(JavaList{false, true, false, true, true, -20, 30, 800, 600, 0.5}));
+}
+
+TEST_F(FrontEndSettings, TheContextIsOneLine)
+{
+    EXPECT_EQ(native("JniGetDirezeContext"), "");
+    EXPECT_EQ(native("JniSaveDirezeContext", {"first\nsecond"}), 0);
+    EXPECT_EQ(native("JniGetDirezeContext"), "first\n");
+    EXPECT_EQ(native("JniSaveDirezeContext", {std::string(300, 'x')}), 0);
+    EXPECT_EQ(contentOf(CONTEXT), std::string(255, 'x'));
+    EXPECT_EQ(native("JniGetDirezeContext"), std::string(255, 'x'));
+
+    EXPECT_EQ(native("JniGetAdapterSet"), "");
+    replaceKeyValue(MAIN_SETTINGS_FILE, "AdapterSet", "FC");
+    EXPECT_EQ(native("JniGetAdapterSet"), "FC");
+}
+
+TEST_F(FrontEndSettings, EachPortHasItsAlias)
+{
+    const Java read = portWith("");
+    EXPECT_EQ(native("JniReadHbaAlias", {read}), 178);
+    EXPECT_EQ(native("JniWriteHbaAlias", {portWith("db-host", "10:00:00:00:00:00:00:02")}), 0);
+    EXPECT_EQ(native("JniReadHbaAlias", {read}), 186);
+    expectNoChangeWhenJavaThrows("JniWriteHbaAlias", portWith("old"), {ALIASES});
+    EXPECT_EQ(native("JniWriteHbaAlias", {portWith(std::string(60, '='))}), 0);
+    EXPECT_EQ(native("JniWriteHbaAlias", {portWith("a\n10:00:00:00:00:00:00:02=taken")}), 200);
+    EXPECT_EQ(contentOf(ALIASES),
+              "10:00:00:00:00:00:00:02=db-host\n10:00:00:00:00:00:00:01=" + std::string(47, '=') + "\n");
+    EXPECT_EQ(native("JniReadHbaAlias", {read}), 0);
+    EXPECT_EQ(read.arguments("setHbaAlias")[0], std::string(47, '='));
+}
+
+TEST_F(FrontEndSettings, CredentialsAreStoredMaskedAndComeBackWhole)
+{
+    const Java defaults = JavaList{5989, "rero", "rero", "root/dovove"};
+    EXPECT_EQ(storedCredentials(), defaults);
+
+    const std::string user(70, 'u'), password = "s3cret" + std::string(57, '!');
+    native("JniSetJniDebugMode", {1});
+    testing::internal::CaptureStdout();
+    expectNoChangeWhenJavaThrows("JniSaveDiscoveryCIMCredentials", credentials(user, password), {CREDENTIALS});
+    EXPECT_EQ(storedCredentials(), Java(JavaList{40000, user.substr(0, 63), password, "root/other"}));
+    const std::string traces = testing::internal::GetCapturedStdout();
+    native("JniSetJniDebugMode", {0});
+    EXPECT_THAT(traces, testing::HasSubstr(" JNI: key: password\n"));
+    EXPECT_THAT(traces + contentOf(CREDENTIALS), testing::Not(testing::HasSubstr("s3cret")));
+
+    const std::string before = contentOf(CREDENTIALS);
+    EXPECT_EQ(native("JniSaveDiscoveryCIMCredentials", {nullptr}), 1003);
+    EXPECT_EQ(native("JniSaveDiscoveryCIMCredentials", {make("CIMHostCredentials", {1, "a", "b", "c\nd"})}), 200);
+    EXPECT_EQ(contentOf(CREDENTIALS), before);
+    EXPECT_EQ(valuesOf(native("JniGetDefaultCIMCredentials")), defaults);
+
+    const std::string keys = contentOf(SECRET_SETTINGS_FILE);
+    replaceFile(SECRET_SETTINGS_FILE, keys + "DefaultCimUser:admin\nDefaultCimPassword:other\n");
+    replaceFile(CREDENTIALS, "username:mine\n");
+    EXPECT_EQ(storedCredentials(), Java(JavaList{5989, "mine", "other", "root/dovove"}));
+    EXPECT_EQ(native("JniGetDefaultCIMCredentials").call("getUserName"), "admin");
+    replaceFile(SECRET_SETTINGS_FILE, keys);
+}
+
+TEST_F(FrontEndSettings, AFullDiskLosesNothing)
+{
+    const struct {
+        const char* native;
+        const char* file;
+        Java first, second;
+    } rows[] = {
+        {"JniSetRMOptions", OPTIONS_SETTINGS_FILE, options(), options().set("frameWidth", 1)},
+        {"JniSaveDirezeContext", CONTEXT, "first", "second"},
+        {"JniWriteHbaAlias", ALIASES, portWith("first"), portWith("second")},
+        {"JniSaveDiscoveryCIMCredentials", CREDENTIALS, credentials("a", "b"), credentials("c", "d")},
+    };
+    for (const auto& row : rows) {
+        ASSERT_EQ(native(row.native, {row.first}), 0);
+        const std::string before = contentOf(row.file);
+        const Java result = (FullDisk(), native(row.native, {row.second}));
+        EXPECT_EQ(result, 200) << row.native;
+        EXPECT_EQ(contentOf(row.file), before) << row.native;
+    }
+}
+
+TEST_F(FrontEndSettings, DiscoveryStartsAtBootOrNot)
+{
+    const auto stored = [] {
+        const Java holder = make("DiscoverySettings");
+        EXPECT_EQ(native("JniGetDiscoverySettings", {holder}), 0);
+        return holder.arguments("SetDiscoverySettings");
+    };
+    expectNoChangeWhenJavaThrows("JniSetDiscoverySettings", discovery(true, credentials("user", "word")),
+                                 {DISC_SETTINGS_FILE, CREDENTIALS});
+    EXPECT_THAT(takeStarted(), testing::HasSubstr("systemctl -q enable varezuderozuv.service\n"));
+    EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "AUTOSTART"), "true");
+
+    EXPECT_EQ(native("JniSetDiscoverySettings", {discovery(false, nullptr)}), 0);
+    EXPECT_THAT(takeStarted(), testing::HasSubstr("systemctl -q disable varezuderozuv.service\n"));
+    EXPECT_EQ(stored()[0], false);
+    EXPECT_EQ(valuesOf(stored()[4]), Java(JavaList{40000, "user", "word", "root/other"}));
+    replaceKeyValue(DISC_SETTINGS_FILE, "AUTOSTART", "TRUE");
+    EXPECT_EQ(stored()[0], true);
+}
