@@ -1,6 +1,8 @@
+#include <fcntl.h>
+
 #include <forward_list>
 
-#include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "common/PasswordMask.h"
 #include "jni/settings/JniSettings.h"
 
@@ -14,8 +16,10 @@ RM_STATUS getCfgFileValue(const char* path, char separator, const char* key, cha
     if (!value)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     *value = 0;
+    // Members of the management groups may put a link or a pipe in the place of the credentials.
+    const Descriptor file = openWithoutForeignLinks(path, O_RDONLY | O_NONBLOCK);
     std::string content;
-    if (!readWholeFile(path, content))
+    if (!file || !readWholeFile(file.get(), content))
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
     const auto found = findValue(content, key, separator);
     if (!found)

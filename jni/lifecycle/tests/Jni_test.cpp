@@ -5,6 +5,7 @@
 #include <csignal>
 #include <thread>
 
+#include "RmAttributes.h"
 #include "RmCim.h"
 #include "RmDiag.h"
 #include "RmLibrary.h"
@@ -35,6 +36,16 @@ protected:
             std::thread([] {
                 for (;; usleep(1000))
                     native("JniGetDiscoveryCIMCredentials");
+            }).detach();
+        }
+        // Where natives spend their time: in the library, whose end then comes under their feet.
+        for (const auto read : {RM_GetHBAAttributes, RM_GetPortAttributes, RM_GetPortStatistics}) {
+            std::thread([read, name = nameOf(port(0xE300))] {
+                std::vector<uint8_t> block(8192);
+                for (;;) {
+                    auto size = uint32_t(block.size());
+                    read(HERE, name, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
+                }
             }).detach();
         }
     }

@@ -142,6 +142,21 @@ TEST_F(FrontEndSettings, CredentialsAreStoredMaskedAndComeBackWhole)
     replaceFile(SECRET_SETTINGS_FILE, keys);
 }
 
+TEST_F(FrontEndSettings, WhatAnotherUserPutsInThePlaceOfTheCredentialsIsNotRead)
+{
+    const Java defaults = storedCredentials();
+    replaceFile("/tmp/private", "username:root-only\n", 0600);
+    ASSERT_EQ(symlink("/tmp/private", CREDENTIALS), 0);
+    ASSERT_EQ(lchown(CREDENTIALS, 65534, 65534), 0);
+    EXPECT_EQ(storedCredentials(), defaults);
+    EXPECT_EQ(native("JniSaveDiscoveryCIMCredentials", {credentials("a", "b")}), 200);
+    EXPECT_EQ(contentOf("/tmp/private"), "username:root-only\n");
+
+    unlink(CREDENTIALS);
+    ASSERT_EQ(mkfifo(CREDENTIALS, 0660), 0);
+    EXPECT_EQ(storedCredentials(), defaults);
+}
+
 TEST_F(FrontEndSettings, AFullDiskLosesNothing)
 {
     const struct {
