@@ -298,7 +298,8 @@ public:
         fail(otherwise.code ? otherwise.code : failure.code, otherwise.message);
     }
 
-    void traceName(const char* ending = "") const;  // " JNI: Java_RmApiJni_JniName()" and the ending, as a line
+    void traceName(const char* ending = "") const;     // " JNI: Java_RmApiJni_JniName()" and the ending, as a line
+    void describeExceptions() { m_describes = true; }  // from now on the VM prints each before it is cleared
 
 private:
     friend class JavaClass;
@@ -335,6 +336,7 @@ private:
     JNIEnv* const m_env;
     const char* const m_native;
     const jint m_notMade;
+    bool m_describes = false;
     std::vector<std::pair<std::string, jclass>> m_classes;  // of this call
     KnownMembers m_known;
 };

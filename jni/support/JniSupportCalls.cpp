@@ -7,6 +7,8 @@
 
 void Java::fail(jint code, const char* message) const
 {
+    if (m_describes)
+        m_env->ExceptionDescribe();
     m_env->ExceptionClear();
     if (message)
         jniPrint("%s", message);

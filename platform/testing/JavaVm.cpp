@@ -38,6 +38,9 @@ jint JNICALL hearVm(FILE*, const char* format, va_list arguments)
     char text[2048];
     const int length = vsnprintf(text, sizeof text, format, arguments);
     fputs(text, stderr);
+    const std::string_view said = text;
+    if (said == "Exception " || said.starts_with("in thread \""))  // a native has asked for its description
+        return length;
     const std::lock_guard guard(complaints().lock);
     complaints().text += text;
     return length;
