@@ -1,6 +1,28 @@
-// Attributes and operations do not reach the objects yet: they answer as for a function that is unknown.
+// What the manager has its objects do.
+#include <algorithm>
+#include <utility>
+
 #include "rmapi/cna/mal/MalController.h"
-#include "rmapi/cna/model/CnaMgmt.h"
+#include "rmapi/cna/model/CnaAdapter.h"
+
+static constexpr RM_STATUS NOT_FOUND = RM_STATUS_ERROR_NOT_SUPPORTED;
+static constexpr RM_STATUS NO_HARDWARE = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+
+// ---- Refreshing
+
+bool CRizCNAMgmt::GetAdapterAttrs(HBA_NAME function)
+{
+    CnaAdapter* adapter = GetCnaAdapter(function);
+    return adapter && adapter->GetProps() == RM_STATUS_OK;
+}
+
+bool CRizCNAMgmt::GetPhysicalAttrs(HBA_NAME name)
+{
+    CnaFunction* function = GetCnaFunction(name);
+    if (function && function->m_pPort)
+        function->m_pPort->GetProps();
+    return function && function->GetProps(false) == RM_STATUS_OK;
+}
 
 void CRizCNAMgmt::ForceRefresh()
 {
@@ -8,99 +30,182 @@ void CRizCNAMgmt::ForceRefresh()
     m_bRefreshAttrs = true;
 }
 
-// ---- Attributes
-
-RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME, uint32_t)
+bool CRizCNAMgmt::IsRefreshDue(const CnaFunction& function)
 {
-    return RM_STATUS_ERROR;
+    std::lock_guard lock(m_Lock);
+    return std::exchange(m_bRefreshAttrs, false) || !isFresh(function.m_LastRefreshTime);
 }
 
-RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME, uint32_t, char*, uint32_t)
+static RM_STATUS readAgain(CnaFunction& function)
 {
-    return RM_STATUS_ERROR;
+    if (function.m_bNoRefresh)
+        return RM_STATUS_OK;
+    if (!function.m_pAdapter)
+        return RM_STATUS_ERROR;
+    if (const RM_STATUS failed = function.m_pAdapter->GetProps())
+        return failed;
+    if (!function.m_pPort)
+        return RM_STATUS_ERROR;
+    if (const RM_STATUS failed = function.m_pPort->GetProps())
+        return failed;
+    return function.GetProps(true);
 }
 
-RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME, uint32_t, uint32_t*)
+RM_STATUS CRizCNAMgmt::RefreshCNAAttrs(HBA_NAME name, uint32_t group)
 {
-    return RM_STATUS_ERROR;
+    CnaFunction* function = GetCnaFunction(name);
+    if (!function)
+        return RM_STATUS_ERROR;
+    if (group == CNA_GROUP_LINK && function->m_pPort) {
+        function->m_pPort->UpdatePhysicalLinkStatus();
+        return function->UpdateLogicalLinkStatus();
+    }
+    if (group == CNA_GROUP_DISCOVERY)
+        return readAgain(*function);
+    if (!IsRefreshDue(*function))
+        return RM_STATUS_OK;
+
+    const bool adapterRead = (group == CNA_GROUP_ADAPTER || group == CNA_GROUP_ALL) && GetAdapterAttrs(name);
+    const bool functionRead = (group == CNA_GROUP_PHYSICAL || group == CNA_GROUP_ALL) && GetPhysicalAttrs(name);
+    if (!adapterRead && !functionRead)
+        return RM_STATUS_ERROR;
+    std::lock_guard lock(m_Lock);
+    function->m_LastRefreshTime = time(nullptr);
+    return RM_STATUS_OK;
 }
 
-RM_STATUS CRizCNAMgmt::GetCNAAttrInt64(HBA_NAME, uint32_t, uint64_t*)
+// ---- Of a function
+
+RM_STATUS CRizCNAMgmt::ReadPCIRegisters(HBA_NAME name, uint8_t* registers, uint32_t length)
 {
-    return RM_STATUS_ERROR;
+    if (!registers)
+        return RM_STATUS_ERROR;
+    CnaFunction* function = GetCnaFunction(name);
+    return function ? function->ReadPCIRegisters(registers, length) : NOT_FOUND;
 }
 
-RM_STATUS CRizCNAMgmt::GetPortSpeed(HBA_NAME, char* text, uint32_t, uint32_t*)
+// ---- Of its port
+
+RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME function, uint8_t set, RM_BEACON_STATE* state)
 {
-    return text ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+    if (!state)
+        return RM_STATUS_ERROR;
+    CnaPort* port = GetCnaPort(function);
+    if (!port)
+        return NOT_FOUND;
+    const RM_BEACON_STATE present = port->GetBeaconing();
+    if (set > 1)
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (set)
+        return present == RM_BEACON_UNKNOWN ? NO_HARDWARE : port->SetBeaconing(*state);
+    *state = present;
+    return RM_STATUS_OK;
 }
 
-RM_STATUS CRizCNAMgmt::ReadPCIRegisters(HBA_NAME, uint8_t* registers, uint32_t)
+RM_STATUS CRizCNAMgmt::CNALoopback(HBA_NAME function, RM_DIAG_TEST test, uint32_t cycles, uint32_t stopOnErrors,
+                                   uint32_t infinite, const char* pattern, rm_diag_results* results)
 {
-    return registers ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+    if (!results)
+        return RM_STATUS_ERROR;
+    CnaPort* port = GetCnaPort(function);
+    return port ? port->CNALoopback(test, cycles, stopOnErrors, infinite, pattern, results) : NOT_FOUND;
 }
 
-// ---- Operations
-
-RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME, _RM_CNA_EVENT_LOG* log)
+RM_STATUS CRizCNAMgmt::MDIOSelfTest(HBA_NAME function, rm_diag_results* results)
 {
-    return log ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+    if (!results)
+        return RM_STATUS_ERROR;
+    CnaPort* port = GetCnaPort(function);
+    return port ? port->CNAMDIOSelfTest(results) : NOT_FOUND;
 }
 
-RM_STATUS CRizCNAMgmt::ClearEventLogs(HBA_NAME)
+RM_STATUS CRizCNAMgmt::TDRTest(HBA_NAME function, rm_diag_results* results, _RM_TDR_RESULTS* tdr)
 {
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
+    if (!results)
+        return RM_STATUS_ERROR;
+    CnaPort* port = GetCnaPort(function);
+    return port ? port->CNATDRTest(results, tdr) : NOT_FOUND;
 }
 
-RM_STATUS CRizCNAMgmt::Beaconing(HBA_NAME, uint8_t, RM_BEACON_STATE* state)
+static bool isOfSecondGeneration(const CnaFunction* function)
 {
-    return state ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+    return function && function->m_pAdapter && function->m_pAdapter->IsSecondGeneration();
 }
 
-RM_STATUS CRizCNAMgmt::CNALoopback(HBA_NAME, RM_DIAG_TEST, uint32_t, uint32_t, uint32_t, const char*,
-                                   rm_diag_results* results)
+RM_STATUS CRizCNAMgmt::TxThrottle(HBA_NAME name, uint8_t set, uint32_t* value)
 {
-    return results ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+    if (!value)
+        return RM_STATUS_ERROR;
+    const CnaFunction* function = GetCnaFunction(name);
+    if (!isOfSecondGeneration(function) || !function->m_pPort)
+        return NO_HARDWARE;
+    return set ? function->m_pPort->SetTxThrottle(*value) : function->m_pPort->GetTxThrottle(value);
 }
 
-RM_STATUS CRizCNAMgmt::MDIOSelfTest(HBA_NAME, rm_diag_results* results)
+RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME name, rmvntagconfigInfo* info)
 {
-    return results ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+    const CnaFunction* function = GetCnaFunction(name);
+    if (!isOfSecondGeneration(function) || !function->m_pPort || function->GetCNAType() != CNA_NIC)
+        return NO_HARDWARE;
+    return function->m_pPort->SetVNTagConfigInfo(info, copyOut(function->m_pAdapter, function->m_PciFunc));
 }
 
-RM_STATUS CRizCNAMgmt::TDRTest(HBA_NAME, rm_diag_results* results, _RM_TDR_RESULTS*)
+RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME function, const char* speed, RM_PHY_SPEED_MODE mode, int flag)
 {
-    return results ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR;
+    CnaPort* port = GetCnaPort(function);
+    if (!port)
+        return NO_HARDWARE;
+    if (!port->m_pAdapter)
+        return RM_STATUS_ERROR;
+    return port->m_pAdapter->IsSecondGeneration() ? NO_HARDWARE : port->SetPhyPortSpeed(speed, mode, flag);
 }
 
-RM_STATUS CRizCNAMgmt::GetAdapterPersonalityInfo(HBA_NAME, RM_PersonalityInfo* info)
+// ---- Of its adapter
+
+RM_STATUS CRizCNAMgmt::SetVNTagState(HBA_NAME name, uint32_t state)
 {
-    return info ? RM_STATUS_ERROR : RM_STATUS_ERROR_INVALID_ARG;
+    const CnaFunction* function = GetCnaFunction(name);
+    return isOfSecondGeneration(function) ? function->m_pAdapter->SetVNTagState(state) : NO_HARDWARE;
 }
 
-RM_STATUS CRizCNAMgmt::ChangeAdapterPersonality(HBA_NAME, const char* personality)
+RM_STATUS CRizCNAMgmt::GetEventLogs(HBA_NAME name, _RM_CNA_EVENT_LOG* log)
 {
-    return personality ? RM_STATUS_ERROR : RM_STATUS_ERROR_INVALID_ARG;
+    if (!log)
+        return RM_STATUS_ERROR;
+    const CnaFunction* function = GetCnaFunction(name);
+    if (!function)
+        return NOT_FOUND;
+    if (!function->m_pAdapter)
+        return RM_STATUS_ERROR;
+    EventLog* events = function->m_pAdapter->GetEventLogObject();
+    events->GetEventLogEntries();
+    const std::vector<EventLog_Entry> entries = events->TakeEntries();
+    if (std::exchange(log->count, uint32_t(entries.size())) < entries.size())
+        return RM_STATUS_ERROR_MORE_DATA;
+    std::copy(entries.begin(), entries.end(), log->entries);
+    return RM_STATUS_OK;
 }
 
-RM_STATUS CRizCNAMgmt::TxThrottle(HBA_NAME, uint8_t, uint32_t* value)
+RM_STATUS CRizCNAMgmt::ClearEventLogs(HBA_NAME function)
 {
-    return value ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR;
+    CnaAdapter* adapter = GetCnaAdapter(function);
+    return adapter ? adapter->GetEventLogObject()->ClearEventLogs() : NOT_FOUND;
 }
 
-RM_STATUS CRizCNAMgmt::SetVNTagState(HBA_NAME, uint32_t)
+RM_STATUS CRizCNAMgmt::GetAdapterPersonalityInfo(HBA_NAME function, RM_PersonalityInfo* info)
 {
-    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (!info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    CnaAdapter* adapter = GetCnaAdapter(function);
+    return adapter ? adapter->GetAdapterPersonalityInfo(info) : RM_STATUS(RM_STATUS_ERROR);
 }
 
-RM_STATUS CRizCNAMgmt::SetVNTagConfigInfo(HBA_NAME, rmvntagconfigInfo*)
+RM_STATUS CRizCNAMgmt::ChangeAdapterPersonality(HBA_NAME function, const char* personality)
 {
-    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-}
-
-RM_STATUS CRizCNAMgmt::SetPhyPortSpeed(HBA_NAME, const char*, RM_PHY_SPEED_MODE, int)
-{
-    return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (!personality)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    CnaAdapter* adapter = GetCnaAdapter(function);
+    return adapter ? adapter->ChangeAdapterPersonality(personality) : RM_STATUS(RM_STATUS_ERROR);
 }
 
 RM_STATUS CRizCNAMgmt::SetDIZADebugLevel(uint32_t level)

@@ -138,3 +138,134 @@ TEST_F(Construction, AnFcoePortIsFoundByTheNameItWasDeliveredWith)
     EXPECT_EQ(RizGetFcoeWwpn(FIRST_NIC, &found), 0u);
     EXPECT_EQ(found, nameOf(port(0x0714)));
 }
+
+TEST_F(Construction, TheFirstFunctionOfANameKeepsIt)
+{
+    service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-10");
+    restart();
+    EXPECT_EQ(text(FIRST_NIC, NicPortText803), "enp33s0f0");
+}
+
+TEST_F(Construction, DeviceIdsDecideTheFamily)
+{
+    controllersAreReadFirst = false;
+    service.at(PORT).set("FCoEWWPN", "");
+    const struct {
+        uint16_t iscsi, nic, vendor;
+        const char* revision;
+        const char* model;
+        bool isMorvane, isDirezov, isFirst;
+    } rows[] = {
+        {0x0712, 0x0700, 0xFD1F, "E3 B2", "VTe77745", false, false, true},  // iSCSI comes first
+        {0x0702, 0x0710, 0xFD1F, "E2 B2", "VTe74745", false, false, false},
+        {0x0722, 0x0710, 0xFD1F, "E4 B2", "VTe79744", true, false, false},
+        {0x0712, 0x0720, 0xFD0F, "E4 B2", "VTe77745", false, false, false},  // the maker's own ids hold over it
+        {0x0712, 0xE228, 0xFD0F, "0x12", "VTe77745", false, true, false},
+        {0x0712, 0xE228, 0xFD1F, "E3 B2", "VTe77745", false, false, false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        service.at(ISCSI).setHex("PCI/DeviceID", row.iscsi);
+        service.at(FIRST_NIC_NODE).setHex("PCI/DeviceID", row.nic);
+        service.at(FIRST_NIC_NODE).setHex("PCI/VendorID", row.vendor);
+        restart();
+        EXPECT_EQ(text(FIRST_NIC, HardwareVersion), row.revision);
+        EXPECT_EQ(text(FIRST_NIC, Model), row.model);
+        EXPECT_EQ(is_Morvane(SECOND_NIC), row.isMorvane);
+        EXPECT_EQ(is_Direzov_CNA(SECOND_NIC), row.isDirezov);
+        EXPECT_EQ(RizIsBC2(FIRST_NIC), row.isFirst);
+    }
+}
+
+TEST_F(Construction, ProductDataCorrectTheService)
+{
+    giveVpd("Bandcore3/NICPhysicalHBA0", {{"V1", "Fast"}, {"V2", "KZ9"}, {"SN", "S1"}});
+    giveVpd(converged::SRIOV_NIC, {{"V2", "second"}});
+    restart();
+    EXPECT_THAT(log(),
+                HasSubstr("[InitNICMgmt]Replace current model: KZ14102\n             with VPD model:        KZ9"));
+    EXPECT_EQ(RizRefreshCNAAttrs(ROCE_NIC, CNA_GROUP_ADAPTER), 0u);
+    EXPECT_EQ(text(ROCE_NIC, Model), "KZ9");
+    EXPECT_EQ(text(ROCE_NIC, ModelDescription), "Fast");
+    EXPECT_EQ(text(ROCE_NIC, SerialNumber), "KZ50217003");
+
+    service.at(NEWEST).set("SerialNumber", "0");
+    restart();
+    char serial[3];
+    EXPECT_EQ(RizGetVpdSerialNumber(::SRIOV_NIC, serial, sizeof serial), 0u);
+    EXPECT_STREQ(serial, "S1");
+    EXPECT_EQ(RizGetVpdSerialNumber(ROCE_NIC, serial, 2), 0u);
+    EXPECT_STREQ(serial, "S");
+
+    // Bytes that are no product data, and whose last entry would end behind them.
+    service.at("Bandcore3/NICPhysicalHBA0").set("VPD/VPDData0", "5632ff41");
+    restart();
+    EXPECT_EQ(text(ROCE_NIC, Model), "KZ14102");
+}
+
+TEST_F(Construction, SerialNumbersAreMadeUpAndMakeCards)
+{
+    EXPECT_EQ(text(ROCE_NIC, AdapterIdString), "status 251");
+    EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 0u);
+
+    service::Node& newest = service.at(NEWEST);
+    newest.set("SerialNumber", "KZ50217001");
+    service.at(PORT).set("PortName", "7");
+    restart();
+    EXPECT_EQ(text(FIRST_NIC, AdapterIdString), "17");
+    EXPECT_EQ(text(ROCE_NIC, AdapterIdString), "12");
+    EXPECT_EQ(RizGetAsicNumber(ROCE_NIC), 1u);
+    EXPECT_EQ(RizGetAsicNumber(FCOE_FUNCTION), 2u);
+
+    const std::pair<const char*, const char*> fallbacks[] = {{"SerialNumber", "OEM-7731"},
+                                                             {"OEM/OEMSerialNumber", "DV-4402"},
+                                                             {"OEM/DovoveSerialNumber", "TSN-2D0F0530020"}};
+    for (const auto& [missing, serial] : fallbacks) {
+        newest.set(missing, "n/a");
+        restart();
+        EXPECT_EQ(text(ROCE_NIC, SerialNumber), serial);
+    }
+    service.root().remove(service.at(OLDER));
+    service.root().remove(service.at(DEAD));
+    restart();
+    EXPECT_EQ(text(ROCE_NIC, SerialNumber), "N/A");
+}
+
+TEST_F(Construction, AStepThatFailsStopsNoOther)
+{
+    service.inject({.verb = "list", .name = "PortDiscoveryAndConfiguration"});
+    service.inject({.verb = "list", .name = "iSCSIPhysicalHBA"});
+    restart();
+    EXPECT_EQ(RizGetBoardNumber(&FIRST_NIC), 256);
+    EXPECT_EQ(text(FIRST_NIC, Model), "status 1");  // it has no port
+    EXPECT_EQ(capability(FIRST_NIC, 447), 1u);
+    EXPECT_THAT(log(), HasSubstr("(MAL_GID_iSCSIPhysicalHBA)failed. Error= 114\n .BladeTag= "));
+
+    service.inject({});
+    restart();
+    EXPECT_EQ(RizGetBoardNumber(&FIRST_NIC), -1);
+    EXPECT_TRUE(hasFeature(FCOE_FUNCTION, FEATURE_CNA_FCOE));
+}
+
+TEST_F(Construction, TheLogShowsWhatWasFound)
+{
+    service.at(converged::NIC).set("PermanentMACAddress", "02-d0-f0-51-00-0f");
+    restart();
+    const std::string all = log();
+    for (const std::string& part : {
+             joined("CNA port count (iSCSI+NIC)   : 8\nFCoE port count              : 1\n"
+                    "iSCSI count                  : 1\nNIC count                    : 7\n"),
+             joined("Bandcore tag    : 0x", std::hex, service.tag(NEWEST), "\nManufacturer    : Dovove\n"),
+             joined("BaseMACAddr     : 02d0f051000f\n"),
+             joined("PersonalityManagementWord : 1c\n"),
+             joined("  LDTO           : 19\n  DefaultETO     : 5a\n"),
+             joined("  Bus            : 21 ,Device: 0 ,Function: 3\n"),
+             joined("    Virtual Board #: 0x100\n    HBA Name(Log)  : 02:d0:f0:51:00:13:00:00\n"),
+             joined("  m_vNIC_Name    : backup\n"),
+             joined("  FCoEWWPN  : 10:00:02:d0:f0:50:00:00\n"),
+             joined("Physical Port: 0   NIC count: 2\n"),
+             joined("first:257 .second: 02:d0:f0:51:00:10:00:00\n"),
+             joined(" .second: 06-aa-00-00-00-21\n"),
+         })
+        EXPECT_NE(all.find(part), std::string::npos) << part;
+}
