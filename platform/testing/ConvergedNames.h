@@ -3,8 +3,9 @@
 
 #include "RmTypes.h"
 
-// The older adapter: its first port has the first NIC and the FCoE function, its second the other two.
+// The older adapter: its first port has two NICs and the FCoE function, its second a NIC and the iSCSI function.
 constexpr HBA_NAME FIRST_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x10}};
+constexpr HBA_NAME THIRD_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x14}};  // a vNIC
 constexpr HBA_NAME FCOE_FUNCTION = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
 constexpr HBA_NAME SECOND_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x11}};
 constexpr HBA_NAME ISCSI_FUNCTION = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x13}};

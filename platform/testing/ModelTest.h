@@ -7,7 +7,7 @@
 //     TEST_F(ModelTest, TheBeaconShines)
 //     {
 //         EXPECT_EQ(LRM_DiagBeacon(FIRST_NIC, RM_BEACON_ON), 0u);
-//         EXPECT_EQ(service.changes(), "BeaconState=Enabled");
+//         EXPECT_EQ(service.at(converged::PORT).text("BeaconState"), "Enabled");
 #pragma once
 
 #include "platform/testing/ConvergedNames.h"
@@ -33,6 +33,25 @@ protected:
         startLocalAdapters();
         sim::resetCallCounts();
         service.forget();
+    }
+
+    // As the service tells them, but for the dumps of configuration space, which are part of reading a function.
+    std::string changes()
+    {
+        std::string text = service.changes();
+        for (size_t dump; (dump = text.find("PCIConfigRegion")) != std::string::npos;) {
+            const size_t begin = text.rfind("Dump", dump);
+            text.erase(begin, text.find(')', dump) + 2 - begin);
+        }
+        return text.substr(0, text.find_last_not_of(' ') + 1);
+    }
+
+    // The older adapter becomes one of the generation that has a throttle and VN-tags.
+    void makeSecondGeneration()
+    {
+        service.at(converged::OLDER).set("Description", "Bandcore 2 2-port 10Gb Converged Network Adapter");
+        service.at(converged::ISCSI).set("PCI/DeviceID", "0x0702");
+        restart();
     }
 
     TestService service;

@@ -3,16 +3,16 @@
 
 #include <string>
 
-#include "RmTypes.h"
+#include "platform/testing/ModelTest.h"
 
-// NIC functions of one adapter, with these interfaces. Their links are up when they are discovered.
-constexpr const char* INTERFACES[] = {"riz0", "riz1", "riz2"};
-constexpr int NICS = 3;
+// NIC functions of one adapter; the first two with their interfaces. Their links are up when they are discovered.
+constexpr const char* INTERFACES[] = {"enp33s0f0", "enp33s0f1"};
+constexpr HBA_NAME NIC_NAMES[] = {FIRST_NIC, SECOND_NIC, THIRD_NIC};
+constexpr int NICS = std::size(NIC_NAMES);
 constexpr HBA_NAME nic(int number)
 {
-    return {{2, 0, 0, 0, 0, uint8_t(number)}};
+    return NIC_NAMES[number];
 }
-constexpr HBA_NAME ISCSI_FUNCTION = {{2, 0, 0, 0, 1, 0}};
 
 // The dump that was written last, for instance "temperature 3 1 105": board, kind, degrees.
 std::string lastDump();

@@ -1,11 +1,10 @@
-// run: simhost
+// run: simhost --scenario converged.scn
 // run: threads
 #include "rmapi/events/LinkMonitor.h"
 
 #include <atomic>
 
 #include "common/Files.h"
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/events/tests/PortEventsTest.h"
 #include "rmapi/events/tests/nic/Below.h"
 
@@ -34,8 +33,16 @@ private:
     std::string m_name;
 };
 
-class LinkMonitorTest : public AdapterTest {
+class LinkMonitorTest : public ModelTest {
 protected:
+    // A dead controller comes first, and is not asked.
+    LinkMonitorTest()
+    {
+        service::Node& dead = service.root().make("Bandcore0");
+        dead.set("ControllerStatus", "Dead");
+        dead.make("NICPhysicalHBA0");
+    }
+
     Link m_links[2] = {Link(INTERFACES[0]), Link(INTERFACES[1])};
     Registrations m_registrations;
 };

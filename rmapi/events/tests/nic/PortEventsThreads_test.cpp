@@ -1,11 +1,10 @@
-// run: simhost
+// run: simhost --scenario converged.scn
 // run: threads
 #include <atomic>
 #include <functional>
 #include <latch>
 #include <thread>
 
-#include "platform/testing/AdapterTest.h"
 #include "rmapi/events/tests/PortEventsTest.h"
 #include "rmapi/events/tests/nic/Below.h"
 
@@ -17,7 +16,7 @@ std::function<void(int nic)> g_onLink;
 
 void onLink(HBA_NAME port, CNA_PortEventType_s, void*, uint32_t)
 {
-    g_onLink(port.wwn[5]);
+    g_onLink(int(std::ranges::find(NIC_NAMES, port) - NIC_NAMES));
 }
 
 // As the link monitor does, on any thread.
@@ -26,7 +25,7 @@ void bringLinkEvent(int number)
     deliverPortEvent(nic(number), PORT_EVENT_LINK, PORT_CONNECTED, "");
 }
 
-class PortEventsThreads : public AdapterTest {
+class PortEventsThreads : public ModelTest {
 protected:
     sim::Port& m_fcPort = port(0xE200);
     HBA_NAME m_fcName = nameOf(m_fcPort);

@@ -15,7 +15,6 @@ using testing::HasSubstr;
 
 namespace {
 
-constexpr HBA_NAME THIRD_NIC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x14}};
 constexpr HBA_NAME GIVEN_MAC = {{0x06, 0xAA, 0, 0, 0, 0x21}};  // of SRIOV_NIC
 constexpr char FIRST_NIC_NODE[] = "Bandcore1/NICPhysicalHBA0";
 

@@ -1,138 +1,55 @@
-#include <gtest/gtest.h>
-
-#include <algorithm>
+// run: simhost --scenario converged.scn
 #include <cstring>
-#include <string>
-#include <utility>
-#include <vector>
 
-#include "RmAttributes.h"
-#include "rmapi/adapters/inventory/Capabilities.h"
+#include "platform/testing/ModelTest.h"
 #include "rmapi/cna/mal/MalNic.h"
-#include "rmapi/cna/mal/MalPhy.h"
 #include "rmapi/config/port/NicSettings.h"
 
 namespace {
 
-constexpr int32_t FUNCTION = 22, PORT = 6;
-constexpr HBA_NAME NIC = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
+constexpr HBA_NAME NIC = SRIOV_NIC, UNKNOWN = {{0, 0x11, 0x22, 0x33, 0x44, 0x55}};
 
-// A NIC function as the model and the service know it, and what was written to it.
-struct Function {
-    RM_STATUS lookup = 0, refresh = 0;
-    uint32_t isNic = 1, isMorvane = 1;
-    uint32_t pciFunction = 0;
-    MAL_NicPhysicalProperties properties = {
-        .boot = {.NetworkBootMethod = "PXE"}, .MaxBitsPerSecond = 500, .SRIOVState = MAL_ENABLED};
-    std::vector<MAL_MacAddress> virtualFunctions = {{{1, 1}}, {{2, 2}}, {{3, 3, 3, 3, 3, 3}}, {{4}}};
-    MalVfProperties virtualFunction = {77, 1, "UP", 0, 2500, 9};
-
-    std::string written;
-    RM_STATUS write(const std::string& what)
-    {
-        written += what;
-        return 0;
-    }
-} function;
-
-std::string settings(int bits, int sriov, int vepa)
-{
-    return "bits " + std::to_string(bits) + ", SR-IOV " + std::to_string(sriov) + ", VEPA " + std::to_string(vepa);
-}
-
-class NicService : public testing::Test {
+class NicService : public ModelTest {
 protected:
-    NicService() { function = {}; }
-
-    static std::string written() { return std::exchange(function.written, ""); }  // since it was last asked
+    service::Node& function = service.at(converged::SRIOV_NIC);
 };
+
+std::optional<std::array<uint8_t, 3>> indicators;  // of a virtual function; no property of the service sets them
 
 }  // namespace
 
-// ---- What lies below the settings
-
-RM_STATUS _IntGetHBAFeature(HBA_NAME, uint32_t tag, uint32_t* value)
+extern "C" decltype(MAL_GetNIC_SRIOV_VFProps) __real_MAL_GetNIC_SRIOV_VFProps;
+extern "C" RM_STATUS __wrap_MAL_GetNIC_SRIOV_VFProps(int32_t nic, HBA_NAME address, MalVfProperties* properties)
 {
-    *value = tag == FEATURE_CNA_NIC ? function.isNic : function.isMorvane;
-    return tag == FEATURE_REFRESH_ATTRS ? function.refresh : 0;
+    const RM_STATUS status = __real_MAL_GetNIC_SRIOV_VFProps(nic, address, properties);
+    if (indicators)
+        std::tie(properties->firstIndicator, properties->secondIndicator, properties->thirdIndicator) =
+            std::tuple_cat(*indicators);
+    return status;
 }
-RM_STATUS RizGetCNATags(HBA_NAME, uint32_t*, uint32_t* physical, uint32_t*, uint32_t*)
-{
-    *physical = FUNCTION;
-    return function.lookup;
-}
-RM_STATUS RizGetCNAPortDiscoConfigTags(HBA_NAME, uint32_t*, uint32_t* configuration)
-{
-    *configuration = PORT;
-    return function.lookup;
-}
-RM_STATUS RizGetCNAAttrInt32(HBA_NAME, uint32_t tag, uint32_t* value)
-{
-    *value = tag == PciFunctionNumber ? function.pciFunction : 1;
-    return function.lookup;
-}
-int RizIsRunningInVM()
-{
-    return 0;
-}
-RM_STATUS MAL_GetNicPhysicalProperties(int32_t tag, MAL_NicPhysicalProperties* properties)
-{
-    *properties = function.properties;
-    return tag == FUNCTION ? 0 : 114;
-}
-RM_STATUS MAL_SetNicPhysicalProperties(int32_t tag, const MAL_NicPhysicalSettings* change)
-{
-    const bool keepsAddress = std::string_view("\0\0\0\0\0\0", 6) == std::string_view((char*)change->MACAddress, 6);
-    if (tag != FUNCTION || !keepsAddress)
-        return 114;
-    return function.write(settings(change->MaxBitsPerSecond, change->SRIOVState, change->VEPAState));
-}
-RM_STATUS MAL_SetNetbootParams(int32_t tag, const char* method, int enable)
-{
-    return tag == FUNCTION ? function.write(std::string(enable ? "on " : "off ") + (method ? method : "-")) : 114;
-}
-RM_STATUS MAL_EnumNIC_SRIOV_VFs(int32_t, MalSriovVfList* list)
-{
-    const auto count = static_cast<uint32_t>(function.virtualFunctions.size());
-    if (std::exchange(list->count, count) < count)
-        return RM_STATUS_ERROR_MORE_DATA;
-    std::copy_n(function.virtualFunctions.begin(), count, list->entries);
-    return 0;
-}
-RM_STATUS MAL_GetNIC_SRIOV_VFProps(int32_t, HBA_NAME, MalVfProperties* properties)
-{
-    *properties = function.virtualFunction;
-    return 0;
-}
-RM_STATUS MAL_10GBaseT_SetCableNVP(int32_t tag, int nvp)
-{
-    return tag == PORT ? function.write("NVP " + std::to_string(nvp)) : 114;
-}
-
-// ---- Tests
 
 TEST_F(NicService, NetworkBootIsWrittenWhenItChanges)
 {
+    service::Node& boot = function.at("NetworkBootConfiguration");
+    boot.set("NetworkBootState", "Disabled");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 0), 0u);
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 0, "iSCSI"), 0u);
-    EXPECT_EQ(written(), "");
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 0, "iBFT"), 0u);
+    EXPECT_EQ(changes(), "");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 0u);
-    EXPECT_EQ(written(), "on PXE");
+    EXPECT_EQ(changes(), "SetNetworkBoot(Enabled,PXE)");
 
-    function.properties.boot.NetworkBootState = MAL_ENABLED;
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 0u);
-    EXPECT_EQ(written(), "");
+    EXPECT_EQ(changes(), "");
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iBFT"), 0u);  // the method may be another
+    EXPECT_EQ(changes(), "SetNetworkBoot(Enabled,iBFT)");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 0), 0u);
-    EXPECT_EQ(written(), "off -");
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iSCSI"), 0u);  // the method may be another
-    EXPECT_EQ(written(), "on iSCSI");
+    EXPECT_EQ(changes(), "SetNetworkBoot(Disabled,~)");
 
-    function.properties.boot.NetworkBootState = MAL_STATE_UNKNOWN;
+    boot.set("NetworkBootState", "N/A");
     EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 119u);
-    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iSCSI"), 119u);
-    function.refresh = 190;
-    EXPECT_EQ(CRM_NIC_SetBootEnabled(NIC, 1), 1u);
-    EXPECT_EQ(written(), "");
+    EXPECT_EQ(CRM_NIC_SetNetbootParams(NIC, 1, "iBFT"), 119u);
+    EXPECT_EQ(CRM_NIC_SetBootEnabled(UNKNOWN, 1), 1u);
+    EXPECT_EQ(changes(), "");
 }
 
 TEST_F(NicService, OnlyTheFirstFunctionsBoot)
@@ -140,7 +57,8 @@ TEST_F(NicService, OnlyTheFirstFunctionsBoot)
     uint8_t enabled = 0;
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &enabled), 0u);
     EXPECT_EQ(enabled, 1);
-    function.pciFunction = 2;
+    function.set("PCI/FunctionNumber", "0x2");
+    restart();
     EXPECT_EQ(CRM_NIC_isBootEnabled(NIC, &enabled), 0u);
     EXPECT_EQ(enabled, 0);
 }
@@ -154,38 +72,36 @@ TEST_F(NicService, TheBandwidthHasLimits)
     for (const auto& row : CASES) {
         const RM_NicQoS qos = {row.version, 0, row.bandwidth};
         EXPECT_EQ(CRM_NIC_SetQoS(NIC, &qos), row.status) << row.bandwidth;
-        EXPECT_EQ(written(), row.status ? "" : settings(row.bandwidth, -1, -1));
+        EXPECT_EQ(changes(), row.status ? "" : "MaxBitsPerSecond=" + std::to_string(row.bandwidth));
     }
     RM_NicQoS qos{};
     EXPECT_EQ(CRM_NIC_GetQoS(NIC, &qos), 0u);
     EXPECT_EQ(qos.version, 1);
-    EXPECT_EQ(qos.MaxBitsPerSecond, 500);
+    EXPECT_EQ(qos.MaxBitsPerSecond, 1000);
 }
 
 TEST_F(NicService, VepaNeedsSriov)
 {
-    struct Case {
-        int32_t sriov, vepa;
+    constexpr struct {
+        const char *sriov, *vepa;
         RM_STATUS setSriov, setVepa;
+    } CASES[] = {
+        {"Enabled", "Disabled", 0, 0},
+        {"Enabled", "N/A", 0, 251},
+        {"Disabled", "Disabled", 0, 223},
+        {"N/A", "Disabled", 251, 251},
     };
-    constexpr Case CASES[] = {
-        {MAL_ENABLED, MAL_DISABLED, 0, 0},
-        {MAL_ENABLED, MAL_STATE_UNKNOWN, 0, 251},
-        {MAL_DISABLED, MAL_DISABLED, 0, 223},
-        {MAL_STATE_UNKNOWN, MAL_DISABLED, 251, 251},
-    };
-    for (const Case& row : CASES) {
-        function.properties.SRIOVState = row.sriov;
-        function.properties.VEPAState = row.vepa;
-        EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(NIC, 1), row.setSriov) << row.sriov << row.vepa;
-        EXPECT_EQ(written(), row.setSriov ? "" : settings(-1, 1, -1));
+    for (const auto& row : CASES) {
+        function.set("SRIOVState", row.sriov);
+        function.set("VEPAState", row.vepa);
         EXPECT_EQ(CRM_NIC_SetVEPAState(NIC, 1), row.setVepa) << row.sriov << row.vepa;
-        EXPECT_EQ(written(), row.setVepa ? "" : settings(-1, -1, 1));
+        EXPECT_EQ(changes(), row.setVepa ? "" : "VEPAState=Enabled");
+        EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(NIC, 1), row.setSriov) << row.sriov << row.vepa;
+        EXPECT_EQ(changes(), row.setSriov ? "" : "SRIOVState=Enabled");
     }
-    function.isMorvane = 0;
-    EXPECT_EQ(CRM_NIC_SetVEPAState(NIC, 1), 251u);
-    function.isNic = 0;
-    EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(NIC, 1), 251u);
+    service.at(converged::NIC).set("SRIOVState", "Enabled");
+    EXPECT_EQ(CRM_NIC_SetVEPAState(THIRD_NIC, 1), 251u);  // of an older family
+    EXPECT_EQ(CRM_NIC_SetSRIOVEnabled(ISCSI_FUNCTION, 1), 251u);
 }
 
 TEST_F(NicService, VirtualFunctions)
@@ -194,19 +110,24 @@ TEST_F(NicService, VirtualFunctions)
     auto* list = reinterpret_cast<RM_VF_LIST*>(memory);
     list->count = 2;
     EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), 7u);
-    EXPECT_EQ(list->count, 4u);
+    EXPECT_EQ(list->count, 3u);
     list->count = 6;
     memset(list->entries, 0xFF, 6 * sizeof(HBA_NAME));
     EXPECT_EQ(CRM_GetNicSriovVfAddrList(NIC, list), 0u);
-    EXPECT_EQ(list->count, 4u);
-    constexpr HBA_NAME THIRD = {{3, 3, 3, 3, 3, 3, 0, 0}};
+    EXPECT_EQ(list->count, 3u);
+    constexpr HBA_NAME THIRD = {{6, 0xBB, 0, 0, 0, 5, 0, 0}};
     EXPECT_EQ(memcmp(&list->entries[2], &THIRD, sizeof THIRD), 0);
 
-    RM_VF_PROPERTIES properties{};
+    RM_VF_PROPERTIES properties{.flags = 7};
     EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), 261u);  // it tells the version that it knows
     EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), 0u);
-    EXPECT_EQ(properties.vlanId, 77);
+    EXPECT_EQ(properties.vlanId, 305);
+    EXPECT_EQ(properties.flags, 0u);
+    indicators = {1, 0, 9};
+    EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), 0u);
     EXPECT_EQ(properties.flags, 5u);
+    indicators.reset();
+
     constexpr struct {
         const char* link;
         int rate;
@@ -214,8 +135,8 @@ TEST_F(NicService, VirtualFunctions)
         const char* text;
     } CASES[] = {{"UP", 2500, 1, "2 Gbit/sec"}, {"Down", 1000, 0, "1 Gbit/sec"}, {"Unknown", 999, -1, "999 Mbit/sec"}};
     for (const auto& row : CASES) {
-        strcpy(function.virtualFunction.LinkStatus, row.link);
-        function.virtualFunction.TxRate = row.rate;
+        function.set("NICLogicalHBA5/LinkStatus", row.link);
+        function.setNumber("NICLogicalHBA5/TxRate", row.rate);
         EXPECT_EQ(CRM_GetNicSriovVfProps(NIC, THIRD, &properties), 0u);
         EXPECT_EQ(properties.linkStatus, row.linkStatus) << row.link;
         EXPECT_STREQ(properties.transmitRate, row.text);
@@ -225,11 +146,9 @@ TEST_F(NicService, VirtualFunctions)
 TEST_F(NicService, CablesOf10GBaseT)
 {
     EXPECT_EQ(CRM_DiagSetNVP(NIC, 70), 0u);
-    EXPECT_EQ(written(), "NVP 70");
+    EXPECT_EQ(changes(), "NVPValue=70");
     EXPECT_EQ(CRM_SetAdvertisedLineRate(NIC, 10), 0u);
-    EXPECT_EQ(written(), "");
-    function.lookup = 2;
-    EXPECT_EQ(CRM_DiagSetNVP(NIC, 70), 2u);
-    EXPECT_EQ(CRM_SetAdvertisedLineRate(NIC, 10), 2u);
-    EXPECT_EQ(written(), "");
+    EXPECT_EQ(CRM_DiagSetNVP(UNKNOWN, 70), 2u);
+    EXPECT_EQ(CRM_SetAdvertisedLineRate(UNKNOWN, 10), 2u);
+    EXPECT_EQ(changes(), "");
 }

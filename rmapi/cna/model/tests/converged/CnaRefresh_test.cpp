@@ -1,0 +1,116 @@
+// run: simhost --scenario converged.scn
+// run: threads
+#include <thread>
+
+#include "rmapi/cna/model/CnaAdapter.h"
+#include "rmapi/cna/model/tests/converged/Asking.h"
+
+using converged::ISCSI, converged::OLDER;
+
+class Refresh : public ModelTest {
+protected:
+    // A new version of firmware and driver, a refresh, and the versions that the model then has.
+    std::string afterUpdate(const char* version, uint32_t group, RM_STATUS expected = 0)
+    {
+        service.at(OLDER).set("ActiveFirmwareVersion", version);
+        service.at(ISCSI).set("Driver/DriverVersion", version);
+        EXPECT_EQ(RizRefreshCNAAttrs(ISCSI_FUNCTION, group), expected);
+        return text(ISCSI_FUNCTION, FirmwareVersion) + " " + text(ISCSI_FUNCTION, DriverVersion);
+    }
+
+    // Both caches become so many seconds old.
+    static void age(int seconds)
+    {
+        convergedAdapter(ISCSI_FUNCTION)->m_LastPropsTime = time(nullptr) - seconds;
+        convergedFunction(ISCSI_FUNCTION)->m_LastRefreshTime = time(nullptr) - seconds;
+    }
+};
+
+TEST_F(Refresh, WhatWasReadLastsThreeSeconds)
+{
+    EXPECT_EQ(afterUpdate("a", CNA_GROUP_ALL), "a a");
+    EXPECT_EQ(afterUpdate("b", CNA_GROUP_ALL), "a a");
+    capability(FIRST_NIC, FEATURE_REFRESH_ATTRS);  // counts once, and not for the adapter
+    EXPECT_EQ(afterUpdate("c", CNA_GROUP_ALL), "a c");
+    EXPECT_EQ(afterUpdate("d", CNA_GROUP_ALL), "a c");
+    EXPECT_EQ(afterUpdate("e", CNA_GROUP_DISCOVERY), "a e");
+    age(3);
+    EXPECT_EQ(afterUpdate("f", CNA_GROUP_ADAPTER), "f e");
+    age(3);
+    EXPECT_EQ(afterUpdate("g", CNA_GROUP_PHYSICAL), "f g");
+    age(-3600);  // the clock has been set back
+    EXPECT_EQ(afterUpdate("h", CNA_GROUP_ALL), "h h");
+    age(3);
+    EXPECT_EQ(afterUpdate("i", 3, 1), "h h");
+}
+
+TEST_F(Refresh, AFailureKeepsTheValuesAndIsNotRemembered)
+{
+    EXPECT_EQ(afterUpdate("a", CNA_GROUP_ALL), "a a");
+    age(3);
+    service.inject({.verb = "get", .status = MAL_ADAPTER_BUSY});
+    EXPECT_EQ(afterUpdate("b", CNA_GROUP_ALL, 1), "a a");
+    EXPECT_EQ(afterUpdate("b", CNA_GROUP_DISCOVERY, 64), "a a");
+    service.withdrawAll();
+    service.at(OLDER).set("ControllerStatus", "Dead");
+    EXPECT_EQ(afterUpdate("c", CNA_GROUP_DISCOVERY, 1), "a a");
+    service.at(OLDER).set("ControllerStatus", "Alive");
+    service.at(OLDER).set("FirmwareStatus", "ready");
+    EXPECT_EQ(afterUpdate("d", CNA_GROUP_ALL), "d d");
+    EXPECT_EQ(number(ISCSI_FUNCTION, FirmwareStatus), "2");
+}
+
+TEST_F(Refresh, ReadersSeeWholeValues)
+{
+    const std::string versions[] = {"1", std::string(31, '2')};
+    afterUpdate("1", CNA_GROUP_ALL);
+    service.keepRequests(false);
+    CnaAdapter* adapter = convergedAdapter(ISCSI_FUNCTION);
+    const HBA_NAME names[] = {ISCSI_FUNCTION, SECOND_NIC, THIRD_NIC, FCOE_FUNCTION};
+    const auto read = [&](std::stop_token done, HBA_NAME name) {
+        for (uint32_t tag = 513; !done.stop_requested(); tag = tag < 866 ? tag + 1 : 513) {
+            char speed[255];
+            text(name, tag);
+            number(name, tag);
+            capability(name, tag % FEATURE_COUNT);
+            RizCNAGetPortSpeed(name, speed, tag, nullptr);
+            EXPECT_EQ(RizGetWwpn(RizGetBoardNumber(&name), &name), 0);
+            EXPECT_EQ(std::ranges::count(versions, text(ISCSI_FUNCTION, DriverVersion)), 1);
+            EXPECT_EQ(std::ranges::count(versions, text(name, FirmwareVersion)), 1);
+        }
+    };
+    const auto refresh = [&](uint32_t group) {
+        for (int round = 0; round < 30; ++round) {
+            if (const auto tree = service.lock()) {
+                service.at(OLDER).set("ActiveFirmwareVersion", versions[round % 2]);
+                service.at(ISCSI).set("Driver/DriverVersion", versions[round % 2]);
+            }
+            if (const auto fields = lockFields(adapter))
+                adapter->m_LastPropsTime = 0;
+            for (const HBA_NAME& name : names)
+                RizRefreshCNAAttrs(name, group);
+            adapter->WriteDebug(nullptr);
+        }
+    };
+    std::vector<std::jthread> readers, refreshers;
+    for (const HBA_NAME& name : names)
+        readers.emplace_back(read, name);
+    for (const uint32_t group : {CNA_GROUP_ALL, CNA_GROUP_DISCOVERY, CNA_GROUP_LINK})
+        refreshers.emplace_back(refresh, group);
+    refreshers.clear();
+}
+
+TEST_F(Refresh, ASlowOneHoldsUpNoReader)
+{
+    service.inject({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 1000});
+    std::atomic<bool> ended = false;
+    std::jthread slow([&] {
+        RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_ALL);
+        ended = true;
+    });
+    while (!std::ranges::count(service.calls(), sim::Call{"get DriverName"}))
+        std::this_thread::yield();
+    EXPECT_EQ(text(ISCSI_FUNCTION, DriverName), "friscsi");
+    EXPECT_EQ(capability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
+    EXPECT_FALSE(ended);
+}
