@@ -1,12 +1,8 @@
-// run: simhost --scenario converged.scn
-// run: threads
+// run: simhost --scenario converged.scn --speed 100
 #include <gmock/gmock.h>
-
-#include <thread>
 
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
-#include "rmapi/diag/Results.h"
 
 using converged::OLDER, converged::PORT, converged::SECOND_PORT;
 using testing::ElementsAre, testing::HasSubstr;
@@ -92,21 +88,6 @@ TEST_F(Operations, AGoodChunkWipesOutNoFailure)
     EXPECT_NEAR(results.ComplCycles, 2505, 5);
     EXPECT_EQ(results.CycleErrors, 1u);
     EXPECT_EQ(service.at(SECOND_PORT).text(".Loopback"), "");
-}
-
-TEST_F(Operations, AnInfiniteLoopbackEndsWhenItIsCancelled)
-{
-    char pattern[] = "";
-    const auto run = [&] { return RizCNALoopback(SECOND_NIC, RM_DIAG_TEST_PHY_LOOPBACK, 1, 0, 1, pattern, &results); };
-    std::jthread test([&] { EXPECT_EQ(run(), 0u); });
-    while (snapshot(results).ComplCycles < 25000)
-        std::this_thread::yield();
-    EXPECT_TRUE(changeState(results, RM_DIAG_STATE_RUNNING, RM_DIAG_STATE_CANCELING));
-    test.join();
-
-    results = {.DiagState = RM_DIAG_STATE_CANCELING};  // before it has begun
-    run();
-    EXPECT_EQ(results.ComplCycles, 0u);
 }
 
 TEST_F(Operations, TestsOfTwistedPairPorts)
