@@ -8,6 +8,7 @@
 #include "common/HexText.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
 
 using namespace converged;
@@ -95,6 +96,24 @@ TEST_F(Construction, TagsLeadIntoTheTree)
         EXPECT_EQ(RizGetCNAPortDiscoConfigTagsByBoardNum(RizGetBoardNumber(&name), &adapter, &port), 0u);
         EXPECT_EQ(int32_t(adapter), older);
         EXPECT_EQ(int32_t(port), service.tag(path));
+    }
+}
+
+TEST_F(Construction, CallsByNameReachTheirOwnNode)
+{
+    service.at(INITIATOR).setNumber("iSCSIQoS/MaxBytesPerSecond", 11);
+    CRM_iSCSI_QoS qos{};
+    EXPECT_EQ(CRM_iSCSI_GetQoS(ISCSI_FUNCTION, &qos), 0u);
+    EXPECT_EQ(qos.MaxBytesPerSecond, 11);
+    for (const HBA_NAME& other : {SECOND_NIC, FCOE_FUNCTION, FC_PORT})
+        EXPECT_EQ(CRM_iSCSI_GetQoS(other, &qos), 106u);
+
+    for (const auto& [name, status] :
+         {std::pair{ISCSI_FUNCTION, 0u}, {FIRST_NIC, 0u}, {FCOE_FUNCTION, 106u}, {FC_PORT, 106u}}) {
+        std::vector<uint8_t> data(1024);
+        auto length = uint32_t(data.size());
+        EXPECT_EQ(CRM_NIC_iSCSI_GetVPD(name, data.data(), &length), status);
+        EXPECT_EQ(data[0], status ? 0 : 0x82);
     }
 }
 
