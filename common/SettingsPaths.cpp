@@ -170,6 +170,6 @@ RM_STATUS GetAppInstallDirW(wchar_t*, uint32_t)
 
 void riz_usleep(uint32_t microseconds)
 {
-    timeval wait{microseconds / 1000000, microseconds % 1000000};
+    timeval wait{time_t(microseconds / 1000000), suseconds_t(microseconds % 1000000)};
     select(0, nullptr, nullptr, nullptr, &wait);
 }

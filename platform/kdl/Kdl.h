@@ -384,7 +384,7 @@ typedef struct KdlVport {
     uint8_t passed2;
     uint8_t passed3;
     uint8_t passed4;
-    uint64_t passed5;
+    uint64_t passed5 __attribute__((aligned(8))); /* on i386 too */
     uint64_t passed6;
     uint32_t readiness; /* KDL_NPIV_* */
     uint8_t reserved1[32];
@@ -463,7 +463,7 @@ typedef struct KdlLoopbackRequest {
     const void* transmit;
     void* receive;
 } KdlLoopbackRequest;
-static_assert(sizeof(KdlLoopbackRequest) == 24, "size");
+static_assert(sizeof(KdlLoopbackRequest) == 8 + 2 * sizeof(void*), "size");
 
 enum { KDL_LOOPBACK_OFF = 0, KDL_LOOPBACK_INTERNAL = 1, KDL_LOOPBACK_EXTERNAL = 2 };
 /* Enter and leave loopback; timeout in seconds. 1 and 2 may be tried again. */
@@ -509,7 +509,7 @@ typedef struct KdlFwLogRead {
     uint32_t reserved1;
     void* data;
 } KdlFwLogRead;
-static_assert(sizeof(KdlFwLogRead) == 32, "size");
+static_assert(sizeof(KdlFwLogRead) == 24 + sizeof(void*), "size");
 static_assert(offsetof(KdlFwLogRead, data) == 24, "offset");
 
 RM_API int KDL_FwLogConfig(int board, KdlFwLogConfig* config);

@@ -22,7 +22,7 @@ RM_STATUS CRM_iSCSI_GetQoS(HBA_NAME function, CRM_iSCSI_QoS* qos)
         return failed;
     MAL_IscsiLogicalProperties properties{};
     if (const RM_STATUS failed = MAL_GetiSCSILogicalProperties(initiator, &properties)) {
-        iSCSI_WriteDebugLog("%s: MAL_GetiSCSILogicalProperties returned error 0x%08lx.", CALL, long{failed});
+        iSCSI_WriteDebugLog("%s: MAL_GetiSCSILogicalProperties returned error 0x%08lx.", CALL, long(failed));
         return failed;
     }
     const MAL_QosGroup& limits = properties.qos;
@@ -48,7 +48,7 @@ RM_STATUS CRM_NIC_iSCSI_GetVPD(HBA_NAME function, uint8_t* data, uint32_t* lengt
         iSCSI_WriteDebugLog(
             "Could not get DIZA entity tag.\nRizGetCNATags returned error 0x%08lx.\n"
             "Returning RM_STATUS_ERROR_ILLEGAL_MAC.",
-            long{failed});
+            long(failed));
         return RM_STATUS_ERROR_ILLEGAL_MAC;
     }
     return MAL_GetVPD(int32_t(physical), data, length);

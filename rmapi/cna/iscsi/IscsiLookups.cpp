@@ -47,7 +47,7 @@ RM_STATUS iSCSI_GetTags(HBA_NAME function, uint32_t* controller, uint32_t* physi
         iSCSI_WriteDebugLog(
             "Could not get DIZA entity tag.              RizGetCNATags returned error 0x%08lx.             "
             "Returning RM_STATUS_ERROR_ILLEGAL_MAC.",
-            long{status});
+            long(status));
         status = RM_STATUS_ERROR_ILLEGAL_MAC;
     }
     iSCSI_WriteDebugLog("RizGetCNATags returned: bcTag=%d, PHTag=%d, LHTag=%d, LHIdx=%d", *controller, *physical,
@@ -171,7 +171,7 @@ RM_STATUS FindDuplicateTSIH(const uint32_t* sessions, uint32_t count)
         if (const RM_STATUS failed = MAL_GetSessionProperties(int32_t(tag), &session)) {
             iSCSI_WriteDebugLog(
                 "Could not get session properties.                  MAL_GetSessionProperties returned error 0x%08lx.",
-                long{failed});
+                long(failed));
             return failed;
         }
         duplicate |= session.SessionTSIH != 0 && !handles.insert(session.SessionTSIH).second;

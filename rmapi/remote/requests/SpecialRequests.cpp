@@ -384,7 +384,7 @@ RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO 
 
     ByteReader reply = exchange.reply(LIST);
     const uint32_t found = reply.u32be();
-    const uint8_t* list = reply.take(size_t(found) * sizeof(RM_IP_INFO));
+    const uint8_t* list = found > reply.left() / sizeof(RM_IP_INFO) ? nullptr : reply.take(found * sizeof(RM_IP_INFO));
     if (!list)
         return RM_STATUS_ERROR_BAD_DATA;
     const uint32_t room = *count;
