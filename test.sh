@@ -18,7 +18,7 @@ if [ "${1:-}" = tsan ]; then
 fi
 
 install_packages "${packages[@]}" "${test_packages[@]}"
-build $folder -DCMAKE_BUILD_TYPE=None -DCMAKE_CXX_FLAGS="-O1 -g1" -DCMAKE_C_FLAGS="-O1 -g1" \
+build $folder -DCMAKE_BUILD_TYPE=None -DCMAKE_CXX_FLAGS="-O0 -g1" -DCMAKE_C_FLAGS="-O0 -g1" \
     -DSANITIZE=$sanitizer -DBUILD_TESTS=ON
 [ "$(id -u)" = 0 ] || sudo -v || fail "simulated hosts need root or sudo"
 exec ctest --test-dir build/$folder --parallel "${JOBS:-$(nproc)}" --output-on-failure "${select[@]}" "$@"
