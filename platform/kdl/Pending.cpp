@@ -12,11 +12,3 @@
 PENDING(KDL_GetDriverDumpRegion, uint32_t, void*, uint32_t*)
 PENDING(KDL_FwLogConfig, KdlFwLogConfig*)
 PENDING(KDL_GetFwLog, KdlFwLogRead*)
-
-// Converged adapters
-PENDING(KDL_FCoEGetParams, KdlFipParams*)
-PENDING(KDL_FCoESetParams, const KdlFipParams*)
-PENDING(KDL_FCoEGetFCFConnectList, KdlFcfConnectList*)
-PENDING(KDL_FCoESetFCFConnectList, const KdlFcfConnectList*)
-PENDING(KDL_FCoEGetFCFList, KdlFcfList*)
-PENDING(KDL_GetQoSLinkSpeed, KdlQosLinkSpeed*)

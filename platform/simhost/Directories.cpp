@@ -20,7 +20,7 @@ static constexpr struct {
 };
 
 // As on the machine at first; changes stay in the host's memory.
-static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/var/opt"};
+static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/sbin", "/var/opt"};
 
 // Where a host keeps the machine's own directories of that kind: a host started inside this one begins with them, too.
 // Overlays cannot be stacked deeper than two.

@@ -54,7 +54,7 @@ static constexpr struct {
      "session required pam_permit.so\n"},
 };
 
-// What the management software starts.
+// What the management software starts: its own, below the install directory, and the system's.
 static constexpr const char* SCRIPTS[] = {
     "get_udev_name",
     "get_udev_name.pl",
@@ -66,6 +66,8 @@ static constexpr const char* SCRIPTS[] = {
     "scripts/stop_vorevuzad.sh",
     "scripts/frfc/frfc-install.sh",
     "scripts/frfc/lun_scan",
+    "/sbin/ifdown",
+    "/sbin/ifup",
 };
 
 static constexpr const char* GROUPS[] = {"vtmlocaluser", "vtmuser", "vtmlocaladmin", "vtmadmin"};

@@ -4,6 +4,7 @@
 
 #include "MakerIds.h"
 #include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/commands/Timed.h"
 #include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/adapters/flash/RegionMailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -14,20 +15,6 @@ const char gSigRegion9[5] = "EXTB";
 const char gSigRegion10[5] = "EFIB";
 
 // ---- calls of the driver library
-
-template <typename Call>
-static int timed(int board, const char* name, Call call)
-{
-    if (!tracing(TRACE_BOOT))
-        return call();
-    riz_start_timer();
-    const int result = call();
-    riz_stop_timer();
-    uint32_t seconds = 0, fraction = 0;
-    diff_timer(&seconds, &fraction);
-    LogMessage2(LogFp, "board = %d, %s completed in %d.%06d seconds", board, name, seconds, fraction);
-    return result;
-}
 
 int BFS_IssueMboxWithRetry(int board, void* mailbox, int inSize, int outSize, int, int)
 {

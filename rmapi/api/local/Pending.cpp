@@ -1,6 +1,5 @@
 // What is declared and called but not built yet. A real definition replaces the weak one here; what has one goes from
 // this list.
-#include "RmCna.h"
 #include "RmVirtualPorts.h"
 
 #define WEAK __attribute__((weak))
@@ -13,7 +12,6 @@ WEAK RM_STATUS LRM_VPListTargets(HBA_NAME, HBA_NAME, RM_VPORT_TARGET_LIST*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
-WEAK RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME, RM_VF_LIST*)
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }

@@ -1,7 +1,7 @@
 // The profiles of a controller as the management service knows them. Protocols are RM_FunctionProtocol.
 #pragma once
 
-#include "RmTypes.h"
+#include "rmapi/cna/mal/MalNodes.h"
 
 constexpr uint32_t MAL_MAX_PROFILES = 32;
 constexpr uint32_t MAL_MAX_PROFILE_PROTOCOLS = 32;
@@ -66,3 +66,6 @@ RM_API RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller);
 RM_API RM_STATUS MAL_PM_SaveProfile(int32_t controller);
 RM_API RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number);  // -1: the default
 RM_API RM_STATUS MAL_SetFFVName(int32_t node, const char* name);
+
+MalNode profilesOf(int32_t controller);
+MalNode configuredProfileOf(int32_t controller);

@@ -1,0 +1,19 @@
+// How long the driver library takes over a call.
+#pragma once
+
+#include "common/Log.h"
+
+// The call's result; under TRACE_BOOT its time goes to the log.
+template <typename Call>
+int timed(int board, const char* name, Call call)
+{
+    if (!tracing(TRACE_BOOT))
+        return call();
+    riz_start_timer();
+    const int result = call();
+    riz_stop_timer();
+    uint32_t seconds = 0, fraction = 0;
+    diff_timer(&seconds, &fraction);
+    LogMessage2(LogFp, "board = %d, %s completed in %d.%06d seconds", board, name, seconds, fraction);
+    return result;
+}

@@ -1,0 +1,28 @@
+// Channels of this host's ports.
+#include "RmChannels.h"
+#include "common/Log.h"
+#include "rmapi/cna/channels/Channels.h"
+
+RM_STATUS LRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return CRM_GetChannelMgmtCNAInfo(port, info);
+}
+
+RM_STATUS LRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return CRM_SetChannelMgmtCNAInfo(port, info);
+}
+
+RM_STATUS LRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return CRM_GetChannelMgmtPortInfo(port, info);
+}
+
+RM_STATUS LRM_SetChannelMgmtPortInfo(HBA_NAME port, const RM_CHANNEL_PORT_INFO* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return CRM_SetChannelMgmtPortInfo(port, info);
+}

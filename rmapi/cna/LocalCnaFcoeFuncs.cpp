@@ -1,0 +1,257 @@
+#include "rmapi/cna/LocalCnaFcoeFuncs.h"
+
+#include <algorithm>
+#include <memory>
+#include <span>
+
+#include "common/HexText.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/Timed.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/LogLine.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+static constexpr uint8_t VERSION = 1;
+
+static RM_STATUS findBoard(const HBA_NAME& port, const void* record, int& board)
+{
+    if (!record)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    board = RizGetBoardNumber(&port);
+    return board < 0 ? RM_STATUS_ERROR_WWN_FORMAT : RM_STATUS_OK;
+}
+
+static RM_STATUS checkFcoe(const HBA_NAME& port)
+{
+    return lacksFeature(port, FEATURE_FCOE) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+}
+
+static RM_STATUS findFcoeBoard(const HBA_NAME& port, const void* record, int& board)
+{
+    const RM_STATUS status = findBoard(port, record, board);
+    return status ? status : checkFcoe(port);
+}
+
+// ---- Traces
+
+template <size_t N>
+static std::string digitsOf(const uint8_t (&bytes)[N], const char* separator = "")
+{
+    std::string digits = hexText(bytes, N, separator);
+    std::ranges::transform(digits, digits.begin(), toupper);
+    return digits;
+}
+
+void printKDLParams(const char* title, int status, const KdlFipParams* params)
+{
+    if (!tracing(TRACE_DETAIL))
+        return;
+    logLine("***%s***", title);
+    logLine("Status=%d", status);
+    logLine("version=%d", params->version);
+    logLine("FCMap=%s", digitsOf(params->fcMap).c_str());
+    logLine("VLanValid=%d", params->vlanValid);
+    logLine("VLanId=%d\n****", params->vlan);
+}
+
+void printKDLConnectListParams(const char* title, int status, const KdlFcfConnectList* list)
+{
+    if (!tracing(TRACE_DETAIL))
+        return;
+    logLine("\n***%s***", title);
+    logLine("Status=%d", status);
+    logLine("version=%d", list->version);
+    logLine("numberOfEntries=%d", list->count);
+    logLine("maxNumOfEntries=%d", list->capacity);
+    logLine("*Entry:0*");
+    logLine("flags=%d", list->flags);
+    logLine("vlan_id=%d", list->vlan);
+    logLine("fabric_name=%s", digitsOf(list->fabric.wwn).c_str());
+    logLine("switch_name=%s", digitsOf(list->switchName.wwn).c_str());
+}
+
+// After a failure the count is that which would be needed, and can be above the room.
+static void printForwarders(const char* title, int status, const KdlFcfList& list, uint16_t room)
+{
+    if (!tracing(TRACE_DETAIL))
+        return;
+    logLine("\n***%s***", title);
+    logLine("Status=%d", status);
+    logLine("No Of Entries = %d", list.count);
+    logLine("Version = %d", list.version);
+    for (int i = 0; i < std::min(list.count, room); ++i) {
+        const KdlFcf& forwarder = list.entries[i];
+        logLine("#Entry No %d", i);
+        logLine("fabric_name=%s", digitsOf(forwarder.fabric.wwn, ":").c_str());
+        logLine("switch_name=%s", digitsOf(forwarder.switchName.wwn).c_str());
+        logLine("FCMap = %s", digitsOf(forwarder.fcMap).c_str());
+        logLine("LKA_Period = %u", forwarder.keepAlive);
+        logLine("Mac = %s", digitsOf(forwarder.mac).c_str());
+        logLine("Priority = %u", forwarder.priority);
+        logLine("State = %d", forwarder.state);
+    }
+    logLine("ActiveFCFs=%d", list.active);
+}
+
+void printFCFList(const char* title, int status, const KdlFcfList* list)
+{
+    printForwarders(title, status, *list, list->count);
+}
+
+// ---- FIP parameters
+
+RM_STATUS RIZ_CNA_FCOE_GetFIPParams(HBA_NAME port, FCoEFIPParams* params)
+{
+    int board = 0;
+    if (const RM_STATUS failed = findFcoeBoard(port, params, board))
+        return failed;
+    KdlFipParams read{.version = VERSION};
+    printKDLParams("Before KDL GetFIPParam", KDL_OK, &read);
+    const int status = timed(board, "KDL_FCoEGetParams", [&] { return KDL_FCoEGetParams(board, &read); });
+    printKDLParams("After KDL GetFIPParam", status, &read);
+    if (status != KDL_OK)
+        return RM_STATUS(status);
+    params->version = read.version;
+    std::ranges::copy(read.fcMap, params->FCMap);
+    params->VLanValid = read.vlanValid;
+    params->VLanId = read.vlan;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RIZ_CNA_FCOE_SetFIPParams(HBA_NAME port, const FCoEFIPParams* params)
+{
+    int board = 0;
+    if (const RM_STATUS failed = findFcoeBoard(port, params, board))
+        return failed;
+    KdlFipParams wanted{.version = VERSION, .vlanValid = params->VLanValid, .vlan = params->VLanId};
+    std::ranges::copy(params->FCMap, wanted.fcMap);
+    printKDLParams("Before KDL SetFIPParam", KDL_OK, &wanted);
+    const int status = timed(board, "KDL_FCoESetParams", [&] { return KDL_FCoESetParams(board, &wanted); });
+    printKDLParams("After KDL SetFIPParam", status, &wanted);
+    return RM_STATUS(status);
+}
+
+// ---- The connect list. The driver's record has one entry.
+
+static constexpr HBA_NAME ANY_NAME = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
+static constexpr uint8_t ENTRIES = 1;
+
+static HBA_NAME orAny(const HBA_NAME& name)
+{
+    return name == HBA_NAME{} ? ANY_NAME : name;
+}
+
+RM_STATUS RIZ_CNA_FCOE_GetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list)
+{
+    int board = 0;
+    if (const RM_STATUS failed = findFcoeBoard(port, list, board))
+        return failed;
+    KdlFcfConnectList read{.version = VERSION, .count = ENTRIES};
+    printKDLConnectListParams("Before KDL GetFCFConnectList", KDL_OK, &read);
+    const int status =
+        timed(board, "KDL_FCoEGetFCFConnectList", [&] { return KDL_FCoEGetFCFConnectList(board, &read); });
+    printKDLConnectListParams("After KDL GetFCFConnectList", status, &read);
+    if (status != KDL_OK)
+        return RM_STATUS(status);
+
+    if (read.count == 0) {
+        read.fabric = read.switchName = ANY_NAME;
+        read.flags &= ~FCF_CONNECT_FABRIC_NAME;
+        read.vlan = 0;
+    }
+    list->version = read.version;
+    list->numberOfEntries = std::min(read.count, ENTRIES);
+    list->maxNumOfEntries = read.capacity;
+    RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
+    entry.flags = read.flags;
+    entry.vlan_id = read.vlan;
+    entry.fabric_name = orAny(read.fabric);
+    entry.switch_name = orAny(read.switchName);
+    return RM_STATUS_OK;
+}
+
+// A name of an unusual form counts or not as the caller says.
+static void markName(uint32_t& flags, uint32_t given, const HBA_NAME& name)
+{
+    if (ValidateWwn(&name) == RM_STATUS_OK)
+        flags = name == ANY_NAME ? flags & ~given : flags | given;
+}
+
+RM_STATUS RIZ_CNA_FCOE_SetFCFConnectList(HBA_NAME port, RM_FCF_CONNECT_LIST* list)
+{
+    constexpr uint32_t ALWAYS_SET = 0x02 | 0x04;
+    int board = 0;
+    if (const RM_STATUS failed = findFcoeBoard(port, list, board))
+        return failed;
+    RM_FCF_CONNECT_ENTRY& entry = list->entries[0];
+    markName(entry.flags, FCF_CONNECT_SWITCH_NAME, entry.switch_name);
+    markName(entry.flags, FCF_CONNECT_FABRIC_NAME, entry.fabric_name);
+    entry.flags |= ALWAYS_SET;
+
+    const KdlFcfConnectList wanted{.version = list->version,
+                                   .count = std::min(list->numberOfEntries, ENTRIES),
+                                   .capacity = list->maxNumOfEntries,
+                                   .flags = uint16_t(entry.flags),
+                                   .vlan = entry.vlan_id,
+                                   .fabric = entry.fabric_name,
+                                   .switchName = entry.switch_name};
+    printKDLConnectListParams("Before KDL SetFCFConnectList", KDL_OK, &wanted);
+    const int status =
+        timed(board, "KDL_FCoESetFCFConnectList", [&] { return KDL_FCoESetFCFConnectList(board, &wanted); });
+    printKDLConnectListParams("After KDL SetFCFConnectList", status, &wanted);
+    return RM_STATUS(status);
+}
+
+// ---- The forwarders that a port has found
+
+static bool isKnownToBeDown(const HBA_NAME& port)
+{
+    uint32_t state = 0;
+    RizRefreshCNAAttrs(port, CNA_GROUP_LINK);
+    return RizGetCNAAttrInt32(port, PortState, &state) == RM_STATUS_OK &&
+           (state == HBA_PORTSTATE_LINKDOWN || state == FC_PORT_HELD_DOWN);
+}
+
+static void storeForwarder(RM_FCF_ENTRY& entry, const KdlFcf& forwarder)
+{
+    entry.fabric_name = forwarder.fabric;
+    entry.switch_name = forwarder.switchName;
+    std::ranges::copy(forwarder.mac, entry.Mac);
+    entry.State = forwarder.state;
+    std::ranges::copy(forwarder.data, entry.data);
+    std::ranges::copy(forwarder.fcMap, entry.FCMap);
+    entry.LKA_Period = forwarder.keepAlive;
+    entry.Priority = uint16_t(forwarder.priority);
+}
+
+RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
+{
+    int board = 0;
+    if (const RM_STATUS failed = findBoard(port, list, board))
+        return failed;
+    if (isKnownToBeDown(port))
+        return RM_STATUS_ERROR_LINK_DOWN;
+    if (const RM_STATUS failed = checkFcoe(port))
+        return failed;
+
+    const auto room = uint16_t(std::min<uint32_t>(list->count, UINT16_MAX));
+    const std::unique_ptr<KdlFcfList, decltype(&free)> read(
+        static_cast<KdlFcfList*>(calloc(1, sizeof(KdlFcfList) + room * sizeof(KdlFcf))), free);
+    if (!read)
+        return RM_STATUS_ERROR_MEMORY;
+    read->version = VERSION;
+    read->count = room;
+    printFCFList("Before GetKDL FCF List", KDL_OK, read.get());
+    const int status = timed(board, "KDL_FCoEGetFCFList", [&] { return KDL_FCoEGetFCFList(board, read.get()); });
+    printForwarders("After Get KDL FCF List", status, *read, room);
+    if (status != KDL_OK) {
+        list->count = read->count;
+        return RM_STATUS_ERROR_LIBKDL;
+    }
+
+    list->count = std::min(read->count, room);
+    list->ActiveFCFs = read->active;
+    for (uint32_t i = 0; i < list->count; ++i)
+        storeForwarder(list->entries[i], read->entries[i]);
+    return RM_STATUS_OK;
+}

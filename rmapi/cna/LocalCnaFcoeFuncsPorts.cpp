@@ -1,0 +1,141 @@
+// The attributes of an FCoE port, and taking a physical port out of service.
+#include <new>
+
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/LocalCnaFcoeFuncs.h"
+#include "rmapi/cna/iscsi/Iscsi.h"
+#include "rmapi/cna/mal/MalPort.h"
+#include "rmapi/config/port/NicSettings.h"
+
+// ---- Attributes
+
+// Data that stay stale will do, when they name the port.
+static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attributes)
+{
+    enum { SECOND_READ_FAILED = 1, STAYED_EMPTY, FIRST_READ_FAILED, READ };
+    int reads = 0;
+    const HBA_STATUS status = readFresh(handle, [&] {
+        ++reads;
+        return HBA_GetAdapterPortAttributes(handle, 0, &attributes);
+    });
+    int outcome = READ;
+    if (status == HBA_STATUS_ERROR_STALE_DATA)
+        outcome = toHbaName(attributes.PortWWN) == HBA_NAME{} ? STAYED_EMPTY : READ;
+    else if (status != HBA_STATUS_OK)
+        outcome = reads == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
+    trace(TRACE_SEMAPHORE, "RIZ_CNA_FCOE_GetPortAttributes: calling releaseHbaSemaphore(%d): ", outcome);
+    return outcome == READ ? RM_STATUS{RM_STATUS_OK} : status;
+}
+
+RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attributes)
+{
+    if (!attributes)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    *attributes = {};
+    uint32_t isFcoe = 0;
+    if (const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_CNA_FCOE, &isFcoe); status || isFcoe != 1)
+        return status;
+    const LocalAdapter adapter(port);
+    if (!adapter)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    trace(TRACE_SEMAPHORE, "%s: calling acquireHbaSemaphore: ", __func__);
+    const AdapterLock lock(RizGetBoardNumber(&port));
+    if (!lock) {
+        trace(TRACE_SEMAPHORE, "%s: ERROR: could not acquire semaphore: handle=%x", __func__, adapter.handle());
+        return RM_STATUS_ERROR_HBA_BUSY;
+    }
+    return readAttributes(adapter.handle(), *attributes);
+}
+
+// ---- Whether the host boots from a port
+
+RM_STATUS RIZ_CNA_FCOE_isBootEnabled(HBA_NAME, uint8_t* enabled)
+{
+    *enabled = 0;
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS listFunctionsBeside(HBA_NAME function, std::vector<HBA_NAME>& functions)
+try {
+    uint32_t count = 1;
+    functions.resize(count);
+    RM_STATUS status = RizCNAGetFunctionsOnPort(function, functions.data(), &count);
+    if (status == RM_STATUS_ERROR_MORE_DATA) {
+        functions.resize(count);
+        status = RizCNAGetFunctionsOnPort(function, functions.data(), &count);
+    }
+    functions.resize(std::min<size_t>(count, functions.size()));
+    return status;
+} catch (const std::bad_alloc&) {
+    return RM_STATUS_ERROR_NO_RESOURCE;
+}
+
+static RM_STATUS askWhetherItBoots(HBA_NAME function, uint8_t& boots)
+{
+    uint32_t type = 0;
+    if (const RM_STATUS failed = RizGetCNAAttrInt32(function, FunctionType, &type))
+        return failed;
+    switch (type) {
+        case FUNCTION_TYPE_ISCSI:
+            return CRM_iSCSI_isBootEnabled(function, &boots);
+        case FUNCTION_TYPE_FCOE:
+            return RIZ_CNA_FCOE_isBootEnabled(function, &boots);
+        case FUNCTION_TYPE_NIC:
+        case FUNCTION_TYPE_ROCE:
+            return CRM_NIC_isBootEnabled(function, &boots);
+        default:
+            return RM_STATUS_ERROR;
+    }
+}
+
+static RM_STATUS checkThatNoneBoots(HBA_NAME function)
+{
+    std::vector<HBA_NAME> functions;
+    if (const RM_STATUS failed = listFunctionsBeside(function, functions))
+        return failed;
+    for (const HBA_NAME& each : functions) {
+        uint8_t boots = 0;
+        if (const RM_STATUS failed = askWhetherItBoots(each, boots))
+            return failed;
+        if (boots)
+            return RM_STATUS_ERROR_BOOT_ENABLED;
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- In and out of service
+
+RM_STATUS RIZ_CNA_GetPortEnabled(HBA_NAME function, uint8_t* state)
+{
+    if (!state)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    if (lacksFeature(function, FEATURE_CNA))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    uint32_t adapter = 0, port = 0;
+    if (const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(function, &adapter, &port))
+        return failed;
+    MAL_PortProperties properties{};
+    MAL_GetGroup_PortDiscoveryAndConfiguration(int32_t(port), &properties);
+    *state = uint8_t(properties.PortState);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RIZ_CNA_SetPortEnabled(HBA_NAME function, uint8_t enable)
+{
+    if (lacksFeature(function, FEATURE_CNA))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (!enable)
+        if (const RM_STATUS refused = checkThatNoneBoots(function))
+            return refused;
+    uint32_t unused = 0;  // the question has the model read its attributes anew
+    if (_IntGetHBAFeature(function, FEATURE_REFRESH_ATTRS, &unused) != RM_STATUS_OK)
+        return RM_STATUS_ERROR;
+    uint32_t adapter = 0, port = 0;
+    if (const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(function, &adapter, &port))
+        return failed;
+    const MAL_PortSettings settings{.PortState = enable};
+    return MAL_SetPortPhysicalProperties(int32_t(port), &settings);
+}

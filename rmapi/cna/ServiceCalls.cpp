@@ -1,0 +1,130 @@
+#include "rmapi/cna/ServiceCalls.h"
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/cna/mal/MalController.h"
+#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/MalPaths.h"
+#include "rmapi/config/port/NicSettings.h"
+
+// ---- NIC functions of controllers that have died
+
+namespace {
+
+class DeadPorts {
+public:
+    DeadPorts(RM_DEAD_NIC_PORT* ports, uint32_t& count) : m_ports(ports), m_room(count), m_count(count) {}
+
+    RM_STATUS list();
+
+private:
+    RM_STATUS addFunctionsOf(int32_t controller);
+    RM_STATUS add(int32_t nic, const MAL_ControllerProperties& controller);
+    RM_STATUS giveUp(const char* call, int32_t tag, RM_STATUS status, uint32_t count = 0);
+
+    RM_DEAD_NIC_PORT* const m_ports;
+    const uint32_t m_room;
+    uint32_t& m_count;  // the caller's, which stays as it is when the room runs out
+    uint32_t m_filled = 0;
+};
+
+// A function without an address is left out, and the listing goes on.
+bool endsListing(RM_STATUS status)
+{
+    return status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA;
+}
+
+RM_STATUS DeadPorts::giveUp(const char* call, int32_t tag, RM_STATUS status, uint32_t count)
+{
+    trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: %s failed for tag %d, status %d", call, tag, status);
+    m_count = count;
+    return status;
+}
+
+RM_STATUS DeadPorts::add(int32_t nic, const MAL_ControllerProperties& controller)
+{
+    if (m_filled == m_room)
+        return giveUp("adding an entry", nic, RM_STATUS_ERROR_SMALL_BUFFER, m_room);
+    MAL_NicPhysicalProperties function{};
+    if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(nic, &function))
+        return giveUp("MAL_GetNicPhysicalPropertiesForDiscovery", nic, failed, m_filled);
+
+    const auto isZero = [](const auto& mac) { return std::ranges::count(mac, 0) == std::ssize(mac); };
+    const auto& mac = isZero(function.PermanentMACAddress) ? function.MACAddress : function.PermanentMACAddress;
+    trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: function %d has the address %s", nic, malMacText(mac).c_str());
+    if (isZero(mac))
+        return RM_STATUS_ERROR_PARTIAL_DATA;
+    RM_DEAD_NIC_PORT& entry = m_ports[m_filled++];
+    std::ranges::copy(mac, entry.mac);
+    copyText(entry.serialNumber, controller.SerialNumber);
+    copyText(entry.modelNumber, controller.ModelNumber);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS DeadPorts::addFunctionsOf(int32_t controller)
+{
+    MAL_ControllerProperties properties{};
+    if (const RM_STATUS failed = MAL_GetBCProperties(controller, &properties))
+        return giveUp("MAL_GetBCProperties", controller, failed);
+    uint32_t functions[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
+    if (const RM_STATUS failed = MAL_EnumerateHbas(controller, MAL_NIC_FUNCTIONS, &count, functions))
+        return giveUp("MAL_EnumerateHbas", controller, failed);
+    RM_STATUS status = RM_STATUS_OK;
+    for (uint32_t i = 0; i < count && !endsListing(status); ++i)
+        status = add(int32_t(functions[i]), properties);
+    return status;
+}
+
+RM_STATUS DeadPorts::list()
+{
+    uint32_t controllers[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
+    if (const RM_STATUS failed = MAL_EnumerateBandcores(&count, controllers))
+        return giveUp("MAL_EnumerateBandcores", MAL_ROOT, failed);
+    RM_STATUS status = RM_STATUS_OK;
+    for (const uint32_t controller : std::span(controllers, count)) {
+        const bool isAlive = MAL_isControllerAlive(int32_t(controller));
+        trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: controller %d is %s", controller, isAlive ? "alive" : "dead");
+        if (!isAlive && endsListing(status = addFunctionsOf(int32_t(controller))))
+            return status;
+    }
+    m_count = m_filled;
+    return status;
+}
+
+}  // namespace
+
+RM_STATUS CRM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    if (!ports)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    return count ? DeadPorts(ports, *count).list() : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+}
+
+int CRM_RunningInVM()
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return CRM_GetNicRunninInVM();
+}
+
+// ---- Paths
+
+RM_STATUS CRM_GetDizaPropValFromPath(const char* path, char* value, uint32_t* size, int32_t* lastStatus)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return MAL_GetPropValFromPath(path, value, size, lastStatus);
+}
+
+RM_STATUS CRM_SetDizaPropValFromPath(const char* path, const char* value, int32_t length, int32_t* lastStatus)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return MAL_SetPropValFromPath(path, value, uint32_t(std::max(length, 0)), lastStatus);
+}
+
+RM_STATUS CRM_DoDizaActionFromPath(const char* path, int32_t count, const char* const* parameters, int32_t* lastStatus)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    return MAL_DoActionFromPath(path, uint32_t(count), parameters, lastStatus);
+}

@@ -1,0 +1,129 @@
+#include "rmapi/cna/channels/Channels.h"
+
+#include <strings.h>
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/inventory/FeatureLog.h"
+#include "rmapi/cna/channels/Steps.h"
+#include "rmapi/cna/mal/MalPort.h"
+
+// ---- The mode of an adapter
+
+static RM_STATUS checkChannels(HBA_NAME port)
+{
+    uint32_t offered = 0;
+    if (const RM_STATUS failed = _IntGetHBAFeature(port, FEATURE_CNA_QEV, &offered))
+        return failed;
+    return offered ? RM_STATUS_OK : RM_STATUS_ERROR_HW_NOT_SUPPORTED;
+}
+
+static RM_STATUS hasModesInProfiles(HBA_NAME port, bool& inProfiles)
+{
+    uint32_t value = 0;
+    const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_MORVANE, &value);
+    inProfiles = value != 0;
+    return status;
+}
+
+RM_STATUS CRM_GetChannelMgmtCNAInfo(HBA_NAME port, RM_CHANNEL_CNA_INFO* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    if (!info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const PortTags tags(port);
+    bool inProfiles = false;
+    if (const RM_STATUS failed = tags.status ? tags.status : hasModesInProfiles(port, inProfiles))
+        return failed;
+    if (!inProfiles)
+        if (const RM_STATUS failed = checkChannels(port))
+            return failed;
+    MalChannelMgmtCnaInfo modes{};
+    if (const RM_STATUS failed =
+            (inProfiles ? MAL_GetChannelMgmtCnaInfoMorv : MAL_GetChannelMgmtCnaInfo)(tags.adapter, &modes))
+        return failed;
+
+    *info = {};
+    if (!inProfiles && strncasecmp(modes.SupportedMCTypes, CHANNELS_OFF, strlen(CHANNELS_OFF)) == 0)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    for (const ChannelMode* mode : modesOffered(modes.SupportedMCTypes))
+        info->supportedModes |= mode->offerBit;
+    info->currentMode = modeBeginning(modes.CurrentManagementType).code;
+    info->currentEnabled = info->currentMode != CHANNEL_MODE_NONE;
+    info->configuredMode = modeBeginning(modes.ConfiguredManagementType).code;
+    info->configuredEnabled = info->configuredMode != CHANNEL_MODE_NONE;
+    return RM_STATUS_OK;
+}
+
+ChannelledPort::ChannelledPort(HBA_NAME function) : PortTags(function)
+{
+    const RM_STATUS offered = checkChannels(function);
+    if (const RM_STATUS failed = offered ? offered : CRM_GetChannelMgmtCNAInfo(function, &modes))
+        status = failed;
+}
+
+RM_STATUS CRM_SetChannelMgmtCNAInfo(HBA_NAME port, const RM_CHANNEL_CNA_INFO* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    if (!info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const ChannelledPort present(port);
+    if (present.status)
+        return present.status;
+    if (info->configuredEnabled > 1)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    if (info->configuredEnabled)
+        if (const RM_STATUS refused = checkSpeeds(TagList(MAL_EnumerateHbas, present.adapter, MAL_PORT_CONFIGURATIONS)))
+            return refused;
+    MalChannelMgmtCnaInfo wanted{};
+    copyText(wanted.ConfiguredManagementType,
+             info->configuredEnabled ? modeWithCode(info->configuredMode).ofController : CHANNELS_OFF);
+    return MAL_SetChannelMgmtCnaInfo(present.adapter, &wanted);
+}
+
+// ---- The channels of a port
+
+static bool isGigabitInterface(const char* type)
+{
+    constexpr int GIGABIT_INTERFACES[] = {3, 8, 9, 10};
+    return std::ranges::count(GIGABIT_INTERFACES, MapInterfaceType(type));
+}
+
+static void storeChannel(RM_CHANNEL_ENTRY& entry, const MalChannelInfo& channel, const ChannelMode& mode)
+{
+    entry.functionType = protocolOfChannel(channel.Type).channelType;
+    entry.functionNumber = channel.FunctionNumber;
+    entry.logicalLinkStatus = channel.LogicalLinkState;
+    std::ranges::copy(channel.MACAddress, entry.mac);
+    entry.lpvid = mode.hasLpvid ? channel.LPVID : channel.OuterVLANID;
+    entry.innerVlanId = mode.code == CHANNEL_MODE_VNIC1 ? channel.LPVID : 0;
+    entry.minBandwidth = channel.MinBandwidth;
+    entry.maxBandwidth = channel.MaxBandwidth;
+    const bool isNamed = channel.vNICName[0] && channel.vNICName[0] != ' ';
+    copyText(entry.name, std::string_view(isNamed ? channel.vNICName : "N/A"));
+}
+
+RM_STATUS CRM_GetChannelMgmtPortInfo(HBA_NAME port, RM_CHANNEL_PORT_INFO* info)
+{
+    trace(TRACE_ENTRY, "%s:", __func__);
+    if (!info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const ChannelledPort present(port);
+    PortChannels channels;
+    if (const RM_STATUS failed = present.status ? present.status : channels.read(present.port))
+        return failed;
+    MAL_PortProperties properties{};
+    MAL_GetGroup_PortDiscoveryAndConfiguration(present.port, &properties);
+    if (isGigabitInterface(properties.InterfaceType))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+
+    const ChannelMode& mode = modeWithCode(present.modes.configuredMode);
+    info->parameterMask = mode.parameters;
+    info->channelCount = uint32_t(channels.tags.size());
+    for (uint32_t i = 0; i < info->channelCount; ++i)
+        storeChannel(info->channels[i], channels.infos[i], mode);
+    return RM_STATUS_OK;
+}

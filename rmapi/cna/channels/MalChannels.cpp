@@ -1,0 +1,98 @@
+#include "rmapi/cna/channels/MalChannels.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "rmapi/cna/channels/MalProfiles.h"
+#include "rmapi/cna/channels/Modes.h"
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalRows.h"
+
+// The service's reason goes to the log, whatever is being traced.
+static RM_STATUS runOrTellWhy(const MalAction& action, const MalSlots& slots)
+{
+    const RM_STATUS status = action.run(slots);
+    if (status != RM_STATUS_OK && !action.status()) {
+        const MalLastStatus last = malLastStatus();
+        LogMessage(LogFp, "MAL_SetChannelMgmtCnaInfo: \n");
+        LogMessage(LogFp, last.text.c_str());
+    }
+    return status;
+}
+
+// ---- The mode of a controller
+
+static MalNode managementOf(int32_t controller)
+{
+    return MalNode(controller) / "ChannelManagement";
+}
+
+RM_STATUS MAL_GetChannelMgmtCnaInfo(int32_t controller, MalChannelMgmtCnaInfo* info)
+{
+    return readGroup(managementOf(controller),
+                     {{MAL_TEXTS, {ROWS(info, SupportedMCTypes, CurrentManagementType, ConfiguredManagementType)}}});
+}
+
+RM_STATUS MAL_GetChannelMgmtCnaInfoMorv(int32_t controller, MalChannelMgmtCnaInfo* info)
+{
+    const auto readMode = [controller](const char* profile, auto& mode) {
+        return readGroup(profilesOf(controller) / profile / "Port0", {{MAL_TEXTS, {{"MCType", mode}}}});
+    };
+    if (const RM_STATUS failed = readMode(MAL_ACTIVE_PROFILE, info->CurrentManagementType))
+        return failed;
+    if (const RM_STATUS failed = readMode(MAL_CONFIGURED_PROFILE, info->ConfiguredManagementType))
+        return failed;
+    return readGroup(managementOf(controller), {{MAL_TEXTS, {ROWS(info, SupportedMCTypes)}}});
+}
+
+RM_STATUS MAL_SetChannelMgmtCnaInfo(int32_t controller, const MalChannelMgmtCnaInfo* info)
+{
+    const std::string mode = malTextIn(info->ConfiguredManagementType);
+    const bool isOn = mode != CHANNELS_OFF;
+    if (isOn && (mode.empty() || mode != modeNamed(mode).ofController))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return runOrTellWhy(MalAction(managementOf(controller), "ConfigureChannelManagement"),
+                        {MAL_ENABLED_DISABLED.of(isOn), absentUnless(isOn, mode)});
+}
+
+// ---- Channels
+
+RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info)
+{
+    return readGroup(MalNode(channel), {{MAL_INTEGERS, {ROWS(info, LPVID, OuterVLANID, MinBandwidth, MaxBandwidth)}},
+                                        {MAL_HEX, {ROWS(info, FunctionNumber)}},
+                                        {MAL_TEXTS, {ROWS(info, Type, vNICName)}},
+                                        {MAL_FLAGS, {ROWS(info, LogicalLinkState)}},
+                                        {MAL_MACS, {ROWS(info, MACAddress)}}});
+}
+
+RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS])
+{
+    uint32_t tags[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
+    RM_STATUS status = MAL_EnumerateChannels(port, &count, tags);
+    if (status == RM_STATUS_OK && count == 0)
+        return RM_STATUS_ERROR;
+    for (uint32_t i = 0; status == RM_STATUS_OK && i < std::min(count, MAL_MAX_CHANNELS); ++i)
+        status = MAL_GetChannelMgmtChannelInfo(int32_t(tags[i]), &channels[i]);
+    return status;
+}
+
+RM_STATUS MAL_SetChannelMgmtLogicalLinkState(int32_t channel, uint32_t state)
+{
+    return writeFlags(MalNode(channel), MAL_ENABLED_DISABLED, {{"LogicalLinkState", uint8_t(state)}}, std::nullopt);
+}
+
+RM_STATUS MAL_SetChannelMgmtLPVID(int32_t channel, int32_t id)
+{
+    return MalNode(channel).set("LPVID", std::to_string(id));
+}
+
+RM_STATUS MAL_SetChannelMgmtPortType(int32_t channel, const char* type)
+{
+    return MalNode(channel).set("Type", type);
+}
+
+RM_STATUS MAL_SetChannelMgmtBandwidth(int32_t channel, int32_t minimum, int32_t maximum)
+{
+    return runOrTellWhy(MalAction(MalNode(channel), "ConfigureQoS"), {minimum, maximum});
+}

@@ -1,0 +1,169 @@
+#include "rmapi/cna/channels/MalProfiles.h"
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "rmapi/cna/channels/Modes.h"
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalRows.h"
+
+MalNode profilesOf(int32_t controller)
+{
+    return MalNode(controller) / "ProfileManagement";
+}
+
+MalNode configuredProfileOf(int32_t controller)
+{
+    return profilesOf(controller) / MAL_CONFIGURED_PROFILE;
+}
+
+// ---- Reading
+
+// The children of a type, as far as there is room for them.
+template <typename Entry, size_t ROOM, typename Read>
+static RM_STATUS readChildren(const MalNode& parent, const char* type, uint32_t& count, Entry (&entries)[ROOM],
+                              Read read)
+{
+    std::vector<int32_t> tags;
+    RM_STATUS status = parent.tagsOf(type, tags, ROOM);
+    if (status == RM_STATUS_OK)
+        count = uint32_t(tags.size());
+    for (size_t i = 0; status == RM_STATUS_OK && i < tags.size(); ++i)
+        status = read(MalNode(tags[i]), entries[i]);
+    return status;
+}
+
+static RM_STATUS readProtocol(const MalNode& node, const char* property, uint32_t& protocol)
+{
+    constexpr uint32_t ROOM = 10;
+    std::string name;
+    const RM_STATUS status = node.get(property, name, ROOM);
+    if (status == RM_STATUS_OK)
+        protocol = protocolNamedExactly(name);
+    return status;
+}
+
+static RM_STATUS readShare(const MalNode& node, MalProfileSummary::Share& share)
+{
+    const RM_STATUS status = readProtocol(node, "ProtocolName", share.protocol);
+    return status ? status : readGroup(node, {{MAL_INTEGERS, {ROWS(&share, FunctionCount)}}});
+}
+
+static RM_STATUS readSummary(const MalNode& node, MalProfileSummary& summary)
+{
+    std::string description;
+    if (const RM_STATUS failed = node.get("ProfileDescription", description, sizeof summary.ProfileDescription))
+        return failed;
+    copyText(summary.ProfileDescription, description);
+    if (const RM_STATUS failed = readGroup(node, {{MAL_INTEGERS, {ROWS(&summary, ProfileId)}}}))
+        return failed;
+    return readChildren(node, "Protocol", summary.protocolCount, summary.protocols, readShare);
+}
+
+static RM_STATUS readSummaries(const MalNode& management, MalProfileInfo& info)
+{
+    constexpr char PROFILE[] = "Profile";
+    std::vector<uint32_t> numbers;
+    RM_STATUS status = management.numbersOf(PROFILE, numbers);
+    if (numbers.size() > MAL_MAX_PROFILES)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    info.profileCount = uint32_t(numbers.size());
+    for (size_t i = 0; status == RM_STATUS_OK && i < numbers.size(); ++i)
+        status = readSummary(management.instance(PROFILE, numbers[i]), info.profiles[i]);
+    return status;
+}
+
+static RM_STATUS readFunctions(const MalNode& node, MalProfilePort& port)
+{
+    return readChildren(node, "Function", port.functionCount, port.functions, [](const MalNode& function, auto& entry) {
+        return readProtocol(function, "Protocol", entry.protocol);
+    });
+}
+
+static RM_STATUS readActivePort(const MalNode& node, MalProfilePort& port)
+{
+    const RM_STATUS status = readGroup(node, {{MAL_INTEGERS, {ROWS(&port, MaxRoCEPFCount)}}});
+    return status ? status : readFunctions(node, port);
+}
+
+static RM_STATUS readProfile(const MalNode& node, MalProfilePorts& profile,
+                             RM_STATUS (*readPort)(const MalNode&, MalProfilePort&))
+{
+    const RM_STATUS status = readGroup(node, {{MAL_INTEGERS, {ROWS(&profile, ProfileId)}}});
+    return status ? status : readChildren(node, "Port", profile.portCount, profile.ports, readPort);
+}
+
+RM_STATUS MAL_GetProfileInfo(int32_t controller, MalProfileInfo* info)
+{
+    constexpr uint32_t FIXED = 4, ANSWER_ROOM = 5;
+    info->valid = 0;
+    const MalNode management = profilesOf(controller);
+    if (management.status())
+        return management.status();
+    std::ranges::fill(info->fixed, FIXED);
+    if (const RM_STATUS failed = readSummaries(management, *info))
+        return failed;
+    if (const RM_STATUS failed = readProfile(management / MAL_ACTIVE_PROFILE, info->active, readActivePort))
+        return failed;
+    if (const RM_STATUS failed = readProfile(management / MAL_CONFIGURED_PROFILE, info->configured, readFunctions))
+        return failed;
+    std::string answer;
+    if (const RM_STATUS failed = management.get("RebootRequired", answer, ANSWER_ROOM))
+        return failed;
+    info->rebootRequired = answer == "Yes";
+    info->valid = 1;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_GetPMFunctionProfileSetting(int32_t tag, MalFunctionProfileSetting* setting)
+{
+    const MalNode function(tag);
+    if (const RM_STATUS failed = readProtocol(function, "Protocol", setting->protocol))
+        return failed;
+    return readGroup(function, {{MAL_MACS, {ROWS(setting, MACAddress)}}, {MAL_HEX, {ROWS(setting, FunctionNumber)}}});
+}
+
+// ---- Changing
+
+RM_STATUS MAL_SetProfileID(int32_t controller, uint32_t id)
+{
+    return MalAction(profilesOf(controller), "SetProfileId").run({int32_t(id)});
+}
+
+static std::string protocolListOf(const MalProfilePort& port)
+{
+    std::string list;
+    for (uint32_t i = 0; i < std::min(port.functionCount, MAL_MAX_PORT_FUNCTIONS); ++i)
+        list.append(i ? "," : "").append(protocolWithCode(port.functions[i].protocol).assigned);
+    return list;
+}
+
+RM_STATUS MAL_SetPortProtocols(int32_t controller, const MalProfilePorts* profile)
+{
+    MalSlots slots;
+    for (uint32_t i = 0; i < std::min(profile->portCount, MAL_MAX_PARAMETERS); ++i)
+        slots.emplace_back(protocolListOf(profile->ports[i]));
+    if (const RM_STATUS failed = MAL_SetProfileID(controller, profile->ProfileId))
+        return failed;
+    return MalAction(profilesOf(controller), "SetPortProtocols").run(slots);
+}
+
+RM_STATUS MAL_PM_SetFactoryDefaults(int32_t controller)
+{
+    return MalAction(profilesOf(controller), "SetFactoryDefaults").run();
+}
+
+RM_STATUS MAL_PM_SaveProfile(int32_t controller)
+{
+    return MalAction(profilesOf(controller), "SaveProfile").run();
+}
+
+RM_STATUS MAL_SetMaxFunctionNumber(int32_t controller, int32_t number)
+{
+    return MalAction(configuredProfileOf(controller), "SetMaxFunctionNumber").run({absentUnless(number != -1, number)});
+}
+
+RM_STATUS MAL_SetFFVName(int32_t node, const char* name)
+{
+    return MalNode(node).set("FFVName", name);
+}

@@ -1,0 +1,101 @@
+#include "rmapi/cna/channels/Modes.h"
+
+#include <algorithm>
+
+#include "rmapi/cna/mal/MalTexts.h"
+
+static bool beginsWith(std::string_view text, std::string_view start)
+{
+    return malIsWord(text.substr(0, start.size()), {start});
+}
+
+template <typename Row, typename Test>
+static const Row& firstOr(std::span<const Row> rows, const Row& otherwise, Test test)
+{
+    const auto found = std::ranges::find_if(rows, test);
+    return found == rows.end() ? otherwise : *found;
+}
+
+// ---- Modes
+
+static constexpr uint32_t TAGGED = CHANNEL_LPVID | CHANNEL_BANDWIDTH;
+
+// A name stands before those that it begins with.
+static constexpr ChannelMode MODES[] = {
+    {CHANNEL_MODE_NONE, "none", "", "none", 0, 0, false},
+    {CHANNEL_MODE_QEV, "QEV", "QEV", "QEV", CHANNEL_OFFERS_QEV, TAGGED, true},
+    {CHANNEL_MODE_VNIC1, "VNIC1", "vNIC1", "vNIC1", CHANNEL_OFFERS_VNIC1, CHANNEL_INNER_VLAN, false},
+    {CHANNEL_MODE_VNIC2, "VNIC2", "vNIC2", "vNIC2", CHANNEL_OFFERS_VNIC2, TAGGED, true},
+    {CHANNEL_MODE_VOZ, "VOZ", "VOZ", "VOZ", CHANNEL_OFFERS_VOZ, 0, false},
+    {CHANNEL_MODE_NPAR, "NPAR", "NPAR", "NPAR", CHANNEL_OFFERS_NPAR, CHANNEL_PROTOCOL | CHANNEL_BANDWIDTH, true},
+    {CHANNEL_MODE_ZJFLEXQBG, "ZJFLEXQBG", "", "", 0, 0, false},
+    {CHANNEL_MODE_ZJFLEX, "ZJFLEX", "", "", 0, 0, false},
+    {CHANNEL_MODE_ZJQEV, "ZJQEV", "", "ZJQEV", CHANNEL_OFFERS_ZJQEV, TAGGED, true},
+};
+static constexpr ChannelMode UNKNOWN_MODE = {CHANNEL_MODE_NONE, "", "", "", 0, 0, false};
+
+std::span<const ChannelMode> channelModes()
+{
+    return MODES;
+}
+
+const ChannelMode& modeWithCode(int32_t code)
+{
+    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return mode.code == code; });
+}
+
+const ChannelMode& modeNamed(std::string_view text)
+{
+    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return malIsWord(text, {mode.name}); });
+}
+
+const ChannelMode& modeBeginning(std::string_view text)
+{
+    return firstOr(channelModes(), UNKNOWN_MODE, [=](const ChannelMode& mode) { return beginsWith(text, mode.name); });
+}
+
+std::vector<const ChannelMode*> modesOffered(std::string_view list)
+{
+    std::vector<const ChannelMode*> modes;
+    for (const std::string& name : malPieces(list, ","))
+        if (const ChannelMode& mode = modeBeginning(name); mode.offerBit)
+            modes.push_back(&mode);
+    return modes;
+}
+
+// ---- Protocols
+
+static constexpr Protocol PROTOCOLS[] = {
+    {PROTOCOL_NIC, "NIC", "NIC", "NIC", "NIC", FUNCTION_NIC_AVAILABLE, CHANNEL_NIC},
+    {PROTOCOL_ROCE, "NIC+RoCE", "", "ROCE", "RoCE", FUNCTION_ROCE_AVAILABLE, CHANNEL_ROCE},
+    {PROTOCOL_FCOE, "FCoE", "FCoE", "FCOE", "FCoE", FUNCTION_FCOE_AVAILABLE, CHANNEL_FCOE},
+    {PROTOCOL_ISCSI, "iSCSI", "iSCSI", "ISCSI", "iSCSI", FUNCTION_ISCSI_AVAILABLE, CHANNEL_ISCSI},
+};
+static constexpr Protocol NO_PROTOCOL = {PROTOCOL_NONE, "", "", "NONE", "None", FUNCTION_MAY_BE_OFF, 0};
+static constexpr Protocol UNKNOWN_PROTOCOL = {PROTOCOL_NONE, "", "", "", "", 0, 0};
+
+std::span<const Protocol> protocols()
+{
+    return PROTOCOLS;
+}
+
+const Protocol& protocolWithCode(uint32_t code)
+{
+    return firstOr(protocols(), code == PROTOCOL_NONE ? NO_PROTOCOL : UNKNOWN_PROTOCOL,
+                   [=](const Protocol& protocol) { return protocol.code == code; });
+}
+
+RM_FunctionProtocol protocolNamed(std::string_view text)
+{
+    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return malIsWord(text, {one.name}); }).code;
+}
+
+RM_FunctionProtocol protocolNamedExactly(std::string_view text)
+{
+    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return text == one.name; }).code;
+}
+
+const Protocol& protocolOfChannel(std::string_view type)
+{
+    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return beginsWith(one.name, type); });
+}

@@ -1,0 +1,238 @@
+// The active and the configured profile in one record.
+#include <bit>
+#include <cctype>
+
+#include "common/Log.h"
+#include "rmapi/cna/channels/Profiles.h"
+#include "rmapi/cna/channels/Steps.h"
+#include "rmapi/cna/mal/MalPort.h"
+
+static uint32_t asField(uint32_t number, uint32_t mask)
+{
+    return number << std::countr_zero(mask) & mask;
+}
+
+// ---- Ports and functions
+
+namespace {
+
+// Reads a profile. The configured one also tells what can be chosen.
+class ProfileReader {
+public:
+    ProfileReader(int32_t adapter, RM_PROFILE_CONFIG& profile) : m_adapter(adapter), m_profile(profile) {}
+
+    RM_STATUS readActive() { return read(MAL_ACTIVE_PROFILE); }
+    RM_STATUS readConfigured(const ChannelMode* firstOffered)
+    {
+        m_withChoices = true;
+        m_firstOffered = firstOffered;
+        return read(MAL_CONFIGURED_PROFILE);
+    }
+    const std::vector<int32_t>& ports() const { return m_ports; }
+
+private:
+    RM_STATUS read(const char* name);
+    RM_STATUS readPort(size_t index);
+    RM_STATUS readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst);
+    RM_STATUS readChoices(const MalNode& node, RM_FUNCTION_CONFIG& function, bool mayBeOff);
+    bool mayBeOff(size_t port, size_t function) const;
+    void spreadMode();
+
+    const int32_t m_adapter;
+    RM_PROFILE_CONFIG& m_profile;
+    bool m_withChoices = false;
+    const ChannelMode* m_firstOffered = nullptr;
+    std::vector<int32_t> m_ports;
+    bool m_withSriov = false, m_withoutSriov = false;  // there is a port whose first function is such a NIC
+};
+
+RM_STATUS ProfileReader::read(const char* name)
+{
+    if (const RM_STATUS failed = readNumber(profilesOf(m_adapter) / name, "ProfileID", m_profile.profileId))
+        return failed;
+    TagList ports(MAL_EnumeratePMPorts, m_adapter, name);
+    if (ports.status)
+        return ports.status;
+    ports.keep(ADAPTER_CONFIG_MAX_PORTS);
+    m_ports = ports;
+    m_profile.PortList.count = uint32_t(ports.size());
+    for (size_t i = 0; i < ports.size(); ++i)
+        if (const RM_STATUS failed = readPort(i))
+            return failed;
+    m_profile.flags = !m_withSriov ? 0 : m_withoutSriov ? PROFILE_SRIOV_MIXED : PROFILE_SRIOV_ENABLED;
+    spreadMode();
+    return RM_STATUS_OK;
+}
+
+RM_STATUS ProfileReader::readPort(size_t index)
+{
+    RM_PORT_CONFIG& port = m_profile.PortList.Port[index];
+    std::string mode;
+    if (const RM_STATUS failed = readWord(MalNode(m_ports[index]), "MCType", mode))
+        return failed;
+    port.mcType = modeNamed(mode).code;
+
+    TagList functions(MAL_EnumeratePMPortFunctions, m_ports[index]);
+    functions.keep(ADAPTER_CONFIG_MAX_FUNCTIONS);
+    RM_STATUS status = functions.status;
+    for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i) {
+        RM_FUNCTION_CONFIG& function = port.funcConfig.Function[i];
+        status = readFunction(MalNode(functions[i]), function, i == 0);
+        if (status == RM_STATUS_OK && m_withChoices)
+            status = readChoices(MalNode(functions[i]), function, mayBeOff(index, i));
+    }
+    port.functionCount = uint32_t(functions.size());
+    return status;
+}
+
+RM_STATUS ProfileReader::readFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool isFirst)
+{
+    std::string protocol;
+    bool sriov = false;
+    function.functionNumber = 0;
+    if (const RM_STATUS failed = readGroup(node, {{MAL_HEX, {{"FunctionNumber", function.functionNumber}}}}))
+        return failed;
+    if (const RM_STATUS failed = readWord(node, "Protocol", protocol))
+        return failed;
+    if (const RM_STATUS failed = readIs(node, "SRIOVState", "Enabled", sriov))
+        return failed;
+    function.protocol = protocolNamed(protocol);
+    function.flags = sriov ? SRIOV_Enabled : 0;
+    if (isFirst && function.protocol == PROTOCOL_NIC)
+        (sriov ? m_withSriov : m_withoutSriov) = true;
+    return readGroup(node, {{MAL_MACS, {{"MACAddress", function.mac}}}});
+}
+
+RM_STATUS ProfileReader::readChoices(const MalNode& node, RM_FUNCTION_CONFIG& function, bool mayBeOff)
+{
+    bool isOff = false;
+    std::string available;
+    if (const RM_STATUS failed = readIs(node, "State", "Disabled", isOff))
+        return failed;
+    if (const RM_STATUS failed = readWord(node, "AvailableProtocols", available))
+        return failed;
+    if (isOff)
+        function.protocol = PROTOCOL_NONE;
+    const auto flagFor = [&](const Protocol& protocol) {
+        return strcasestr(available.c_str(), protocol.offer) ? protocol.offerFlag : 0;
+    };
+    for (const Protocol& protocol : protocols())
+        function.flags |= flagFor(protocol);
+    if (mayBeOff)
+        function.flags |= flagFor(protocolWithCode(PROTOCOL_NONE));
+    return RM_STATUS_OK;
+}
+
+// Only on an adapter with channels. It needs its first function, and under NPAR the first of each port.
+bool ProfileReader::mayBeOff(size_t port, size_t function) const
+{
+    return m_firstOffered && (function != 0 || (port != 0 && m_firstOffered->code != CHANNEL_MODE_NPAR));
+}
+
+// An adapter has one mode, but not each of its ports tells it.
+void ProfileReader::spreadMode()
+{
+    const std::span ports(m_profile.PortList.Port, m_profile.PortList.count);
+    int32_t mode = CHANNEL_MODE_NONE;
+    for (const RM_PORT_CONFIG& port : ports)
+        mode = port.mcType != CHANNEL_MODE_NONE ? port.mcType : mode;
+    for (RM_PORT_CONFIG& port : ports)
+        port.mcType = mode;
+}
+
+}  // namespace
+
+// ---- The adapter as a whole
+
+static RM_STATUS readLimits(const MalNode& firstPort, RM_ADAPTER_CONFIG_INFO& config)
+{
+    struct {
+        int32_t MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount;
+    } most{};
+    if (const RM_STATUS failed = readGroup(
+            firstPort,
+            {{MAL_INTEGERS,
+              {ROWS(&most, MaxStoragePFCount, MaxFCoEPFCount, MaxiSCSIPFCount, MaxNICPFCount, MaxRoCEPFCount)}}}))
+        return failed;
+    const int64_t storage = most.MaxStoragePFCount, fcoe = most.MaxFCoEPFCount, iscsi = most.MaxiSCSIPFCount;
+    config.MaxFCoEPFCount = uint32_t(fcoe);
+    config.MaxiSCSIPFCount = uint32_t(iscsi);
+    if (storage > 0)
+        config.capabilities |= CONFIG_STORAGE | (storage >= fcoe + iscsi ? CONFIG_CONCURRENT_STORAGE : 0);
+    if (storage >= 2 && fcoe >= 2 && iscsi >= 2)
+        config.capabilities |= CONFIG_TWO_STORAGE_FUNCTIONS;
+    if (most.MaxRoCEPFCount)
+        config.capabilities |= CONFIG_ROCE;
+    return RM_STATUS_OK;
+}
+
+static void readPortNumbers(const TagList& nodes, RM_ADAPTER_CONFIG_INFO& config)
+{
+    for (size_t i = 0; i < nodes.size() && i < config.Configured.PortList.count; ++i) {
+        MAL_PortProperties port{};
+        MAL_GetGroup_PortDiscoveryAndConfiguration(nodes[i], &port);
+        if (isdigit(uint8_t(port.PortName[0])))
+            config.Active.PortList.Port[i].portNumber = config.Configured.PortList.Port[i].portNumber =
+                uint8_t(strtoul(port.PortName, nullptr, 10));
+    }
+}
+
+static RM_STATUS readFunctionCounts(const MalNode& profile, uint32_t& flags)
+{
+    int32_t highestPossible = 0, highest = -1;
+    bool settable = false;
+    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", highestPossible))
+        return failed;
+    if (const RM_STATUS failed = readIs(profile, "SettableMaxFunctionNumber", "Yes", settable))
+        return failed;
+    if (settable)
+        if (const RM_STATUS failed = readNumber(profile, "MaxFunctionNumber", highest))
+            return failed;
+    trace(TRACE_DETAIL,
+          "CRM_GetAdapterPortConfig: IPLMaxFunctionNumber=%d, SettableMaxFunctionNumber=%d, MaxFunctionNumber=%d",
+          highestPossible, settable, highest);
+    flags |= asField(uint32_t(highestPossible) + 1, PROFILE_IPL_MAX_FUNCTIONS) |
+             asField(uint32_t(highest) + 1, PROFILE_MAX_FUNCTIONS);
+    return RM_STATUS_OK;
+}
+
+static RM_STATUS readProfiles(int32_t adapter, const char* offeredModes, RM_ADAPTER_CONFIG_INFO& config)
+{
+    ProfileReader active(adapter, config.Active);
+    if (const RM_STATUS failed = active.readActive())
+        return failed;
+    if (!active.ports().empty())
+        if (const RM_STATUS failed = readLimits(MalNode(active.ports()[0]), config))
+            return failed;
+    const auto offered = modesOffered(offeredModes);
+    if (const RM_STATUS failed =
+            ProfileReader(adapter, config.Configured).readConfigured(offered.empty() ? nullptr : offered[0]))
+        return failed;
+    return readFunctionCounts(configuredProfileOf(adapter), config.Configured.flags);
+}
+
+RM_STATUS CRM_GetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
+{
+    constexpr uint32_t VERSION = 5;
+    if (!config)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const PortTags tags(port);
+    MalChannelMgmtCnaInfo modes{};
+    if (const RM_STATUS failed = tags.status ? tags.status : MAL_GetChannelMgmtCnaInfo(tags.adapter, &modes))
+        return failed;
+    bool rebootRequired = false;
+    if (const RM_STATUS failed = readIs(profilesOf(tags.adapter), "RebootRequired", "Yes", rebootRequired))
+        return failed;
+    config->rebootRequired = rebootRequired;
+    config->capabilities = rebootRequired ? CONFIG_REBOOT_REQUIRED : 0;
+
+    TagList nodes(MAL_EnumerateHbas, tags.adapter, MAL_PORT_CONFIGURATIONS);
+    nodes.keep(ADAPTER_CONFIG_MAX_PORTS);
+    config->portNodes = config->portCount = uint32_t(nodes.size());
+    if (const RM_STATUS failed =
+            nodes.status ? nodes.status : readProfiles(tags.adapter, modes.SupportedMCTypes, *config))
+        return failed;
+    readPortNumbers(nodes, *config);
+    config->version = VERSION;
+    return RM_STATUS_OK;
+}

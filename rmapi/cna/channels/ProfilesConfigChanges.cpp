@@ -1,0 +1,217 @@
+// Writing the configured profile, and how many functions an adapter shows (ARI). Each can need the other: fewer
+// functions need a profile without those that go, and leaving NPAR brings the default number back.
+#include <algorithm>
+#include <utility>
+
+#include "common/Log.h"
+#include "rmapi/cna/channels/Profiles.h"
+#include "rmapi/cna/channels/Steps.h"
+#include "rmapi/cna/mal/MalActions.h"
+
+static constexpr int32_t LEFT_ALONE = -1, DEFAULT_COUNT = -1;
+static constexpr uint32_t FUNCTIONS_WITHOUT_ARI = 8;
+
+static std::span<RM_FUNCTION_CONFIG> functionsOf(RM_PORT_CONFIG& port)
+{
+    return {port.funcConfig.Function, std::min<size_t>(port.functionCount, ADAPTER_CONFIG_MAX_FUNCTIONS)};
+}
+
+// ---- Single properties
+
+// Some adapters refuse to take what they have.
+template <typename Holds>
+static RM_STATUS writeUnlessHeld(const MalNode& node, const char* name, const std::string& text, Holds holds)
+{
+    const MalNode property = node.find(name, MAL_PROPERTY);
+    const RM_STATUS status = node.set(property, text);
+    return status && !property.status() && holds() ? RM_STATUS{RM_STATUS_OK} : status;
+}
+
+static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
+{
+    if (profile.status() || id == LEFT_ALONE)
+        return profile.status();
+    return writeUnlessHeld(profile, "ProfileID", std::to_string(id), [&] {
+        int32_t held = 0;
+        return readNumber(profile, "ProfileID", held) == RM_STATUS_OK && held == id;
+    });
+}
+
+static RM_STATUS writeProtocol(const MalNode& function, int32_t protocol)
+{
+    return writeUnlessHeld(function, "Protocol", protocolWithCode(uint32_t(protocol)).ofProfile, [&] {
+        std::string name;
+        bool isOff = false;
+        if (readWord(function, "Protocol", name) || readIs(function, "State", "Disabled", isOff))
+            return false;
+        return protocol == int32_t(isOff ? PROTOCOL_NONE : protocolNamed(name));
+    });
+}
+
+static RM_STATUS writeMode(const MalNode& port, int32_t mode)
+{
+    constexpr int32_t MODE_NOT_OFFERED = 294;
+    if (mode == LEFT_ALONE)
+        return RM_STATUS_OK;
+    const MalNode property = port.find("MCType", MAL_PROPERTY);
+    if (property.status() || port.set(property, modeWithCode(mode).ofProfile) == RM_STATUS_OK)
+        return property.status();
+    const MalLastStatus last = malLastStatus();
+    if (last.fetched != MAL_SUCCESS)
+        return last.fetched;
+    return last.is(MODE_NOT_OFFERED) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_ERROR_MAL;
+}
+
+// ---- The profile
+
+// An adapter cannot have both RoCE and virtual functions.
+static RM_STATUS writeFunction(const MalNode& node, RM_FUNCTION_CONFIG& function, bool withRoce)
+{
+    if (function.protocol == LEFT_ALONE)
+        return RM_STATUS_OK;
+    if (const RM_STATUS failed = writeProtocol(node, function.protocol))
+        return failed;
+    if (withRoce) {
+        trace(TRACE_MAL, "CRM_SetAdapterPortConfig: RoCE profile, SR-IOV disabled on function %d",
+              function.functionNumber);
+        function.flags &= ~SRIOV_Enabled;
+    }
+    return node.set("SRIOVState", MAL_ENABLED_DISABLED.of(function.flags & SRIOV_Enabled));
+}
+
+static RM_STATUS writePort(int32_t tag, RM_PORT_CONFIG& port, bool withRoce)
+{
+    if (const RM_STATUS failed = writeMode(MalNode(tag), port.mcType))
+        return failed;
+    TagList functions(MAL_EnumeratePMPortFunctions, tag);
+    functions.keep(ADAPTER_CONFIG_MAX_FUNCTIONS);
+    RM_STATUS status = functions.status;
+    for (size_t i = 0; status == RM_STATUS_OK && i < functions.size(); ++i)
+        status = writeFunction(MalNode(functions[i]), port.funcConfig.Function[i], withRoce);
+    return status;
+}
+
+static bool hasRoce(RM_PORT_CONFIG& port)
+{
+    return std::ranges::count(functionsOf(port), int32_t{PROTOCOL_ROCE}, &RM_FUNCTION_CONFIG::protocol);
+}
+
+// formerMode: that of the first port; none when it cannot be read.
+static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile, RM_ChannelMode& formerMode)
+{
+    TagList tags(MAL_EnumeratePMPorts, adapter, MAL_CONFIGURED_PROFILE);
+    if (tags.empty())
+        return tags.status ? tags.status : RM_STATUS{RM_STATUS_ERROR_MAL};
+    tags.keep(ADAPTER_CONFIG_MAX_PORTS);
+    const MalNode property = MalNode(tags[0]).find("MCType", MAL_PROPERTY);
+    if (property.status())
+        return property.status();
+    char name[MAL_TEXT] = "";
+    MAL_get_property_val(tags[0], property.tag(), name, sizeof name);
+    formerMode = modeBeginning(malTextIn(name)).code;
+
+    const std::span ports(profile.PortList.Port, tags.size());
+    const bool withRoce = std::ranges::any_of(ports, hasRoce);
+    for (size_t i = 0; i < ports.size(); ++i)
+        if (const RM_STATUS failed = writePort(tags[i], ports[i], withRoce))
+            return failed;
+    return RM_STATUS_OK;
+}
+
+// Where an adapter has its own form of QEV, that is the one meant.
+static RM_STATUS checkMode(int32_t adapter, int32_t& mode)
+{
+    const TagList nodes(MAL_EnumerateHbas, adapter, MAL_PORT_CONFIGURATIONS);
+    MalChannelMgmtCnaInfo modes{};
+    if (const RM_STATUS failed = nodes.status ? nodes.status : MAL_GetChannelMgmtCnaInfo(adapter, &modes))
+        return failed;
+    if (mode == CHANNEL_MODE_QEV &&
+        std::ranges::count(modesOffered(modes.SupportedMCTypes), CHANNEL_MODE_ZJQEV, &ChannelMode::code))
+        mode = CHANNEL_MODE_ZJQEV;
+    return mode > CHANNEL_MODE_NONE ? checkSpeeds(nodes) : RM_STATUS{RM_STATUS_OK};
+}
+
+RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
+{
+    if (!config)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    RM_PROFILE_CONFIG& profile = config->Configured;
+    int32_t& mode = profile.PortList.Port[0].mcType;
+    const PortTags tags(port);
+    if (const RM_STATUS failed = tags.status ? tags.status : checkMode(tags.adapter, mode))
+        return failed;
+    if (const RM_STATUS failed = writeProfileId(configuredProfileOf(tags.adapter), profile.profileId))
+        return failed;
+    RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
+    if (const RM_STATUS failed = writePorts(tags.adapter, profile, formerMode))
+        return failed;
+    if (const RM_STATUS failed = MAL_PM_SaveProfile(tags.adapter))
+        return failed;
+    if (formerMode == CHANNEL_MODE_NPAR && mode == CHANNEL_MODE_NONE && profile.flags & PROFILE_MAX_FUNCTIONS)
+        return CRM_SetAriFuncs(port, DEFAULT_COUNT);
+    return RM_STATUS_OK;
+}
+
+// ---- The number of functions
+
+static RM_STATUS isCountSettable(const MalNode& profile, bool& settable)
+{
+    return readIs(profile, "SettableMaxFunctionNumber", "Yes", settable);
+}
+
+RM_STATUS CRM_SetAdapterPortConfigDefaults(HBA_NAME port)
+{
+    const PortTags tags(port);
+    if (const RM_STATUS failed = tags.status ? tags.status : MAL_PM_SetFactoryDefaults(tags.adapter))
+        return failed;
+    bool settable = false;
+    if (const RM_STATUS status = isCountSettable(configuredProfileOf(tags.adapter), settable); status || !settable)
+        return status;
+    const RM_STATUS status = MAL_SetMaxFunctionNumber(tags.adapter, DEFAULT_COUNT);
+    trace(TRACE_ENTRY, "%s: MAL_SetMaxFunctionNumber returned %d", __func__, status);
+    return status;
+}
+
+static RM_STATUS disableFunctionsOfAri(HBA_NAME port)
+{
+    RM_ADAPTER_CONFIG_INFO config{};
+    if (const RM_STATUS failed = CRM_GetAdapterPortConfig(port, &config))
+        return failed;
+    bool changed = false;
+    for (RM_PORT_CONFIG& each : config.Configured.PortList.Port)
+        for (RM_FUNCTION_CONFIG& function : functionsOf(each))
+            if (function.functionNumber >= FUNCTIONS_WITHOUT_ARI)
+                changed |= std::exchange(function.protocol, PROTOCOL_NONE) != PROTOCOL_NONE;
+    return changed ? CRM_SetAdapterPortConfig(port, &config) : RM_STATUS{RM_STATUS_OK};
+}
+
+RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
+{
+    trace(TRACE_DETAIL, "%s: count = %d", __func__, count);
+    const PortTags tags(port);
+    if (tags.status)
+        return tags.status;
+    const MalNode profile = configuredProfileOf(tags.adapter);
+    bool settable = false;
+    if (const RM_STATUS status = isCountSettable(profile, settable); status || !settable)
+        return status ? status : RM_STATUS{RM_STATUS_ERROR_NOT_SUPPORTED};
+
+    const bool isDefault = count == DEFAULT_COUNT;
+    const uint32_t wanted = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), highest = wanted - 1;
+    int32_t highestPossible = 0, highestNow = 0;
+    if (const RM_STATUS failed = readNumber(profile, "IPLMaxFunctionNumber", highestPossible))
+        return failed;
+    if (!isDefault && highest > uint32_t(highestPossible))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (const RM_STATUS status = readNumber(profile, "MaxFunctionNumber", highestNow);
+        status || highest == uint32_t(highestNow))
+        return status;
+
+    if (wanted == FUNCTIONS_WITHOUT_ARI) {
+        if (const RM_STATUS failed = disableFunctionsOfAri(port))
+            return failed;
+    } else if (highest != uint32_t(highestPossible)) {
+        return RM_STATUS_ERROR_INVALID_ARG;
+    }
+    return MAL_SetMaxFunctionNumber(tags.adapter, isDefault ? DEFAULT_COUNT : int32_t(highest));
+}

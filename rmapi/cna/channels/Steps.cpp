@@ -1,0 +1,68 @@
+#include "rmapi/cna/channels/Steps.h"
+
+#include <algorithm>
+
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/MalPort.h"
+
+PortTags::PortTags(HBA_NAME function)
+{
+    uint32_t ofAdapter = 0, ofPort = 0;
+    if ((status = RizGetCNAPortDiscoConfigTags(function, &ofAdapter, &ofPort)) == RM_STATUS_OK) {
+        adapter = int32_t(ofAdapter);
+        port = int32_t(ofPort);
+    }
+}
+
+// ---- Channels
+
+// Of a text such as "10Gb/1Gb". One without a speed, such as "Auto", is not.
+static bool isTooSlow(std::string_view speeds)
+{
+    constexpr unsigned long LEAST_GIGABITS = 10;
+    for (const std::string& speed : malPieces(speeds, "/"))
+        if (speed.find("Gb") != speed.npos && strtoul(speed.c_str(), nullptr, 10) >= LEAST_GIGABITS)
+            return false;
+    return speeds.starts_with("1Gb") || speeds.find("Mb") != speeds.npos;
+}
+
+RM_STATUS checkSpeeds(const TagList& ports)
+{
+    for (const int32_t port : ports) {
+        MalPhySpeedSettings settings{};
+        if (MAL_GetPhyPortSpeedSettings(port, &settings) == RM_STATUS_OK && isTooSlow(settings.ConfiguredSpeed))
+            return RM_STATUS_ERROR_PORT_TOO_SLOW;
+    }
+    return ports.status;
+}
+
+RM_STATUS PortChannels::read(int32_t port)
+{
+    if (const RM_STATUS failed = MAL_GetChannelMgmtPortInfo(port, infos))
+        return failed;
+    TagList listed(MAL_EnumerateChannels, port);
+    listed.keep(MAL_MAX_CHANNELS);
+    tags = listed;
+    return listed.status;
+}
+
+// ---- Profiles
+
+RM_STATUS readWord(const MalNode& node, const char* property, std::string& word)
+{
+    constexpr uint32_t ROOM = 36;
+    return node.get(property, word, ROOM);
+}
+
+RM_STATUS readIs(const MalNode& node, const char* property, const char* word, bool& is)
+{
+    std::string text;
+    const RM_STATUS status = readWord(node, property, text);
+    is = malIsWord(text, {word});
+    return status;
+}
+
+RM_STATUS readNumber(const MalNode& node, const char* property, int32_t& number)
+{
+    return readGroup(node, {{MAL_INTEGERS, {{property, number}}}});
+}

@@ -1,0 +1,163 @@
+#include "rmapi/cna/console/Listing.h"
+
+#include <algorithm>
+#include <cstdarg>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/cna/console/Console.h"
+#include "rmapi/cna/console/Routines.h"
+
+// ---- Listings
+
+std::string formatted(const char* format, ...)
+{
+    char text[2 * MAL_TEXT];
+    va_list arguments;
+    va_start(arguments, format);
+    vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    return text;
+}
+
+Listing& Listing::text(std::string text)
+{
+    m_lines.push_back({std::move(text), {}, false});
+    return *this;
+}
+
+Listing& Listing::fields(Fields fields, size_t indent)
+{
+    for (const Field& field : fields)
+        m_lines.push_back({std::string(indent, ' ') + field.label, field.value, true});
+    return *this;
+}
+
+Listing& Listing::section(const std::string& heading, Fields rows, size_t indent)
+{
+    return text(std::string(indent - 1, ' ') + heading + "\n").fields(rows, indent);
+}
+
+RM_STATUS Listing::print() const
+{
+    size_t column = 0;
+    for (const Line& line : m_lines)
+        column = std::max(column, line.isField ? line.start.size() : 0);
+    for (const Line& line : m_lines) {
+        if (line.isField)
+            rm_printf("%-*s = %s\n", int(column), line.start.c_str(), line.value.c_str());
+        else
+            rm_printf("%s", line.start.c_str());
+    }
+    return RM_STATUS_OK;
+}
+
+static constexpr int32_t ALL_ENTRIES = -1;
+
+bool isSelected(int32_t selector, uint32_t index)
+{
+    return selector == ALL_ENTRIES || uint32_t(selector) == index;
+}
+
+RM_STATUS checkSelector(int32_t selector, uint32_t count)
+{
+    return selector == ALL_ENTRIES || uint32_t(selector) < count ? RM_STATUS_OK : RM_STATUS_ERROR_ILLEGAL_INDEX;
+}
+
+void MALTST_PrintMacAddress(const uint8_t address[6])
+{
+    rm_printf("%s", malMacText(address).c_str());
+}
+
+void MALTST_PrintIpAddress(const uint8_t address[4])
+{
+    rm_printf("%s", malIpv4Text(address).c_str());
+}
+
+// ---- Addresses
+
+namespace {
+struct AddressForm {
+    size_t bytes, shortest, longest;
+    const char *separator, *characters;
+    int base;
+};
+}  // namespace
+
+static RM_STATUS parseAddress(uint8_t* address, const char* given, const AddressForm& form)
+{
+    const std::string_view text = given ? given : "";
+    if (text.size() < form.shortest || text.size() > form.longest ||
+        text.find_first_not_of(form.characters) != text.npos ||
+        size_t(std::ranges::count(text, *form.separator)) != form.bytes - 1)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    const std::vector<std::string> pieces = malPieces(text, form.separator);
+    for (const std::string& piece : pieces) {
+        const unsigned long long number = strtoull(piece.c_str(), nullptr, form.base);
+        if (number > UINT8_MAX)
+            return RM_STATUS_ERROR_PARAM_VALUE;
+        *address++ = uint8_t(number);
+    }
+    return pieces.size() == form.bytes ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
+}
+
+RM_STATUS MAL_StrToIpAddress(uint8_t address[4], const char* text)
+{
+    return parseAddress(address, text, {4, 7, 15, ".", "0123456789.", 10});
+}
+
+RM_STATUS MAL_StrToMacAddress(uint8_t address[6], const char* text)
+{
+    return parseAddress(address, text, {6, 17, 17, "-", "0123456789abcdefABCDEF-", 16});
+}
+
+RM_STATUS parseIfGiven(uint8_t (&address)[4], const char* text)
+{
+    return *text ? MAL_StrToIpAddress(address, text) : RM_STATUS{RM_STATUS_OK};
+}
+
+RM_STATUS parseIfGiven(uint8_t (&address)[6], const char* text)
+{
+    return *text ? MAL_StrToMacAddress(address, text) : RM_STATUS{RM_STATUS_OK};
+}
+
+// ---- Members
+
+int32_t decimalIn(const char* text)
+{
+    return int32_t(strtoll(text, nullptr, 10));
+}
+
+Member::Member(const char* name, int32_t& number)
+    : name(name), set([&number](const char* value) {
+          number = decimalIn(value);
+          return RM_STATUS_OK;
+      })
+{
+}
+
+Member::Member(const char* name, uint8_t (&address)[4])
+    : name(name), set([&address](const char* value) { return MAL_StrToIpAddress(address, value); })
+{
+}
+
+Member::Member(const char* name, uint8_t (&address)[6])
+    : name(name), set([&address](const char* value) { return parseIfGiven(address, value); })
+{
+}
+
+Member::Member(const char* name, char* text, size_t room)
+    : name(name), set([=](const char* value) {
+          ByteWriter(text, room).text(value, room);
+          return RM_STATUS_OK;
+      })
+{
+}
+
+RM_STATUS setMember(const char* name, const char* value, std::initializer_list<Member> members)
+{
+    for (const Member& member : members)
+        if (malIsWord(name, {member.name}))
+            return member.set(value);
+    return RM_STATUS_ERROR_BAD_PARAMETER_NAME;
+}

@@ -1,0 +1,283 @@
+// Lists of nodes; controllers, ports, NIC functions and channels.
+#include <utility>
+
+#include "common/Log.h"
+#include "rmapi/cna/channels/MalChannels.h"
+#include "rmapi/cna/console/Listing.h"
+#include "rmapi/cna/console/Routines.h"
+#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/MalPersonality.h"
+#include "rmapi/cna/mal/MalPort.h"
+
+// ---- Lists of nodes
+
+template <typename Title, typename Enumerate, typename... Arguments>
+static RM_STATUS listTitled(Title title, Enumerate enumerate, Arguments... arguments)
+{
+    uint32_t tags[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
+    if (const RM_STATUS failed = enumerate(arguments..., &count, tags))
+        return failed;
+    rm_printf("%s%s", title(count).c_str(), count ? "" : " No instances found\n");
+    for (uint32_t i = 0; i < count; ++i)
+        rm_printf(" Instance=%d, Tag=%d\n", i, tags[i]);
+    return RM_STATUS_OK;
+}
+
+template <typename... Call>
+static RM_STATUS list(const std::string& title, Call... call)
+{
+    return listTitled([&](uint32_t) { return title; }, call...);
+}
+
+// Empty for a selector that the enumeration refuses.
+static std::string chosen(int selector, std::initializer_list<const char*> titles)
+{
+    return size_t(selector) < titles.size() ? titles.begin()[selector] : "";
+}
+
+RM_STATUS MALTST_EnumerateBandcores()
+{
+    return list("Band Cores:\n", MAL_EnumerateBandcores);
+}
+
+RM_STATUS MALTST_EnumerateHba(int32_t tag, int kind)
+{
+    return list(chosen(kind, {"PDisco ", "Nic Physical ", "iSCSI Physical ", "iSCSI Logical "}) + "HBAs:\n",
+                MAL_EnumerateHbas, tag, kind);
+}
+
+RM_STATUS MALTST_EnumerateTargets(int32_t tag)
+{
+    return list("Targets:\n", MAL_EnumerateTargets, tag);
+}
+
+RM_STATUS MALTST_EnumerateSendTargetPortals(int32_t tag)
+{
+    return list("SendTarget Portals:\n", MAL_EnumerateSendTargetPortals, tag);
+}
+
+RM_STATUS MALTST_EnumerateTargetSubGroup(int32_t tag, int part)
+{
+    return list(chosen(part, {"Target Portals:\n", "Sessions:\n", "LUNs:\n"}), MAL_EnumerateTargetSubGroup, tag, part);
+}
+
+RM_STATUS MALTST_EnumerateExtFatModules(int32_t tag)
+{
+    return list("ExtFatModules:\n", MAL_EnumerateExtFatModules, tag);
+}
+
+RM_STATUS MALTST_EnumerateChannels(int32_t tag)
+{
+    return listTitled([](uint32_t count) { return formatted("Number of Channels: %d\nChannels:\n", count); },
+                      MAL_EnumerateChannels, tag);
+}
+
+// ---- Controllers
+
+RM_STATUS MALTST_GetBandcoreProp(int32_t tag)
+{
+    MAL_ControllerProperties all{};
+    if (const RM_STATUS failed = MAL_GetBCProperties(tag, &all))
+        return failed;
+    return Listing("Band Core Properties\n")
+        .section("Base Properties",
+                 {{"ActiveFirmwareVer", all.ActiveFirmwareVersion},
+                  ROWS(&all, BIOSVersion, BootCodeVersion, Capabilities, ControllerStatus, Description, FirmwareStatus),
+                  {"FirmwareVerOnFlash", all.FirmwareVersionOnFlash},
+                  ROWS(&all, Manufacturer, ModelNumber, OEMSerialNumber),
+                  {"OnDieTemperature", all.BandcoreOnDieTemperature}})
+        .section("FAT Properties", {ROWS(&all, FATDataValid)})
+        .section("OEM Properties", {ROWS(&all, DovoveSerialNumber),
+                                    {"PersonalityMgmtWrd", formatted("%x", all.PersonalityManagementWord)},
+                                    ROWS(&all, SerialNumber)})
+        .section("NICCIM Properties", {ROWS(&all, ControllerType),
+                                       {"MaxSuppController", all.MaxSupportedController},
+                                       ROWS(&all, PortControllerName, ProtocolSupported)})
+        .print();
+}
+
+// The log does not tell its length, so all of it ends with the failure of the first entry that is not there.
+RM_STATUS MALTST_GetEventLog(int32_t tag, int32_t selector)
+{
+    const char* title = "Event Log\n";
+    RM_STATUS status = RM_STATUS_ERROR_INVALID_ARG;
+    for (uint32_t i = 0; i < MAL_MAX_INSTANCES; ++i) {
+        if (!isSelected(selector, i))
+            continue;
+        MAL_EventLogEntry entry{};
+        if ((status = MAL_GetEventLogEntry(tag, i, &entry)))
+            break;
+        Listing(std::exchange(title, ""))
+            .section(formatted("Entry = %d", i),
+                     {ROWS(&entry, SequenceNumber, TimeStamp, Severity, Description, ErrorCode)})
+            .print();
+    }
+    return status;
+}
+
+RM_STATUS MALTST_GetAdapterPersonalityInfo(int32_t tag)
+{
+    PersonalityProp all{};
+    if (const RM_STATUS failed = MAL_GetAdapterPersonalityInfo(tag, &all))
+        return failed;
+    rm_printf("Adapter Personality Information\n");
+    rm_printf("  Current Personality          = %s\n", malTextIn(all.current).c_str());
+    rm_printf("  Configured Personality       = %s\n", malTextIn(all.configured).c_str());
+    rm_printf("  # of Available Personalities = %d\n\n", all.count);
+    rm_printf("  Available Personalities:\n");
+    for (uint32_t i = 0; i < all.count; ++i)
+        rm_printf("    Available Personality[%d] = %s\n", i, malTextIn(all.available[i]).c_str());
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_ChangeAdapterPersonality(int32_t tag, const char* name)
+{
+    if (!name)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return MAL_ChangeAdapterPersonality(tag, std::string(name, strnlen(name, sizeof PersonalityProp::current)).c_str());
+}
+
+// ---- Ports
+
+RM_STATUS MALTST_GetPortPhyProp(int32_t tag)
+{
+    MAL_PortProperties all{};
+    if (const RM_STATUS failed = MAL_GetPortPhysicalProperties(tag, &all))
+        return failed;
+    Listing("Port Physical Properties\n")
+        .section("Base Properties",
+                 {SETTABLE(&all, BeaconState), ROWS(&all, PhysicalLinkStatus, InterfaceType, PortName, PortNumber),
+                  SETTABLE(&all, PortState)})
+        .print();
+    rm_printf("\n TransceiverPageA0");
+    DumpBytesAscii(all.pageA0, sizeof all.pageA0);
+    rm_printf("\n TransceiverPageA2");
+    DumpBytesAscii(all.pageA2, sizeof all.pageA2);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_SetPortPhyProp(int32_t tag, const char* name, const char* value)
+{
+    MAL_PortSettings settings;
+    const RM_STATUS status = setMember(name, value, {ROWS(&settings, PortState), {"BeaconState", settings.Beacon}});
+    return status ? status : MAL_SetPortPhysicalProperties(tag, &settings);
+}
+
+// ---- Functions
+
+static void addDriverAndPci(Listing& listing, const MAL_DriverGroup& driver, const MAL_PciGroup& pci)
+{
+    listing.section("Driver Properties", {ROWS(&driver, DriverName, DriverVersion)})
+        .section("PCI Properties", {SHOWN_AS("0x%x", &pci, BusNumber), SHOWN_AS("0x%x", &pci, DeviceID),
+                                    SHOWN_AS("0x%x", &pci, DeviceNumber), SHOWN_AS("0x%x", &pci, FunctionNumber),
+                                    SHOWN_AS("0x%x", &pci, SubsysDeviceID), SHOWN_AS("0x%x", &pci, SubsysVendorID),
+                                    SHOWN_AS("0x%x", &pci, VendorID)});
+}
+
+RM_STATUS MALTST_GetiSCSIPhyProp(int32_t tag)
+{
+    MAL_IscsiPhysicalProperties all{};
+    if (const RM_STATUS failed = MAL_GetiSCSIPhysicalProperties(tag, &all))
+        return failed;
+    Listing listing("iSCSI Physical HBA Properties\n");
+    listing.section("Base Properties", {ROWS(&all, DefaultETO), SETTABLE(&all, iSCSIBIOSEnable),
+                                        ROWS(&all, LDTO, MaxCDBLength, PortNumber)});
+    addDriverAndPci(listing, all.driver, all.pci);
+    listing.text("\n PCI Config Region").print();
+    DumpBytes(all.pciConfig, sizeof all.pciConfig);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_SetiSCSIPhyProp(int32_t tag, const char* name, const char* value)
+{
+    int32_t enable = 0;
+    const RM_STATUS status = setMember(name, value, {{"iSCSIBIOSEnable", enable}});
+    return status ? status : MAL_SetiSCSIPhysicalProperties(tag, &enable);
+}
+
+RM_STATUS MALTST_GetNicPhyProp(int32_t tag)
+{
+    MAL_NicPhysicalProperties all{};
+    if (const RM_STATUS failed = MAL_GetNicPhysicalProperties(tag, &all))
+        return failed;
+    Listing listing("NIC Physical HBA Properties\n");
+    listing
+        .section("Base Properties",
+                 {ROWS(&all, IfName), SETTABLE(&all, MACAddress), ROWS(&all, PermanentMACAddress, LogicalLinkStatus),
+                  SETTABLE(&all, MinBitsPerSecond), SETTABLE(&all, MaxBitsPerSecond),
+                  ROWS(&all, MaxMTUSize, MTUSize, PortNumber, PortSpeed)})
+        .section("CIM Properties",
+                 {ROWS(&all.cim, Capabilities, EnabledCapabilities, AddressOrigin, IPProtocolEndPointName,
+                       IPProtocolIfType, IPv4Address, SubnetMask, LinkTechnology, ProtocolIfType)});
+    addDriverAndPci(listing, all.driver, all.pci);
+    listing.text(" PCI Config Region\n").print();
+    DumpBytes(all.pciConfig, sizeof all.pciConfig);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_SetNicPhyProp(int32_t tag, const char* name, const char* value)
+{
+    MAL_NicPhysicalSettings settings;
+    const RM_STATUS status = setMember(name, value, {{"MacAddress", settings.MACAddress}});
+    return status ? status : MAL_SetNicPhysicalProperties(tag, &settings);
+}
+
+// ---- Channels
+
+static constexpr char CHANNEL_TITLE[] = "Channel Management Channel Properties\n";
+
+static Listing& addChannel(Listing& listing, const MalChannelInfo& channel)
+{
+    return listing.fields({{"FunctionNumber ", int32_t(channel.FunctionNumber)},  // its blank moves the column
+                           {"MacAddress", channel.MACAddress},
+                           {"Max Bandwidth", channel.MaxBandwidth},
+                           {"Min Bandwidth", channel.MinBandwidth},
+                           {"Port Type", channel.Type},
+                           {"State", channel.LogicalLinkState},
+                           ROWS(&channel, LPVID, OuterVLANID),
+                           {"VNICName", channel.vNICName}});
+}
+
+RM_STATUS MALTST_CM_GetChannelMgmtCnaInfo(int32_t tag)
+{
+    MalChannelMgmtCnaInfo info{};
+    if (const RM_STATUS failed = MAL_GetChannelMgmtCnaInfo(tag, &info))
+        return failed;
+    return Listing("Channel Management CNA Properties\n")
+        .fields({ROWS(&info, CurrentManagementType, ConfiguredManagementType)})
+        .text(formatted("  SupportedMCTypes  = %s\n", info.SupportedMCTypes))
+        .print();
+}
+
+RM_STATUS MALTST_CM_GetChannelMgmtChannelInfo(int32_t tag)
+{
+    MalChannelInfo channel{};
+    if (const RM_STATUS failed = MAL_GetChannelMgmtChannelInfo(tag, &channel))
+        return failed;
+    Listing listing(CHANNEL_TITLE);
+    return addChannel(listing, channel).print();
+}
+
+RM_STATUS MALTST_CM_GetChannelMgmtPortInfo(int32_t tag)
+{
+    constexpr int SHOWN = 4;
+    MalChannelInfo channels[MAL_MAX_CHANNELS] = {};
+    if (const RM_STATUS failed = MAL_GetChannelMgmtPortInfo(tag, channels))
+        return failed;
+    Listing listing(CHANNEL_TITLE);
+    for (int i = 0; i < SHOWN; ++i)
+        addChannel(listing.text(formatted("Instance=%d\n", i)), channels[i]);
+    return listing.print();
+}
+
+RM_STATUS MALTST_CM_SetChannelMgmtCnaInfo(int32_t tag, const char* name, const char* value)
+{
+    auto info = unchanged<MalChannelMgmtCnaInfo>();
+    const RM_STATUS status = setMember(name, value, {ROWS(&info, ConfiguredManagementType)});
+    return status ? status : MAL_SetChannelMgmtCnaInfo(tag, &info);
+}
+
+RM_STATUS MALTST_CM_SetChannelMgmtChannelInfo(int32_t, const char*, const char*)
+{
+    return RM_STATUS_ERROR;
+}

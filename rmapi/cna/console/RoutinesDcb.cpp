@@ -1,0 +1,176 @@
+// Data centre bridging.
+#include "rmapi/cna/console/Listing.h"
+#include "rmapi/cna/console/Routines.h"
+
+// ---- LLDP and DCBX
+
+RM_STATUS MALTST_GetLldpProp(int32_t tag)
+{
+    MalLldpProps lldp{};
+    if (const RM_STATUS failed = MAL_GetLldpProperties(tag, &lldp))
+        return failed;
+    return Listing("LLDP Properties\n")
+        .fields({SETTABLE(&lldp, PortDescriptionTLV), SETTABLE(&lldp, RxState), SETTABLE(&lldp, SystemCapabilitiesTLV),
+                 SETTABLE(&lldp, SystemDescriptionTLV), SETTABLE(&lldp, SystemNameTLV), SETTABLE(&lldp, TxState)})
+        .print();
+}
+
+RM_STATUS MALTST_SetLldpProp(int32_t tag, const char* name, const char* value)
+{
+    auto lldp = unchanged<MalLldpProps>();
+    const RM_STATUS status = setMember(name, value,
+                                       {ROWS(&lldp, PortDescriptionTLV, RxState, SystemCapabilitiesTLV,
+                                             SystemDescriptionTLV, SystemNameTLV, TxState)});
+    return status ? status : MAL_SetLldpProperties(tag, &lldp);
+}
+
+RM_STATUS MALTST_GetDcbxProp(int32_t tag)
+{
+    MalDcbxPortVars dcbx{};
+    if (const RM_STATUS failed = MAL_GetDcbxPortVars(tag, &dcbx))
+        return failed;
+    return Listing("DCBX PortVars\n")
+        .fields({SETTABLE(&dcbx, DCBXMode), SETTABLE(&dcbx, DCBXState), ROWS(&dcbx, MaxVersion, OperatingVersion)})
+        .print();
+}
+
+RM_STATUS MALTST_SetDcbxProp(int32_t tag, const char* name, const char* value)
+{
+    auto dcbx = unchanged<MalDcbxPortVars>();
+    const RM_STATUS status = setMember(name, value, {ROWS(&dcbx, DCBXState, DCBXMode)});
+    return status ? status : MAL_SetDcbxPortVars(tag, &dcbx);
+}
+
+// ---- Flow control and groups
+
+static Listing& addFlags(Listing& listing, const MalDcbWishes& flags)
+{
+    return listing.section("Administrator",
+                           {SETTABLE(&flags, Willing), SETTABLE(&flags, Advertise), SETTABLE(&flags, Enabled)});
+}
+
+static Listing& addFlags(Listing& listing, const MalDcbOutcome& flags)
+{
+    return listing.section("Operational", {ROWS(&flags, Synced, Error), {"OpMode", flags.OperationalMode}});
+}
+
+static RM_STATUS setFlag(MalDcbWishes& flags, const char* name, const char* value)
+{
+    return setMember(name, value, {ROWS(&flags, Advertise, Enabled, Willing)});
+}
+
+RM_STATUS MALTST_GetPfcProp(int32_t tag)
+{
+    MalPriorityFlowProps pfc{};
+    if (const RM_STATUS failed = MAL_GetPfcProperties(tag, &pfc))
+        return failed;
+    Listing listing("PFC Properties\n");
+    addFlags(listing, pfc.admin.flags).fields({{"PriorityBitMap*", formatted("0x%02x", pfc.admin.PriorityBitMap)}});
+    addFlags(listing, pfc.operational.flags).fields({SHOWN_AS("0x%02x", &pfc.operational, PriorityBitMap)});
+    return listing.print();
+}
+
+RM_STATUS MALTST_SetPfcProp(int32_t tag, const char* name, const char* value)
+{
+    auto pfc = unchanged<MalPriorityFlowProps>();
+    const RM_STATUS status =
+        setMember(name, value, {ROWS(&pfc.admin.flags, Advertise, Enabled, Willing), ROWS(&pfc.admin, PriorityBitMap)});
+    return status ? status : MAL_SetPfcProperties(tag, &pfc);
+}
+
+template <typename Half>
+static void addGroups(Listing& listing, const Half& half, int32_t selector, const char* mark)
+{
+    addFlags(listing, half.flags);
+    for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i)
+        if (isSelected(selector, i))
+            listing.text(formatted("  PG %d: PriorityMembership%s = 0x%02x, Bandwidth%s = %d\n", i, mark,
+                                   half.groups[i].PriorityMembership, mark, half.groups[i].Bandwidth));
+}
+
+RM_STATUS MALTST_GetPGProp(int32_t tag, int32_t selector)
+{
+    MalPgProps groups{};
+    if (const RM_STATUS failed = MAL_GetPGProperties(tag, &groups))
+        return failed;
+    Listing listing("PG Properties\n");
+    addGroups(listing, groups.admin, selector, "*");
+    addGroups(listing, groups.operational, selector, "");
+    return listing.print();
+}
+
+RM_STATUS MALTST_SetPGProp(int32_t tag, const char* name, const char* value)
+{
+    auto groups = unchanged<MalPgAdminProps>();
+    const RM_STATUS status = setFlag(groups.flags, name, value);
+    return status ? status : MAL_SetPGProperties(tag, &groups);
+}
+
+static RM_STATUS setGroup(decltype(MAL_SetPGPriorities) write, int32_t tag, uint32_t group, int32_t MalPgEntry::*member,
+                          const char* value)
+{
+    if (group >= MAL_PRIORITY_GROUPS)
+        return RM_STATUS_ERROR_ILLEGAL_INDEX;
+    auto groups = unchanged<MalPgAdminProps>();
+    groups.groups[group].*member = decimalIn(value);
+    return write(tag, &groups);
+}
+
+RM_STATUS MALTST_SetPGPriorities(int32_t tag, uint32_t group, const char* value)
+{
+    return setGroup(MAL_SetPGPriorities, tag, group, &MalPgEntry::PriorityMembership, value);
+}
+
+RM_STATUS MALTST_SetPGBandwidths(int32_t tag, uint32_t group, const char* value)
+{
+    return setGroup(MAL_SetPGBandwidths, tag, group, &MalPgEntry::Bandwidth, value);
+}
+
+// ---- Applications
+
+RM_STATUS MALTST_GetAppTlvControlBits(int32_t tag)
+{
+    MalAppTlvProps all{};
+    if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &all))
+        return failed;
+    const MalDcbWishes* wishes = &all.admin.flags;
+    const MalDcbOutcome* outcome = &all.operational.flags;
+    return Listing("Application TLV Control Bits\n")
+        .section("Administrator", {SETTABLE(wishes, Advertise), SETTABLE(wishes, Enabled), SETTABLE(wishes, Willing)})
+        .section("Operational", {{"Enabled", outcome->OperationalMode}, ROWS(outcome, Error, Synced)})
+        .print();
+}
+
+RM_STATUS MALTST_SetAppTlvControlBit(int32_t tag, const char* name, const char* value)
+{
+    auto all = unchanged<MalAppTlvProps>();
+    const RM_STATUS status = setFlag(all.admin.flags, name, value);
+    return status ? status : MAL_SetAppTlvProperties(tag, &all);
+}
+
+static void addApplications(Listing& listing, const MalAppTlvEntry* entries, int32_t selector)
+{
+    for (uint32_t i = 0; i < MAL_MAX_APP_TLVS; ++i)
+        if (isSelected(selector, i))
+            listing.section(formatted("Entry %d", i),
+                            {SHOWN_AS("0x%x", &entries[i], ProtocolSelector), SHOWN_AS("0x%x", &entries[i], ProtocolID),
+                             SHOWN_AS("0x%x", &entries[i], PriorityBitMap), SHOWN_AS("0x%x", &entries[i], OUI)},
+                            SUBSECTION);
+}
+
+RM_STATUS MALTST_GetAppTlv(int32_t tag, int32_t selector)
+{
+    MalAppTlvProps all{};
+    if (const RM_STATUS failed = MAL_GetAppTlvProperties(tag, &all))
+        return failed;
+    Listing listing("Application TLV Entries\n");
+    addApplications(listing.text(" Administrator\n"), all.admin.entries, selector);
+    addApplications(listing.text(" Operational\n"), all.operational.entries, selector);
+    return listing.print();
+}
+
+RM_STATUS MALTST_AddAppTlv(int32_t tag, int32_t selector, int32_t protocol, int32_t priorities, int32_t oui)
+{
+    const MalAppTlvAdd application = {selector, protocol, priorities, oui};
+    return MAL_AddAppTlv(tag, &application);
+}

@@ -1,0 +1,113 @@
+// What the firmware logs, and the 10GBASE-T interface.
+#include <bit>
+#include <span>
+
+#include "common/Bytes.h"
+#include "common/Log.h"
+#include "rmapi/cna/console/Routines.h"
+
+// ---- Logging
+
+RM_STATUS MALTST_GetExtFatData(int32_t tag)
+{
+    MalExtFatData data{};
+    if (const RM_STATUS failed = MAL_GetExtFatData(tag, &data))
+        return failed;
+    rm_printf("LogEntrySize:        %d.\n", data.LogEntrySize);
+    rm_printf("LoggingType:         %s\n", data.LoggingType);
+    rm_printf("MaxLogEntries:       %d.\n", data.MaxLogEntries);
+    rm_printf("MaxLoggingFunctions: %d.\n", data.MaxLoggingFunctions);
+    rm_printf("MaxLoggingPorts:     %d.\n", data.MaxLoggingPorts);
+    rm_printf("SupportedModes:      %s\n", data.SupportedModes);
+    rm_printf("NumSupportedModes:   %d\n", data.modeCount);
+    rm_printf("NumSupportedModules: %d\n\n", data.moduleCount);
+    for (const MalExtFatModule& module : std::span(data.modules, data.moduleCount)) {
+        rm_printf("ModuleString: %s\n", module.ModuleString);
+        for (const MalExtFatMode& mode : std::span(module.modes, data.modeCount))
+            rm_printf("Mode: %s,\tPortMask: 0x%X, FuncMask: 0x%X, TrcLev: %d.\n", mode.Mode, mode.PortMask,
+                      mode.PCIFunctionMask, mode.TraceLevel);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_SetExtFatModule(int32_t tag, const char* mode, uint32_t level, uint32_t ports, uint32_t functions)
+{
+    MalExtFatModule module{.modes = {{.PortMask = ports, .PCIFunctionMask = functions, .TraceLevel = level}}};
+    copyText(module.modes[0].Mode, mode);
+    return MAL_SetExtFatModule(tag, &module);
+}
+
+// ---- 10GBASE-T
+
+namespace {
+struct Figure {
+    Figure(const char* label, uint32_t word) : label(label), value(int32_t(word)) {}
+    Figure(const char* label, uint64_t counter) : label(label), value(int64_t(counter)) {}
+
+    std::string label;
+    long long value;
+};
+
+// The widths of label and value.
+struct Columns {
+    int label, value;
+};
+constexpr Columns OF_BITS = {27, 5}, OF_ATTRIBUTES = {22, 10}, OF_RESULTS = {25, 10};
+}  // namespace
+
+static RM_STATUS printFigures(const char* heading, Columns columns, std::initializer_list<Figure> figures)
+{
+    rm_printf("%s", heading);
+    for (const Figure& figure : figures)
+        rm_printf("   %-*s%*lld\n", columns.label, (figure.label + ":").c_str(), columns.value, figure.value);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_10GBaseT_GetAttributes(int32_t tag)
+{
+    Mal10GBaseTAttributes all{};
+    if (const RM_STATUS failed = MAL_10GBaseT_GetAttributes(tag, &all))
+        return failed;
+    rm_printf(" Status:                 %10d\n", std::bit_cast<int32_t>(all.status));
+    printFigures("", OF_BITS,
+                 {ROWS(&all.status, EstimatedLength, reserved1, LinkSpeed1, LinkSpeed2, LinkSpeed3, Advert10GBaseT,
+                       Advert1000BaseT, Advert100BaseT, reserved2, MasterSlave1, MasterSlave2, MasterSlave3, reserved3,
+                       XAUILinkState, AutoNegStatus, RemoteFaultDetected, AutoNegAbility, LinkState, reserved4,
+                       LinkPartnerAutoNegAbility)});
+    printFigures(" Error Rates:\n", OF_ATTRIBUTES,
+                 {ROWS(&all, TimeSinceLinkHigh, TimeSinceLinkLow, AverageMSEPairA, AverageMSEPairB, AverageMSEPairC,
+                       AverageMSEPairD, LDPCFrameHigh, LDPCFrameLow, PHYCRC8High, PHYCRC8Low)});
+    return printFigures(" Attributes:\n", OF_ATTRIBUTES,
+                        {ROWS(&all, Temperature, PairASNR, PairBSNR, PairCSNR, PairDSNR),
+                         {"CableNVP", all.NVPValue},
+                         {"LinkDownReason", all.PhyLinkDownReason}});
+}
+
+RM_STATUS MALTST_10GBaseT_GetStatistics(int32_t tag)
+{
+    Mal10GBaseTStatistics all{};
+    if (const RM_STATUS failed = MAL_10GBaseT_GetStatistics(tag, &all))
+        return failed;
+    return printFigures(
+        " Statistics:\n", OF_RESULTS,
+        {ROWS(&all, MDIPLLEventCounter, MDI10GLinkupTimeCounter, EMI10GEventCounter, PHYFrameCounter, MDICRC8Counter)});
+}
+
+RM_STATUS MALTST_10GBaseT_GetSelfTestResult(int32_t tag)
+{
+    uint32_t result = 0;
+    if (const RM_STATUS failed = MAL_10GBaseT_GetSelfTestResult(tag, &result))
+        return failed;
+    rm_printf("Self Test Result: %d\n", result);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_10GBaseT_GetTDRTestResult(int32_t tag)
+{
+    Mal10GBaseTTdrResult result{};
+    if (const RM_STATUS failed = MAL_10GBaseT_GetTDRResult(tag, &result))
+        return failed;
+    return printFigures(" Results:\n", OF_RESULTS,
+                        {ROWS(&result, PairAResult, PairBResult, PairCResult, PairDResult, PairALengthEstimation,
+                              PairBLengthEstimation, PairCLengthEstimation, PairDLengthEstimation, NVPUsed)});
+}

@@ -1,0 +1,145 @@
+// The network of an iSCSI function.
+#include "common/Log.h"
+#include "rmapi/cna/console/Console.h"
+#include "rmapi/cna/console/Listing.h"
+#include "rmapi/cna/console/Routines.h"
+
+// ---- The interface
+
+RM_STATUS MALTST_GetTcpIpConfig(int32_t tag)
+{
+    MAL_TcpIpConfig config{};
+    if (const RM_STATUS failed = MAL_GetTcpIpConfig(tag, &config))
+        return failed;
+    return Listing("Tcp/Ip Configuration\n")
+        .fields({SETTABLE(&config, DefaultGateway), SETTABLE(&config, DHCPEnabled),
+                 SETTABLE(&config, InitiatorIPAddress), SETTABLE(&config, InitiatorSubnetMask),
+                 SETTABLE(&config, Priority), SETTABLE(&config, VLANEnabled), SETTABLE(&config, VLANId)},
+                NO_SECTION)
+        .print();
+}
+
+RM_STATUS MALTST_SetTcpIpConfig(int32_t tag, const char* name, const char* value)
+{
+    MAL_TcpIpConfig config{.DefaultGateway = {0xFF, 0xFF, 0xFF, 0xFF},  // zeros would delete it
+                           .VLANEnabled = MAL_UNCHANGED,
+                           .VLANId = MAL_UNCHANGED,
+                           .Priority = MAL_UNCHANGED,
+                           .DHCPEnabled = MAL_UNCHANGED};
+    const RM_STATUS status = setMember(name, value,
+                                       {ROWS(&config, DHCPEnabled, Priority, VLANEnabled, VLANId, DefaultGateway,
+                                             InitiatorIPAddress, InitiatorSubnetMask)});
+    return status ? status : MAL_SetTcpIpConfig(tag, &config);
+}
+
+RM_STATUS MALTST_GetiSCSINicConfig(int32_t tag)
+{
+    MAL_NicConfigGroup config{};
+    if (const RM_STATUS failed = MAL_GetiSCSINicConfigProperties(tag, &config))
+        return failed;
+    return Listing("iSCSI NIC Configuration\n")
+        .fields({ROWS(&config, ActivePort, LogicalLinkStatus, MaxMTUSize, PortMaxSpeed, PortSpeed, MACAddress,
+                      PermanentMACAddress)},
+                NO_SECTION)
+        .print();
+}
+
+RM_STATUS MALTST_Ping(int32_t tag, const char* text)
+{
+    uint8_t address[4] = {};
+    const RM_STATUS status = MAL_StrToIpAddress(address, text);
+    return status ? status : MAL_Ping(tag, address);
+}
+
+// ---- Tables
+
+static void printHead(uint32_t index, int32_t tag)
+{
+    rm_printf(" Entry=%d (Tag=%d)\n", index, tag);
+}
+
+template <size_t N>
+static void printAddress(const char* label, const uint8_t (&address)[N])
+{
+    rm_printf("  %s = ", label);
+    (N == sizeof(MAL_IpAddress::v4) ? MALTST_PrintIpAddress : MALTST_PrintMacAddress)(address);
+    rm_printf("\n");
+}
+
+template <typename Entry, typename Print>
+static RM_STATUS printTable(const char* title, RM_STATUS (*read)(int32_t, uint32_t*, Entry*), int32_t tag,
+                            int32_t selector, Print print)
+{
+    Entry entries[MAL_MAX_TABLE_ENTRIES] = {};
+    uint32_t count = 0;
+    if (const RM_STATUS failed = read(tag, &count, entries))
+        return failed;
+    if (const RM_STATUS refused = checkSelector(selector, count))
+        return refused;
+    rm_printf("%s", title);
+    for (uint32_t i = 0; i < count; ++i) {
+        if (isSelected(selector, i)) {
+            printHead(i, entries[i].tag);
+            print(entries[i]);
+        }
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_GetArpTable(int32_t tag, int32_t selector)
+{
+    return printTable("Arp Table\n", MAL_GetArpTable, tag, selector, [](const MAL_ArpEntry& entry) {
+        printAddress("IpAddress ", entry.IPAddress);
+        printAddress("MacAddress", entry.MACAddress);
+    });
+}
+
+RM_STATUS MALTST_AddArpTableEntry(int32_t tag, const char* address, const char* mac)
+{
+    MAL_ArpEntry entry{};
+    if (parseIfGiven(entry.IPAddress, address) || parseIfGiven(entry.MACAddress, mac))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return MAL_AddArpTableEntry(tag, &entry);
+}
+
+RM_STATUS MALTST_GetRouteTable(int32_t tag, int32_t selector)
+{
+    return printTable("Route Table\n", MAL_GetRouteTable, tag, selector, [](const MAL_RouteEntry& entry) {
+        printAddress("Destination", entry.Destination);
+        printAddress("Subnet Mask", entry.SubnetMask);
+        printAddress("Gateway    ", entry.Gateway);
+    });
+}
+
+RM_STATUS MALTST_AddRouteTableEntry(int32_t tag, const char* destination, const char* mask, const char* gateway)
+{
+    MAL_RouteEntry entry{};
+    if (parseIfGiven(entry.Destination, destination) || parseIfGiven(entry.SubnetMask, mask) ||
+        parseIfGiven(entry.Gateway, gateway))
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    return MAL_AddRouteTableEntry(tag, &entry);
+}
+
+// ---- Name servers
+
+RM_STATUS MALTST_GetiSNSProperties(int32_t tag)
+{
+    MAL_IsnsProperties all{};
+    uint32_t count = 0;
+    if (const RM_STATUS failed = MAL_GetiSNSProperties(tag, &count, &all))
+        return failed;
+    rm_printf("iSNS Properties\n iSNSEnabled = %d\n", all.iSNSEnabled);
+    for (uint32_t i = 0; i < count; ++i) {
+        printHead(i, all.servers[i].tag);
+        printAddress("IpAddress ", all.servers[i].address.v4);
+        rm_printf("  PortNumber = %d\n", all.servers[i].PortNumber);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MALTST_AddiSNSServer(int32_t tag, const char* address, const char* port)
+{
+    MAL_IsnsServer server{.PortNumber = decimalIn(port)};
+    const RM_STATUS status = parseIfGiven(server.address.v4, address);
+    return status ? status : MAL_AddiSNSServer(tag, &server);
+}

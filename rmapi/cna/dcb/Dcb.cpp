@@ -1,0 +1,278 @@
+#include <algorithm>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/dcb/DcbSteps.h"
+
+// ---- Tags
+
+RM_STATUS RIZ_CNA_GetPortDiscoConfigTags(HBA_NAME function, uint32_t* adapter, uint32_t* port)
+{
+    if (RizGetBoardNumber(&function) < 0)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    return RizGetCNAPortDiscoConfigTags(function, adapter, port);
+}
+
+RM_STATUS RIZ_CNA_GetTags(HBA_NAME function, uint32_t* adapter, uint32_t* physical, uint32_t* logical, uint32_t* index)
+{
+    if (RizGetBoardNumber(&function) < 0)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    if (lacksFeature(function, FEATURE_CNA))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return RizGetCNATags(function, adapter, physical, logical, index);
+}
+
+RM_STATUS findDcbPort(HBA_NAME function, const void* record, int32_t& tag)
+{
+    if (!record)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    uint32_t adapter = 0, port = 0;
+    const RM_STATUS status = RIZ_CNA_GetPortDiscoConfigTags(function, &adapter, &port);
+    tag = int32_t(port);
+    return status;
+}
+
+// ---- Between the two kinds of records
+
+void storeFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbWishes& flags)
+{
+    feature.nFeatureId = id;
+    feature.bEnabled = flags.Enabled;
+    feature.bWilling = flags.Willing;
+    feature.bAdvertise = flags.Advertise;
+}
+
+void storeFeature(RM_CEE_FEATURE& feature, RM_CeeFeatureId id, const MalDcbOutcome& flags)
+{
+    feature = {.nFeatureId = id,
+               .bEnabled = uint32_t(flags.OperationalMode),
+               .bError = uint32_t(flags.Error),
+               .bSync = uint32_t(flags.Synced)};
+}
+
+template <typename To, typename From>
+static To lldpAs(const From& from)
+{
+    To to{};
+    to.TxState = from.TxState;
+    to.RxState = from.RxState;
+    to.PortDescriptionTLV = from.PortDescriptionTLV;
+    to.SystemDescriptionTLV = from.SystemDescriptionTLV;
+    to.SystemNameTLV = from.SystemNameTLV;
+    to.SystemCapabilitiesTLV = from.SystemCapabilitiesTLV;
+    return to;
+}
+
+template <typename To, typename From>
+static To dcbxAs(const From& from)
+{
+    To to{};
+    to.DCBXState = from.DCBXState;
+    to.OperatingVersion = from.OperatingVersion;
+    to.MaxVersion = from.MaxVersion;
+    to.DCBXMode = from.DCBXMode;
+    return to;
+}
+
+template <typename To, typename From>
+static To applicationAs(const From& from)
+{
+    To to{};
+    to.ProtocolSelector = from.ProtocolSelector;
+    to.ProtocolID = from.ProtocolID;
+    to.OUI = from.OUI;
+    to.PriorityBitMap = from.PriorityBitMap;
+    return to;
+}
+
+// ---- LLDP and DCBX
+
+RM_STATUS RIZ_CNA_GetLldp(HBA_NAME port, CeeLldp* lldp)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, lldp, tag))
+        return failed;
+    MalLldpProps read{};
+    const RM_STATUS status = MAL_GetLldpProperties(tag, &read);
+    printMALLLDP("Get MAL LLDP", status, &read);
+    if (status == RM_STATUS_OK)
+        *lldp = lldpAs<CeeLldp>(read);
+    return status;
+}
+
+RM_STATUS RIZ_CNA_SetLldp(HBA_NAME port, const CeeLldp* lldp)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, lldp, tag))
+        return failed;
+    const auto wanted = lldpAs<MalLldpProps>(*lldp);
+    printMALLLDP("Before Set MAL LLDP", RM_STATUS_OK, &wanted);
+    const RM_STATUS status = MAL_SetLldpProperties(tag, &wanted);
+    printMALLLDP("After Set MAL LLDP", status, &wanted);
+    return status;
+}
+
+RM_STATUS RIZ_CNA_GetDcbxPortVars(HBA_NAME port, CeeDcbx* dcbx)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, dcbx, tag))
+        return failed;
+    MalDcbxPortVars read{};
+    const RM_STATUS status = MAL_GetDcbxPortVars(tag, &read);
+    printMALDCBX("Get MAL DCBX", status, &read);
+    if (status != RM_STATUS_OK)
+        return status;
+    *dcbx = dcbxAs<CeeDcbx>(read);
+    if (read.DCBXState != MAL_STATE_UNKNOWN)
+        return RM_STATUS_OK;
+    dcbx->DCBXState = CEE_NO_DCB;
+    return RM_STATUS_ERROR_NO_DCB;
+}
+
+RM_STATUS RIZ_CNA_SetDcbxPortVars(HBA_NAME port, const CeeDcbx* dcbx)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, dcbx, tag))
+        return failed;
+    RM_STATUS status = RM_STATUS_OK;
+    if (dcbx->DCBXState == MAL_ENABLED) {
+        const MalPgAdminProps groups{.flags = ALL_WISHED};
+        const MalAppTlvProps applications{.admin = {.flags = ALL_WISHED}};
+        status = lastFailureOf({MAL_SetPGProperties(tag, &groups), MAL_SetAppTlvProperties(tag, &applications)});
+    }
+    const auto wanted = dcbxAs<MalDcbxPortVars>(*dcbx);
+    printMALDCBX("Before Set MAL DCBX", status, &wanted);
+    status = MAL_SetDcbxPortVars(tag, &wanted);
+    printMALDCBX("After Set MAL DCBX", status, &wanted);
+    return status;
+}
+
+// ---- Flow control by priority
+
+RM_STATUS RIZ_CNA_GetPFC(HBA_NAME port, CnaCeePFC* pfc, uint8_t selector)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, pfc, tag))
+        return failed;
+    MalPriorityFlowProps read{};
+    const RM_STATUS status = MAL_GetPfcProperties(tag, &read);
+    printMALPFC("Get PFC", status, &read);
+    if (status != RM_STATUS_OK)
+        return status;
+
+    *pfc = {};
+    const auto store = [pfc](const auto& half) {
+        pfc->PriorityBitMap = half.PriorityBitMap;
+        storeFeature(pfc->feature, CEE_PFC, half.flags);
+    };
+    if (selector > CEE_ADMINISTERED)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    selector == CEE_ADMINISTERED ? store(read.admin) : store(read.operational);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RIZ_CNA_SetPFC(HBA_NAME port, const CnaCeePFC* pfc)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, pfc, tag))
+        return failed;
+    const auto enabled = int32_t(pfc->feature.bEnabled);
+    const MalPriorityFlowProps wanted{.admin = {{enabled, enabled, enabled}, int32_t(pfc->PriorityBitMap)}};
+    printMALPFC("Before Set PFC", RM_STATUS_OK, &wanted);
+    const RM_STATUS status = MAL_SetPfcProperties(tag, &wanted);
+    printMALPFC("After Set PFC", status, &wanted);
+    return status;
+}
+
+// ---- Applications
+
+RM_STATUS readApplications(int32_t tag, MalAppTlvProps& applications)
+{
+    applications = {};
+    const RM_STATUS status = MAL_GetAppTlvProperties(tag, &applications);
+    printMALTLVProp("Get TLV", status, &applications);
+    return status;
+}
+
+RM_STATUS RIZ_CNA_GetTLV(HBA_NAME port, CeeTlv* tlv, uint8_t selector)
+{
+    if (selector > CEE_ADMINISTERED)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, tlv, tag))
+        return failed;
+    MalAppTlvProps read;
+    if (const RM_STATUS failed = readApplications(tag, read))
+        return failed;
+    const auto store = [tlv](const auto& half) {
+        storeFeature(tlv->feature, CEE_APPLICATIONS, half.flags);
+        std::ranges::transform(half.entries, tlv->entries, applicationAs<CeeTlvEntry, MalAppTlvEntry>);
+    };
+    selector == CEE_ADMINISTERED ? store(read.admin) : store(read.operational);
+    return RM_STATUS_OK;
+}
+
+static void alignRoceVersions(std::span<CeeTlvEntry> entries)
+{
+    CeeTlvEntry *first = nullptr, *second = nullptr;
+    for (CeeTlvEntry& entry : entries) {
+        if (entry.ProtocolID == ROCE_ETHERTYPE)
+            first = &entry;
+        if (entry.ProtocolID == ROCE_V2_PORT)
+            second = &entry;
+    }
+    if (first && second)
+        second->PriorityBitMap = first->PriorityBitMap;
+}
+
+RM_STATUS RIZ_CNA_SetTLV(HBA_NAME port, CeeTlv* tlv)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, tlv, tag))
+        return failed;
+    const MalAppTlvProps wanted{.admin = {.flags = ALL_WISHED}};
+    printMALTLVProp("Before SetAppTlvProperties", RM_STATUS_OK, &wanted);
+    const RM_STATUS status = MAL_SetAppTlvProperties(tag, &wanted);
+    printMALTLVProp("After SetAppTlvProperties", status, &wanted);
+    if (const RM_STATUS failed = status ? status : MAL_DelAppTlv(tag))
+        return failed;
+
+    const std::span<CeeTlvEntry> entries(tlv->entries, std::ranges::find(tlv->entries, 0u, &CeeTlvEntry::ProtocolID));
+    alignRoceVersions(entries);
+    for (const CeeTlvEntry& entry : entries) {
+        const auto application = applicationAs<MalAppTlvAdd>(entry);
+        if (const RM_STATUS failed = MAL_AddAppTlv(tag, &application))
+            return failed;
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- All of them at once
+
+RM_STATUS RIZ_CNA_GetCEEParams(HBA_NAME port, CeeParams* params)
+{
+    if (!params)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    if (params->defaults == 1)
+        return GetCeeDefaultParams(port, params);
+    const RM_STATUS ofDcbx = RIZ_CNA_GetDcbxPortVars(port, &params->dcbx);
+    if (ofDcbx == RM_STATUS_ERROR_NO_DCB)
+        return ofDcbx;
+    return lastFailureOf({ofDcbx, RIZ_CNA_GetLldp(port, &params->lldp),
+                          RIZ_CNA_GetPFC(port, &params->pfcAdministered, CEE_ADMINISTERED),
+                          RIZ_CNA_GetPFC(port, &params->pfcOperational, CEE_OPERATIONAL),
+                          RIZ_CNA_GetPGSetting(port, &params->pgAdministered, CEE_ADMINISTERED),
+                          RIZ_CNA_GetPGSetting(port, &params->pgOperational, CEE_OPERATIONAL),
+                          RIZ_CNA_GetTLV(port, &params->tlvAdministered, CEE_ADMINISTERED),
+                          RIZ_CNA_GetTLV(port, &params->tlvOperational, CEE_OPERATIONAL)});
+}
+
+RM_STATUS RIZ_CNA_SetCEEParams(HBA_NAME port, CeeParams* params)
+{
+    if (!params)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    return lastFailureOf({RIZ_CNA_SetLldp(port, &params->lldp), RIZ_CNA_SetDcbxPortVars(port, &params->dcbx),
+                          RIZ_CNA_SetPFC(port, &params->pfcAdministered),
+                          RIZ_CNA_SetPGSetting(port, &params->pgAdministered),
+                          RIZ_CNA_SetTLV(port, &params->tlvAdministered)});
+}

@@ -1,0 +1,74 @@
+// Congestion notification.
+#include "rmapi/cna/dcb/DcbSteps.h"
+
+template <typename Setting>
+static void storeWishes(CnaQCNConfiguration& qcn, const Setting& setting)
+{
+    storeFeature(qcn.feature, CEE_QCN, MalDcbWishes{setting.Willing, setting.Advertise, setting.Enabled});
+}
+
+template <typename Setting>
+static void storePriorities(CnaQCNConfiguration& qcn, const Setting& setting)
+{
+    qcn.CNPVBitMap = setting.CNPVBitMap;
+    qcn.ReadyBitMap = setting.ReadyBitMap;
+}
+
+RM_STATUS RIZ_CNA_GetQCNSetting(HBA_NAME port, CnaQCNConfiguration* qcn, uint8_t selector)
+{
+    if (selector > CEE_THIRD)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, qcn, tag))
+        return failed;
+    MalQcnProps read{};
+    if (const RM_STATUS failed = MAL_GetQCNProperties(tag, &read))
+        return failed;
+
+    *qcn = {};
+    if (selector == CEE_ADMINISTERED) {
+        storeWishes(*qcn, read.admin);
+        storePriorities(*qcn, read.admin);
+    } else if (selector == CEE_THIRD) {
+        storeWishes(*qcn, read.peer);
+        storePriorities(*qcn, read.peer);
+        qcn->feature.bError = read.peer.Error;
+    } else {
+        const auto& now = read.operational;
+        storeFeature(qcn->feature, CEE_QCN,
+                     MalDcbOutcome{.Synced = now.Synced, .Error = now.Error, .OperationalMode = now.OperationalMode});
+        storePriorities(*qcn, now);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RIZ_CNA_SetQCNSetting(HBA_NAME port, const CnaQCNConfiguration* qcn)
+{
+    int32_t tag = 0;
+    if (const RM_STATUS failed = findDcbPort(port, qcn, tag))
+        return failed;
+    const MalQcnProps wanted{.admin = {.Advertise = int32_t(qcn->feature.bAdvertise),
+                                       .Enabled = int32_t(qcn->feature.bEnabled),
+                                       .Willing = int32_t(qcn->feature.bWilling)}};
+    printMALQCN("Before Set QCN Setting", RM_STATUS_OK, &wanted);
+    const RM_STATUS status = MAL_SetQCNProperties(tag, &wanted);
+    printMALQCN("After Set QCN Setting", status, &wanted);
+    return status;
+}
+
+RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params)
+{
+    if (!params)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    if (params->defaults == 1)
+        return GetQCNDefaultParams(port, params);
+    params->version = 1;
+    return lastFailureOf({RIZ_CNA_GetQCNSetting(port, &params->administered, CEE_ADMINISTERED),
+                          RIZ_CNA_GetQCNSetting(port, &params->operational, CEE_OPERATIONAL),
+                          RIZ_CNA_GetQCNSetting(port, &params->third, CEE_THIRD)});
+}
+
+RM_STATUS RIZ_CNA_SetQCNParams(HBA_NAME port, const CnaQCNConfiguration* qcn)
+{
+    return qcn ? RIZ_CNA_SetQCNSetting(port, qcn) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+}

@@ -1,0 +1,12 @@
+// The service's DCB records in the log, under TRACE_DETAIL.
+#pragma once
+
+#include "rmapi/cna/dcb/MalDcb.h"
+
+RM_API void printMALLLDP(const char* title, RM_STATUS status, const MalLldpProps* lldp);
+RM_API void printMALDCBX(const char* title, RM_STATUS status, const MalDcbxPortVars* dcbx);
+RM_API void printMALPFC(const char* title, RM_STATUS status, const MalPriorityFlowProps* pfc);
+RM_API void printMALQCN(const char* title, RM_STATUS status, const MalQcnProps* qcn);
+RM_API void printMALGetProp(const char* title, RM_STATUS status, const MalPgProps* groups);
+RM_API void printMALSetProp(const char* title, RM_STATUS status, const MalPgAdminProps* groups);
+RM_API void printMALTLVProp(const char* title, RM_STATUS status, const MalAppTlvProps* applications);  // the first ones

@@ -1,0 +1,90 @@
+#include "rmapi/cna/mal/MalPersonality.h"
+
+#include "rmapi/cna/mal/MalActions.h"
+#include "rmapi/cna/mal/MalRows.h"
+
+// ---- Personalities
+
+static MalNode personalityOf(int32_t controller)
+{
+    return MalNode(controller) / "Personality";
+}
+
+template <size_t N>
+static void fillName(char (&field)[N], std::string_view name)
+{
+    memset(field, 0, N);
+    name.copy(field, N);
+}
+
+RM_STATUS MAL_GetAdapterPersonalityInfo(int32_t controller, PersonalityProp* personalities)
+{
+    constexpr int32_t AVAILABLE_UNREADABLE = 176, CONFIGURED_UNREADABLE = 177;
+    if (!personalities)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const MalNode node = personalityOf(controller);
+    if (node.status())
+        return node.status();
+    struct {
+        char CurrentPersonality[MAL_TEXT], AvailablePersonalities[MAL_TEXT], ConfiguredPersonality[MAL_TEXT];
+    } texts;
+    if (const RM_STATUS failed = readGroup(
+            node, {{MAL_TEXTS, {ROWS(&texts, CurrentPersonality, AvailablePersonalities, ConfiguredPersonality)}}}))
+        return MalFailureRule{.codes = {{AVAILABLE_UNREADABLE, RM_STATUS_ERROR_AVAILABLE_PERSONALITIES},
+                                        {CONFIGURED_UNREADABLE, RM_STATUS_ERROR_CONFIGURED_PERSONALITY}},
+                              .otherwise = RM_STATUS_ERROR_MAL}
+            .apply(failed);
+
+    fillName(personalities->current, texts.CurrentPersonality);
+    fillName(personalities->configured, texts.ConfiguredPersonality);
+    personalities->count = 0;
+    for (const std::string& name : malPieces(texts.AvailablePersonalities, "/"))
+        if (personalities->count < MAL_MAX_PERSONALITIES)
+            fillName(personalities->available[personalities->count++], name);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_ChangeAdapterPersonality(int32_t controller, const char* name)
+{
+    constexpr int32_t INVALID_VALUE = 6, UNKNOWN_PERSONALITY = 151;
+    if (!name)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return MalAction(personalityOf(controller), "SetPersonality")
+        .run({name}, {.codes = {{MAL_SUCCESS, RM_STATUS_OK},
+                                {INVALID_VALUE, RM_STATUS_ERROR_PERSONALITY},
+                                {UNKNOWN_PERSONALITY, RM_STATUS_ERROR_PERSONALITY}},
+                      .otherwise = RM_STATUS_ERROR_MAL});
+}
+
+// ---- Link configurations
+
+static MalNode linkConfigsOf(int32_t controller)
+{
+    return MalNode(controller) / "LinkReconfiguration";
+}
+
+RM_STATUS MAL_GetPortLinkReconfigInfo(int32_t controller, MalLinkReconfigInfo* info)
+{
+    const MalNode node = linkConfigsOf(controller);
+    std::vector<int32_t> tags;
+    if (const RM_STATUS failed = node.tagsOf("LinkConfig", tags, MAL_MAX_LINK_CONFIGS))
+        return failed;
+    if (const RM_STATUS failed =
+            readGroup(node, {{MAL_INTEGERS, {ROWS(info, ActiveLinkConfigID, ConfiguredLinkConfigID)}}}))
+        return failed;
+    info->count = 0;
+    for (size_t i = 0; i < tags.size(); ++i) {
+        MalLinkConfigEntry* entry = &info->entries[i];
+        if (const RM_STATUS failed = readGroup(MalNode(tags[i]), {{MAL_INTEGERS, {ROWS(entry, linkConfigID)}},
+                                                                  {MAL_TEXTS, {ROWS(entry, LinkConfigDescription)}}}))
+            return failed;
+        info->count += entry->linkConfigID != 0;
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS MAL_SetPortLinkReConfigInfo(int32_t controller, uint32_t id, uint8_t factoryDefaults)
+{
+    return MalAction(linkConfigsOf(controller), factoryDefaults ? "SetLinkConfigFactoryDefaults" : "SetLinkConfigID")
+        .run({int32_t(id)});
+}
