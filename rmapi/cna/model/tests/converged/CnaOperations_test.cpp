@@ -223,3 +223,26 @@ TEST_F(Operations, SpeedListsAreSorted)
     convergedFunction(FIRST_NIC)->m_pPort->ANspeedVals(4, "Gb", &list, &speeds);
     EXPECT_THAT(speeds, ElementsAre(40, 10, 1));
 }
+
+TEST_F(Operations, Personalities)
+{
+    const std::string longest(20, 'x');
+    service::Node& personality = service.at(OLDER).at("Personality");
+    personality.set("AvailablePersonalities", "NIC/iSCSI/" + longest);
+    EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"), 0u);
+
+    alignas(RM_PersonalityInfo) char memory[sizeof(RM_PersonalityInfo) + 3 * 64];
+    memset(memory, 0x55, sizeof memory);
+    auto* info = reinterpret_cast<RM_PersonalityInfo*>(memory);
+    info->NumberOfEntries = 2;
+    EXPECT_EQ(RizCNAGetAdapterPersonalityInfo(FCOE_FUNCTION, info), 7u);
+    EXPECT_EQ(RizCNAGetAdapterPersonalityInfo(FCOE_FUNCTION, info), 0u);
+    EXPECT_THAT((std::array{info->NumberOfEntries, info->CurrentPersonalityInd, info->ConfigPersonalityInd}),
+                ElementsAre(3, 0x55555555, 1));  // the current one is not in the list
+    EXPECT_STREQ(info->names[0], "NIC");
+    EXPECT_EQ(info->names[2], longest);
+
+    service.forget();
+    EXPECT_EQ(RizCNAChangeAdapterPersonality(FIRST_NIC, std::string(25, 'y').c_str()), 320u);
+    EXPECT_EQ(changes(), "SetPersonality(" + std::string(19, 'y') + ")");
+}
