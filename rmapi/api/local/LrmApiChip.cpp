@@ -1,7 +1,7 @@
 // The FCoE chip of this host's adapters, and the consoles for maintenance.
 #include "RmChip.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/cna/mal/MalConsole.h"
+#include "rmapi/cna/console/Console.h"
 #include "rmapi/diag/ObjectConsole.h"
 #include "rmapi/firmware/chip/ChipConsole.h"
 #include "rmapi/firmware/chip/ChipFirmware.h"

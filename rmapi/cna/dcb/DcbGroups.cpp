@@ -39,6 +39,16 @@ struct PresentGroups : MalPgProps {
         printMALGetProp(title, status, this);
     }
 
+    // For a change that is not about the unlimited group. That also reads as empty when its lookup has failed, so an
+    // empty one is not written back.
+    MalPgAdminProps toKeep() const
+    {
+        MalPgAdminProps half = admin;
+        if (half.PG15PriorityMembership == 0)
+            half.PG15PriorityMembership = MAL_UNCHANGED;
+        return half;
+    }
+
     int32_t tag = 0;
     RM_STATUS status;
 };
@@ -139,11 +149,12 @@ static RM_STATUS writeMemberships(HBA_NAME port, const uint32_t* bitmaps, bool w
     const PresentGroups present(port, bitmaps, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    MalPgAdminProps cleared{};
+    MalPgAdminProps cleared{}, wanted = present.toKeep();
+    if (!withUnlimitedGroup && wanted.PG15PriorityMembership == MAL_UNCHANGED)
+        cleared.PG15PriorityMembership = MAL_UNCHANGED;
     fill(cleared, BANDWIDTH, MAL_UNCHANGED);
     const RM_STATUS ofClearing = MAL_SetPGBandwidths(present.tag, &cleared);
 
-    MalPgAdminProps wanted = present.admin;
     load(wanted, MEMBERSHIP, bitmaps);
     fill(wanted, BANDWIDTH, MAL_UNCHANGED);
     if (withUnlimitedGroup)
@@ -177,7 +188,7 @@ RM_STATUS RIZ_CNA_SetPGBandwidth(HBA_NAME port, const uint32_t* shares)
     const PresentGroups present(port, shares, "Get PGBandwidth");
     if (present.status)
         return present.status;
-    MalPgAdminProps wanted = present.admin;
+    MalPgAdminProps wanted = present.toKeep();
     fill(wanted, BANDWIDTH, 0);
     writeBandwidths(present.tag, wanted);
     load(wanted, BANDWIDTH, shares);

@@ -113,8 +113,9 @@ RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled)
     uint32_t value = 0;
     if (RizGetCNAAttrInt32(port, PciFunctionNumber, &value) == RM_STATUS_OK && value >= BOOTABLE_FUNCTIONS)
         return RM_STATUS_OK;
-    if (RizGetCNAAttrInt32(port, BootBiosState, &value) == RM_STATUS_OK)
-        *enabled = static_cast<uint8_t>(value);
+    if (const RM_STATUS failed = RizGetCNAAttrInt32(port, BootBiosState, &value))
+        return failed;  // a "no" would let the port be taken out of service
+    *enabled = static_cast<uint8_t>(value);
     return RM_STATUS_OK;
 }
 

@@ -10,7 +10,7 @@
 // Booting from the network. 119: not with this function.
 RM_API RM_STATUS CRM_NIC_SetBootEnabled(HBA_NAME port, uint8_t enable);
 RM_API RM_STATUS CRM_NIC_SetNetbootParams(HBA_NAME port, int enable, const char* method);
-RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);  // always 0; what is not known is off
+RM_API RM_STATUS CRM_NIC_isBootEnabled(HBA_NAME port, uint8_t* enabled);  // fails when the model cannot tell
 // The highest bandwidth, 10 to 1000 (else 107).
 RM_API RM_STATUS CRM_NIC_GetQoS(HBA_NAME port, RM_NicQoS* qos);
 RM_API RM_STATUS CRM_NIC_SetQoS(HBA_NAME port, const RM_NicQoS* qos);

@@ -1,5 +1,7 @@
 #include "rmapi/cna/console/Console.h"
 
+#include <deque>
+
 #include "platform/testing/MalOperations.h"
 
 using namespace converged;
@@ -189,6 +191,69 @@ TEST_F(Console, SettersWriteOneThing)
     }
     EXPECT_EQ(run(109, PORT, {"1", "45"}), 0u);
     EXPECT_THAT(service.changes(), HasSubstr("(0xe7,20) ConfigurePGSettings(0x8,45) ConfigurePGSettings(0x10,30)"));
+}
+
+// The routines that only hand their arguments on: each number must reach its own action, and report its refusal.
+TEST_F(Console, CommandsReachTheirActions)
+{
+    const std::string portal = initiator + "/Discovery/SendTargetPortal1";
+    std::deque<std::string> tags;
+    const auto tagOf = [&](const std::string& path) { return tags.emplace_back(tagText(path)).c_str(); };
+    const std::string tcpIp = ISCSI + std::string("/Network/TCPIPConfiguration");
+    const struct {
+        uint32_t command;
+        std::string path;
+        std::array<const char*, 5> texts;
+        const char* action;
+    } CASES[] = {
+        {22, OLDER, {}, "ClearEventLog()"},
+        {25, OLDER, {}, "ClearFATData()"},
+        {26, OLDER, {"0", "1", "2"}, "EnterLoopBackMode(0,1,PhyLoopBack)"},
+        {27, OLDER, {"1", "0"}, "ExitLoopBackMode(1,0)"},
+        {47, initiator, {tagOf(portal)}, "DeleteSendTargetPortal(1)"},
+        {52, portal, {"Mutual CHAP", "a,twelve-chars,b,twelve-other"}, "ConfigureCHAP("},
+        {61, initiator, {tagOf(target)}, "DeleteTarget(5)"},
+        {62, initiator, {}, "RefreshAvailableTargets()"},
+        {63, portal, {}, "DiscoverTargets()"},
+        {75, initiator + "/Target2", {tagOf(initiator + "/Target2/Session0")}, "Logout(0)"},
+        {76, target, {}, "RescanLUNs()"},
+        {114, PORT, {}, "DeleteApplicationTLV(14)"},
+        {335, ISCSI, {}, "EraseConfiguration(~)"},
+        {371, ISCSI, {"192.168.20.1"}, "Ping(192.168.20.1)"},
+        {382, initiator, {"192.168.20.9", "3206"}, "ConfigureiSNSServer(192.168.20.9,3206)"},
+        {383, initiator, {tagOf(initiator + "/iSNS/iSNSServer1")}, "DeleteiSNSServer(1)"},
+        {385, initiator, {}, "DiscoveryiSNSThruDHCP()"},
+        {392, ISCSI, {"192.168.20.3", "06-dd-00-00-00-03"}, "AddARPTableEntry(192.168.20.3,06-dd-00-00-00-03)"},
+        {393, ISCSI, {tagOf(tcpIp + "/ARPTable/ARPTableEntry2")}, "DeleteARPTableEntry(2)"},
+        {396, ISCSI, {tagOf(tcpIp + "/RouteTable/RouteTableEntry1")}, "DeleteRouteTableEntry(1)"},
+        {403, OLDER, {"1", "0", "0", "1"}, "DisableLoggingOnAllModules(Yes,No,No,Yes)"},
+        {404, OLDER, {}, "SetDefaultLoggingConfiguration()"},
+        {405, OLDER, {"arm.log", "RAM"}, "RetrieveARMLog(arm.log,RAM)"},
+        {415, TWISTED_PAIR_PORT, {}, "SelfTest()"},
+        {416, TWISTED_PAIR_PORT, {}, "RunTDR()"},
+    };
+    for (const auto& one : CASES) {
+        SCOPED_TRACE(one.command);
+        service.inject({.verb = "do", .name = std::string(one.action, strcspn(one.action, "("))});
+        EXPECT_NE(run(one.command, one.path, one.texts), 0u);
+        EXPECT_THAT(service.changes(), HasSubstr(one.action));
+        EXPECT_EQ(output, "");
+    }
+}
+
+TEST_F(Console, EachCallOfASetterFailsInTurn)
+{
+    const auto change = [this](uint32_t command, const std::string& path, std::array<const char*, 5> texts) {
+        return [=, this] { return run(command, path, texts); };
+    };
+    sweep({{"port", change(31, PORT, {"PortState", "0"})},
+           {"name", change(41, initiator, {"InitiatoriSCSIName", "iqn.x"})},
+           {"portal", change(51, initiator + "/Discovery/SendTargetPortal1", {"DataDigest", "CRC32C"})},
+           {"target", change(71, target, {"ETO", "20"})},
+           {"LLDP", change(101, PORT, {"RxState", "1"})},
+           {"PFC", change(105, PORT, {"PriorityBitMap", "40"})},
+           {"bandwidth", change(109, PORT, {"1", "45"})},
+           {"mode", change(423, OLDER, {"ConfiguredManagementType", "NPAR"})}});
 }
 
 TEST_F(Console, NoSecretIsPrinted)

@@ -25,7 +25,7 @@ TEST_F(NicSettings, FunctionsThatTheModelDoesNotKnow)
     EXPECT_NE(CRM_DiagSetNVP(converged, 70), 0u);
 
     uint8_t enabled = 1;
-    EXPECT_EQ(CRM_NIC_isBootEnabled(converged, &enabled), 0u);
+    EXPECT_NE(CRM_NIC_isBootEnabled(converged, &enabled), 0u);
     EXPECT_EQ(enabled, 0);
 }
 

@@ -113,6 +113,10 @@ TEST_F(LocalFcoe, NoFailureOfTheDriverIsASuccess)
 TEST_F(LocalFcoe, WithoutTheServiceTheOtherCallsFail)
 {
     using Call = RM_STATUS (*)(HBA_NAME port, void* record);
+    const Call setConnectList = [](HBA_NAME port, void* record) {
+        return LRM_CNA_FCOE_SetFCFConnectList(port,
+                                              record ? static_cast<RM_FCF_CONNECT_LIST*>(ConnectList{}) : nullptr);
+    };
     const struct {
         const char* name;
         Call call;
@@ -122,15 +126,28 @@ TEST_F(LocalFcoe, WithoutTheServiceTheOtherCallsFail)
 #name, [](HBA_NAME port,    \
               void* record) { return name(port, static_cast<Record*>(record) __VA_OPT__(, ) __VA_ARGS__); }
         {CALL(LRM_CNA_GetLldp, RM_CEE_LLDP), 2, 2, 5, 186},
+        {CALL(LRM_CNA_SetLldp, RM_CEE_LLDP), 2, 2, 5, 186},
+        {CALL(LRM_CNA_GetDcbxPortVars, RM_CEE_DCBX), 2, 2, 5, 186},
         {CALL(LRM_CNA_SetDcbxPortVars, RM_CEE_DCBX), 2, 2, 5, 186},
         {CALL(LRM_CNA_GetPFC, RM_CEE_PFC, 1), 2, 2, 5, 186},
+        {CALL(LRM_CNA_SetPFC, RM_CEE_PFC), 2, 2, 5, 186},
+        {CALL(LRM_CNA_GetPGBandwidth, uint32_t, 0), 2, 2, 5, 186},
+        {CALL(LRM_CNA_SetPGBandwidth, uint32_t), 2, 2, 5, 186},
         {CALL(LRM_CNA_GetPGSetting, RM_CEE_PG_SETTINGS, 0), 2, 2, 5, 186},
+        {CALL(LRM_CNA_SetPGSetting, RM_CEE_PG_SETTINGS), 2, 2, 5, 186},
+        {CALL(LRM_CNA_GetPGPriorityBitmaps, uint32_t, 1), 2, 2, 5, 186},
+        {CALL(LRM_CNA_SetPGPriorityBitmaps, uint32_t), 2, 2, 5, 186},
         {CALL(LRM_CNA_SetPGPriorityBitmapsExt, uint32_t), 2, 2, 5, 186},
+        {CALL(LRM_CNA_GetTLV, RM_CEE_APP_TLV, 1), 2, 2, 5, 186},
         {CALL(LRM_CNA_SetTLV, RM_CEE_APP_TLV), 2, 2, 5, 186},
         {CALL(LRM_CNA_GetCEE_Params, RM_CEE_PARAMS), 2, 2, 5, 186},
         {CALL(LRM_CNA_SetCEE_Params, RM_CEE_PARAMS), 2, 2, 5, 186},
+        {CALL(LRM_CNA_GetQCN_Params, RM_QCN_PARAMS), 2, 2, 5, 186},
         {CALL(LRM_CNA_SetQCN_Params, RM_QCN_SETTING), 2, 2, 5, 4},
         {CALL(LRM_CNA_FCOE_GetFIPParams, RM_FCOE_FIP_PARAMS), 251, 0, 5, 186},
+        {CALL(LRM_CNA_FCOE_SetFIPParams, RM_FCOE_FIP_PARAMS), 251, 0, 5, 186},
+        {CALL(LRM_CNA_FCOE_GetFCFConnectList, RM_FCF_CONNECT_LIST), 251, 0, 5, 186},
+        {"LRM_CNA_FCOE_SetFCFConnectList", setConnectList, 251, 0, 5, 186},
         {CALL(LRM_CNA_FCOE_GetFcfList, RM_FCF_LIST), 251, 12, 5, 186},
         {CALL(LRM_GetChannelMgmtCNAInfo, RM_CHANNEL_CNA_INFO), 2, 2, 2, 4},
         {CALL(LRM_SetChannelMgmtCNAInfo, RM_CHANNEL_CNA_INFO), 248, 248, 190, 4},
@@ -143,6 +160,8 @@ TEST_F(LocalFcoe, WithoutTheServiceTheOtherCallsFail)
         {CALL(LRM_SetPortProtocols, RM_PORT_PROTOCOLS, 16), 114, 114, 114, 114},
         {CALL(LRM_GetAdapterPersonalityInfo, RM_PersonalityInfo), 1, 1, 1, 4},
         {CALL(LRM_ChangeAdapterPersonality, char), 1, 1, 1, 4},
+        {CALL(LRM_CNA_GetEventLog, _RM_CNA_EVENT_LOG), 2, 2, 2, 186},
+        {CALL(LRM_GetVirtualFunctionList, RM_VF_LIST), 4, 4, 4, 4},
 #undef CALL
     };
     for (const auto& one : CASES) {
@@ -151,4 +170,20 @@ TEST_F(LocalFcoe, WithoutTheServiceTheOtherCallsFail)
                     ElementsAre(one.ofFc, one.ofFcoe, one.ofUnknown, one.ofNull))
             << one.name;
     }
+}
+
+TEST_F(LocalFcoe, SoDoThoseThatTakeNoRecord)
+{
+    const auto statusesOn = [](HBA_NAME port) {
+        RM_VF_PROPERTIES properties{.version = 1};
+        return std::array{LRM_SetAdapterPortConfigDefaults(port),
+                          LRM_SetAriFuncs(port, 8),
+                          LRM_SetPortLinkReConfigInfo(port, 5, 0),
+                          LRM_CNA_ClearEventLog(port),
+                          LRM_SetPhyPortSpeedSettings(port, "1Gb", PHY_SPEED_FORCE, 0),
+                          LRM_EraseAdapterConfig(port, ERASE_FUNCTION_CONFIG, 0),
+                          LRM_GetVirtualFunctionProperties(port, SWITCH, &properties)};
+    };
+    for (const HBA_NAME& name : {fc, fcoe, UNUSUAL})
+        EXPECT_THAT(statusesOn(name), ElementsAre(2, 2, 2, 2, 251, 251, 251));
 }

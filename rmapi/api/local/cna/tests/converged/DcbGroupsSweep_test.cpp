@@ -12,6 +12,16 @@ TEST_F(LocalDcbGroupsSweep, EachCallFailsInTurn)
     const std::set<std::string> tolerated = {"find PG15PriorityMembership"};
     sweep(NEWEST_PORT,
           {{"members", [&] { return RM_CNA_SetPGPriorityBitmapsExt(HERE, ROCE_NIC, members); }, [] {}, tolerated},
-           {"shares", [&] { return RM_CNA_SetPGBandwidth(HERE, ROCE_NIC, shares); }, [] {}, tolerated},
+           {"shares", [&] { return RM_CNA_SetPGBandwidth(HERE, ROCE_NIC, shares); }},
            {"setting", [&] { return RM_CNA_SetPGSetting(HERE, ROCE_NIC, &groups); }, [] {}, tolerated}});
+}
+
+TEST_F(LocalDcbGroupsSweep, AnUnlimitedGroupThatWasNotReadKeepsItsPriorities)
+{
+    const uint32_t members[8] = {0x10, 0x47, 0x28};
+    service.inject({.verb = "find", .name = "PG15PriorityMembership", .times = 2});
+    EXPECT_EQ(RM_CNA_SetPGPriorityBitmaps(HERE, ROCE_NIC, members), 0u);
+    RM_CEE_PG_SETTINGS groups{};
+    EXPECT_EQ(RM_CNA_GetPGSetting(HERE, ROCE_NIC, &groups, CEE_ADMINISTERED), 0u);
+    EXPECT_EQ(groups.PG15PriorityMembership, 0x80u);
 }

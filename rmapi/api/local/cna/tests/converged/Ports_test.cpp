@@ -3,6 +3,7 @@
 #include "rmapi/api/local/cna/tests/converged/LocalConverged.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
 #include "rmapi/cna/ServiceCalls.h"
+#include "rmapi/cna/dcb/Dcb.h"
 #include "rmapi/cna/mal/MalTexts.h"
 
 using LocalPorts = LocalConverged;
@@ -24,6 +25,35 @@ TEST_F(LocalPorts, APortThatTheHostBootsFromStaysInService)
     EXPECT_EQ(state, 0);
     EXPECT_EQ(RIZ_CNA_SetPortEnabled(SECOND_NIC, 1), 0u);
     EXPECT_EQ(service.changes(), "PortState=Disabled PortState=Enabled");
+}
+
+TEST_F(LocalPorts, EachCallOfASwitchFailsInTurn)
+{
+    const auto switchOff = [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, 0); };
+    const auto withoutBoot = [&] {
+        for (service::Node* nic : service.at(converged::OLDER).all("NICPhysicalHBA"))
+            nic->set("NetworkBootConfiguration/NetworkBootState", "Disabled");
+        restart();
+    };
+    sweep(converged::PORT, {{"off", switchOff, withoutBoot},
+                            {"on", [] { return RIZ_CNA_SetPortEnabled(FCOE_FUNCTION, 1); },
+                             [&] { service.at(converged::PORT).set("PortState", "Disabled"); }}});
+
+    service.reset();
+    service.inject({.verb = "get", .name = "NetworkBootState"});
+    restart();
+    EXPECT_NE(switchOff(), 0u) << "whether the host boots from it is not known";
+    EXPECT_EQ(changes(), "");
+}
+
+TEST_F(LocalPorts, TheTagsOfAFunction)
+{
+    uint32_t adapter = 0, physical = 0, logical = 0, index = 0;
+    EXPECT_EQ(RIZ_CNA_GetTags(FC_PORT, &adapter, &physical, &logical, &index), 251u);
+    EXPECT_EQ(RIZ_CNA_GetTags({{0x40, 1}}, &adapter, &physical, &logical, &index), 5u);
+    EXPECT_EQ(RIZ_CNA_GetTags(SRIOV_NIC, &adapter, &physical, &logical, &index), 0u);
+    EXPECT_EQ(int32_t(adapter), service.tag(converged::NEWEST));
+    EXPECT_EQ(int32_t(physical), service.tag(converged::SRIOV_NIC));
 }
 
 TEST_F(LocalPorts, NoForwardersAreListedWithoutALink)
