@@ -127,8 +127,11 @@ std::string obey(const std::string& line)
 {
     std::istringstream in(line);
     const std::string word = read<std::string>(in);
-    if (const auto question = questions().find(word); question != questions().end())
-        return question->second(read<std::string>(in));
+    if (const auto question = questions().find(word); question != questions().end()) {
+        std::string argument;
+        std::getline(in >> std::ws, argument);
+        return question->second(argument);
+    }
     const bool known = orderForAll(word, in) || orderForOpcode(word, in);
     return known && !in.fail() ? "ok" : "?";
 }

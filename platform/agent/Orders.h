@@ -11,6 +11,7 @@
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
 //     routes NUMBER                                               a new multipath driver, with so many invented routes
 //     reload-driver                                               as adapterctl does
+//     adapterctl ARGUMENTS                                        run that tool on this host
 //     cut NUMBER                                                  on the plain port: close after so many bytes
 //     announce NUMBER                                             on the plain port: a wrong length in the frame
 //     length NUMBER                                               cut all replies to so many bytes, or fill them up
@@ -23,6 +24,7 @@
 //     reboot                                                      what is configured on converged adapters is active
 //     deliver                                                     they are as their description has them
 //     set PATH=VALUE                                              a property of theirs
+//     remove PATH                                                 a node of theirs
 //     events NUMBER                                               their logs hold so many, invented behind the real
 //
 //     property PATH                                               its value

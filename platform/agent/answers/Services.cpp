@@ -25,4 +25,10 @@ static std::string startedScripts(const std::string&)
 }
 static const Question startedQuestion("started", startedScripts);
 
+static std::string changeAdapters(const std::string& arguments)
+{
+    return system(("adapterctl " + arguments + " >/dev/null").c_str()) == 0 ? "ok" : "?";
+}
+static const Question adaptersOrder("adapterctl", changeAdapters);
+
 }  // namespace agent

@@ -113,6 +113,16 @@ static std::string setProperty(const std::string& assignment)
 }
 static const Question setOrder("set", setProperty);
 
+static std::string removeNode(const std::string& path)
+{
+    service::Node* node = treeRoot().find(path);
+    if (!node || !node->parent())
+        return "?";
+    node->parent()->remove(*node);
+    return "ok";
+}
+static const Question removeOrder("remove", removeNode);
+
 // ---- Handlers
 
 FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionAnswer answer, Kinds kinds)
