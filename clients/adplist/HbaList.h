@@ -1,0 +1,119 @@
+// The cached list. Three threads work on it, one at a time: the fill thread after each build, the client library's
+// with each push of the daemon, and the expiry thread. Discovery has a CHbaList too, hence the namespace.
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <map>
+#include <variant>
+
+#include "clients/adplist/HbaListEntry.h"
+#include "common/Threads.h"
+
+namespace adplist {
+
+// The caller's function, in one of the five versions.
+class ListCallback {
+public:
+    ListCallback() = default;
+    template <typename Record>
+    ListCallback(void (*function)(uint32_t, Record*, void*), void* userData) : m_userData(userData)
+    {
+        if (function)
+            m_function = function;
+    }
+
+    bool knowsConverged() const { return version() >= 3; }
+    bool knowsProxyIp() const { return version() >= 4; }
+    void operator()(HbaListEvent type, CHbaListEntry* entry) const;
+
+private:
+    size_t version() const { return m_function.index(); }  // 0: there is none
+
+    std::variant<std::monostate, HbaListCallBack, HbaListCallBackV2, HbaListCallBackV3, HbaListCallBackV4,
+                 HbaListCallBackV5>
+        m_function;
+    void* m_userData = nullptr;
+};
+
+// One of discovery's two intervals, as it was last read or set.
+class DiscoveryInterval {
+public:
+    static constexpr uint32_t LEAST = 5;
+
+    DiscoveryInterval(const char* key, uint32_t standard);
+
+    uint32_t cached() const { return m_seconds; }
+    uint32_t standard() const { return m_standard; }
+    uint32_t inForce() const;  // the default for 0 too
+    uint32_t read();
+    void change(uint32_t seconds);
+
+private:
+    static bool isTooShort(uint32_t seconds) { return seconds != 0 && seconds < LEAST; }
+
+    const char* const m_key;
+    const uint32_t m_standard;
+    std::atomic<uint32_t> m_seconds = 1;  // too short: discovery takes its default
+};
+
+class CHbaList {
+public:
+    CHbaList();
+
+    // Has every port told anew, to this callback. Starts discovery when that has not succeeded yet.
+    void BuildNewList(const ListCallback& callback);
+    void TerminateDiscovery();
+
+    void DoDiscoveryNow();
+    void KillDiscoveryCycle();
+    // remove(index) is true when it removed that host; so is the result when any was.
+    bool RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove);
+
+    void SetUndiscoveredHbaExpirationTime(int32_t seconds);
+    int32_t GetUndiscoveredHbaExpirationTime();
+
+    DiscoveryInterval discInterval{"DISC_INTERVAL", 45};
+    DiscoveryInterval oobDiscInterval{"OOB_DISC_INTERVAL", 90};
+
+private:
+    static void* HbaFillListThread(void* list);
+    static void* HbaExpireHbasThread(void* list);
+    static void DiscoveryCallback(uint32_t reason, void* list);
+
+    void FillList();
+    void HbaExpireHbasProc();
+    std::optional<Clock::duration> expire();
+    void handlePush(uint32_t reason);
+
+    // With the list locked.
+    void startDiscovery();
+    void UpdateList();
+    CHbaListEntry* FindEntry(const hba_discovery_info_V3& record);
+    bool admits(const hba_discovery_info_V3& record) const;
+    void add(const hba_discovery_info_V3& record, Clock::time_point now);
+    void update(CHbaListEntry& entry, const hba_discovery_info_V3& record);
+    void sweep(Clock::time_point now);
+    void DoClientCallBack(HbaListEvent type, CHbaListEntry& entry) const { m_callback(type, &entry); }
+
+    std::mutex m_controlLock;  // builds and terminations take turns; they join threads, which need the list's lock
+    CRizThread m_fillThread;
+    CRizThread m_expiryThread;
+
+    CRizThreadLock m_listLock;  // over what follows, and held while a port is told
+    std::map<HBA_NAME, CHbaListEntry> m_entries;
+    ListCallback m_callback;
+    uint64_t m_pass = 0;
+    bool m_registered = false;
+    bool m_started = false;
+
+    std::atomic<int32_t> m_expirationTime;
+    std::atomic<bool> m_onDemandPending = false;
+    std::atomic<int> m_suppressCallbacks = 0;  // removals of hosts that are under way
+    std::atomic<bool> m_dropUnseen = false;    // their ports are not to wait for their expiry
+};
+
+// Built at first use, and never destroyed: its threads may still run while the process ends.
+CHbaList& g_HbaList();
+
+}  // namespace adplist
