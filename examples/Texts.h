@@ -5,7 +5,7 @@
 #include <string>
 
 #include "HbaApi.h"
-#include "RmAttributes.h"
+#include "RmApi.h"
 
 inline std::string nameText(HBA_NAME name)
 {
@@ -16,6 +16,13 @@ inline std::string nameText(HBA_NAME name)
         text += byte;
     }
     return text;
+}
+
+inline std::string textOf(RM_STATUS status)
+{
+    char text[256];
+    RM_StatusString(status, text, sizeof text);
+    return *text ? text : "status " + std::to_string(status);  // some codes have no text
 }
 
 // Of the attribute PortState, which discovery reports too.

@@ -26,6 +26,16 @@ echo "showports reads the adapter ports of two hosts."
 showports 10.1.0.2
 
 echo
+echo "updatefirmware writes a file to every adapter that it fits: one for both hosts, one for the old adapter."
+makeimage /tmp/kz16.grp 0xE200 14.2.455.11
+makeimage /tmp/kz8.all 0xF100 2.10a3 5.40a1
+for file in /tmp/kz16.grp /tmp/kz8.all; do
+    echo
+    updatefirmware "$file" 10.1.0.2
+done
+showports 10.1.0.2
+
+echo
 echo "watchports starts the discovery daemon, which looks at both hosts every $interval seconds."
 printf '%s:%d\n' DISC_INTERVAL "$interval" OOB_DISC_INTERVAL "$interval" >>/etc/dovove/vorevuzad/dovoveDiscConfig
 exec {changes}< <(exec watchports 10.1.0.2)

@@ -3,57 +3,13 @@
 // An example of the management API. The same calls serve every host: a host address says which one is meant, and the
 // address that is all zero is this host.
 #include <cstdio>
-#include <cstring>
-#include <memory>
 #include <string>
 #include <vector>
 
 #include "HbaApi.h"
+#include "Ports.h"
 #include "RmApi.h"
 #include "Texts.h"
-
-static std::string textOf(RM_STATUS status)
-{
-    char text[256];
-    RM_StatusString(status, text, sizeof text);
-    return *text ? text : "status " + std::to_string(status);  // some codes have no text
-}
-
-// The attributes that one call reads. Each has a tag (RmAttributes.h); which there are depends on the adapter.
-class Attributes {
-public:
-    using Call = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-
-    Attributes(Call read, HBA_NAME host, HBA_NAME port)
-    {
-        uint32_t size = sizeof m_block;
-        m_status = read(host, port, reinterpret_cast<RM_AttributeBlock*>(m_block), &size);
-    }
-
-    RM_STATUS status() const { return m_status; }
-
-    std::string text(uint32_t tag) const
-    {
-        uint16_t length;
-        const char* value = static_cast<const char*>(RM_GetAttributeValue(m_block, tag, &length, nullptr));
-        return value ? std::string(value, strnlen(value, length)) : "-";
-    }
-
-    // Number is uint32_t or uint64_t, as RmAttributes.h says.
-    template <typename Number>
-    Number number(uint32_t tag, Number missing) const
-    {
-        uint16_t length;
-        const void* value = RM_GetAttributeValue(m_block, tag, &length, nullptr);
-        if (value && length == sizeof missing)
-            memcpy(&missing, value, length);
-        return missing;
-    }
-
-private:
-    alignas(RM_AttributeBlock) uint8_t m_block[8192] = {};  // without an attribute until the call succeeds
-    RM_STATUS m_status;
-};
 
 // ---- Texts of what a port tells
 
@@ -114,18 +70,6 @@ static bool showPort(HBA_NAME host, HBA_NAME port)
            sizeText(statistics.number(RxKBCount, UNKNOWN)).c_str(),
            countText(statistics.number(InvalidCRCs, UNKNOWN)).c_str());
     return true;
-}
-
-static RM_STATUS listPorts(HBA_NAME host, std::vector<HBA_NAME>& ports)
-{
-    constexpr uint32_t ROOM = 1024;
-    const auto memory = std::make_unique<uint64_t[]>(1 + ROOM);  // a head and the names, each of eight bytes
-    auto* list = reinterpret_cast<RM_NodeAddrList*>(memory.get());
-    list->count = ROOM;
-    const RM_STATUS status = RM_GetAllNodeAddr(host, list);
-    if (status == RM_STATUS_OK)
-        ports.assign(list->ports, list->ports + list->count);
-    return status;
 }
 
 static bool showHost(HBA_NAME host)

@@ -1,0 +1,132 @@
+#include "clients/batchops/FirmwareJob.h"
+
+#include <cstring>
+
+#include "RmAttributes.h"
+#include "RmChip.h"
+#include "RmFirmware.h"
+
+// A name without a directory that is no file here names one of the repository.
+void CBOE_FwDl_Job::TakeFile(const char* fileName)
+{
+    constexpr RM_STATUS CANNOT_BE_OPENED = RM_STATUS_ERROR;
+    m_FileName = fileName;
+    m_ImportStatus = RM_ImportHBAFileA(fileName);
+    if (m_ImportStatus == CANNOT_BE_OPENED && !strchr(fileName, '/'))
+        m_ImportStatus = RM_STATUS_OK;
+}
+
+size_t CBOE_FwDl_Job::OtherHosts()
+{
+    return m_HostList.GetCount() - (m_HostList.GetHostEntry(BOE_LOCAL_HOST) ? 1 : 0);
+}
+
+bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host,
+                                 const HBA_NAME& port)
+{
+    BOE_CALLBACK_RECORD record = RecordOf(host, port);
+    record.status = int32_t(status);
+    return Report(reason, record);
+}
+
+// ---- Copying
+
+void CBOE_FwDl_Job::PreExecute(bool silently)
+{
+    ForEachHost(OtherHosts(), [&](CBoeHost& host) {
+        if (!host.IsLocal())
+            CopyFwFile(host, silently);
+    });
+}
+
+void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
+{
+    if (!silently)
+        ReportStatus(BOE_CB_COPY_START, RM_STATUS_OK, host);
+    if (!CheckThreadExec())
+        return;
+    const CBoeHbaInfo& port = *host.GetHostData().begin();
+    const char* const file = m_FileName.c_str();
+    const RM_STATUS failed =
+        m_ImportStatus ? m_ImportStatus : RM_SendHBAFileA(port.proxyAddress, port.hbaAddress, file, file);
+    host.copyStatus = failed;
+    if (silently || !CheckThreadExec())
+        return;
+    // A failure that nobody has heard of is told with each of the host's ports.
+    if (ReportStatus(failed ? BOE_CB_COPY_FAILED : BOE_CB_COPY_SUCCESS, failed, host) && failed)
+        host.VoidDownload();
+}
+
+// ---- Writing
+
+void CBOE_FwDl_Job::DoBatchDownload()
+{
+    ForEachHost(OtherHosts(), [&](const CBoeHost& host) {
+        if (!host.IsLocal() && host.DoDownload())
+            DownloadHost(host);
+    });
+    DownloadLocalHost();
+}
+
+// Last, since the others may be reached through its adapters.
+void CBOE_FwDl_Job::DownloadLocalHost()
+{
+    ForEachHost(m_HostList.GetCount() - OtherHosts(), [&](const CBoeHost& host) {
+        if (host.IsLocal())
+            DownloadHost(host);
+    });
+}
+
+void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
+{
+    ReportStatus(BOE_CB_FWDL_START, RM_STATUS_OK, host, port.hbaAddress);
+    if (!CheckThreadExec())
+        return;
+    // Where the file did not arrive, the repository may hold an older one of its name.
+    const RM_STATUS missing = m_ImportStatus ? m_ImportStatus : host.copyStatus;
+    const bool isMissing = missing && !TakesPathAsGiven(port);
+    const RM_STATUS status = isMissing ? missing : Download(port);
+    if (CheckThreadExec())
+        ReportStatus(isMissing ? BOE_CALLBACK_REASON{BOE_CB_FWDL_FAILED} : ReasonOf(status), status, host,
+                     port.hbaAddress);
+}
+
+bool CBOE_FwDl_Job::TakesPathAsGiven(const CBoeHbaInfo& port) const
+{
+    uint32_t value = 0;
+    return RM_GetHBAFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT, &value) == RM_STATUS_OK &&
+           value == 1;
+}
+
+RM_STATUS CBOE_FwDl_Job::Download(const CBoeHbaInfo& port) const
+{
+    return RM_DownloadFirmwareA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), 0);
+}
+
+BOE_CALLBACK_REASON CBOE_FwDl_Job::ReasonOf(RM_STATUS status) const
+{
+    switch (status) {
+        case RM_STATUS_OK:
+            return BOE_CB_FWDL_SUCCESS;
+        case RM_STATUS_ERROR_REBOOT_REQUIRED:
+            return BOE_CB_FWDL_REBOOT_REQUIRED;
+        case RM_STATUS_ERROR_INT_REBOOT_REQ:
+            return BOE_CB_FWDL_DOWNLOAD_TWICE;
+        case RM_STATUS_CHANGES_WAIT:
+            return BOE_CB_FWDL_RESET_PENDING;
+        default:
+            return BOE_CB_FWDL_FAILED;
+    }
+}
+
+// ---- The FCoE chip
+
+RM_STATUS CBOE_ZozoviFwDl_Job::Download(const CBoeHbaInfo& port) const
+{
+    return RM_ZozoviDownloadA(port.proxyAddress, port.hbaAddress, m_FileName.c_str(), DOWNLOAD_TO_CHIP);
+}
+
+BOE_CALLBACK_REASON CBOE_ZozoviFwDl_Job::ReasonOf(RM_STATUS status) const
+{
+    return status == RM_STATUS_OK ? BOE_CB_FWDL_SUCCESS : BOE_CB_FWDL_FAILED;
+}

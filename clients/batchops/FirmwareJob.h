@@ -1,0 +1,35 @@
+// Jobs that write a firmware file: it is copied to each other host once, then written there, and on this host last.
+#pragma once
+
+#include "clients/batchops/Job.h"
+
+class CBOE_FwDl_Job : public CBOE_Job {
+protected:
+    virtual RM_STATUS Download(const CBoeHbaInfo& port) const;
+    virtual BOE_CALLBACK_REASON ReasonOf(RM_STATUS status) const;
+    // Whether the download does not look into the repository of the port's host.
+    virtual bool TakesPathAsGiven(const CBoeHbaInfo& port) const;
+
+    std::string m_FileName;
+
+private:
+    void TakeFile(const char* fileName) override;
+    bool HasPreExecute() const override { return true; }
+    void PreExecute(bool silently) override;
+    void DoBatchDownload() override;
+    void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) override;
+
+    size_t OtherHosts();
+    void CopyFwFile(CBoeHost& host, bool silently);
+    void DownloadLocalHost();
+    bool ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host, const HBA_NAME& port = {});
+
+    RM_STATUS m_ImportStatus = RM_STATUS_OK;
+};
+
+// The same for the converged FCoE chip.
+class CBOE_ZozoviFwDl_Job : public CBOE_FwDl_Job {
+    RM_STATUS Download(const CBoeHbaInfo& port) const override;
+    BOE_CALLBACK_REASON ReasonOf(RM_STATUS status) const override;
+    bool TakesPathAsGiven(const CBoeHbaInfo&) const override { return false; }
+};

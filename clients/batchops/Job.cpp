@@ -1,0 +1,231 @@
+#include "clients/batchops/Job.h"
+
+#include <algorithm>
+
+#include "common/Bytes.h"
+
+// Of whichever job: two callbacks that cancel each other's jobs must not wait for each other either.
+static thread_local bool isInCallback = false;
+
+// ---- What callers ask
+
+bool CBOE_Job::CreateBatchJob(const char* fileName)
+{
+    using Share = std::shared_ptr<CBOE_Job>;
+    TakeFile(fileName);
+    const auto run = [](void* share) -> void* {
+        const std::unique_ptr<Share> job(static_cast<Share*>(share));
+        (*job)->RunPhases();
+        return nullptr;
+    };
+    auto share = std::make_unique<Share>(shared_from_this());
+    if (!m_JobThread.Create(run, share.get()))
+        return false;
+    share.release();  // the thread frees it
+    return true;
+}
+
+BOE_RESULT CBOE_Job::RegisterCallBack(BOE_CALLBACK callback, void* userData)
+{
+    const std::lock_guard lock(m_StateLock);
+    m_CallBack = callback;
+    m_UserData = userData;
+    return BOE_RSLT_SUCCESS;
+}
+
+BOE_RESULT CBOE_Job::AddBatchArg(const BOE_BATCH_ARG& port)
+{
+    const std::lock_guard lock(m_StateLock);
+    if (m_CurrOp != CURR_OP::None)
+        return BOE_RSLT_BUSY;
+    m_HostList.AddHostEntry(port);
+    return BOE_RSLT_SUCCESS;
+}
+
+BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
+{
+    if (m_Cancelled)
+        return BOE_RSLT_NO_SUCH_JOB;
+    if (m_CurrOp != CURR_OP::None)
+        return BOE_RSLT_BUSY;
+    if (m_HostList.GetCount() == 0)
+        return BOE_RSLT_NO_HOSTS;
+    m_CurrOp = operation;
+    m_StateChange.notify_all();
+    return BOE_RSLT_SUCCESS;
+}
+
+BOE_RESULT CBOE_Job::PreExecuteBatchJob(bool wait)
+{
+    std::unique_lock lock(m_StateLock);
+    if (!HasPreExecute())
+        return m_Cancelled ? BOE_RSLT_NO_SUCH_JOB : BOE_RSLT_SUCCESS;
+    const BOE_RESULT result = BatchJobOp(wait ? CURR_OP::SilentPreExecute : CURR_OP::PreExecute);
+    if (result != BOE_RSLT_SUCCESS || !wait)
+        return result;
+    const uint64_t before = m_PreExecutesDone;
+    m_StateChange.wait(lock, [&] { return m_PreExecutesDone != before || m_Cancelled; });
+    return m_PreExecutesDone != before ? BOE_RSLT_SUCCESS : BOE_RSLT_NO_SUCH_JOB;
+}
+
+BOE_RESULT CBOE_Job::ExecuteBatchJob()
+{
+    const std::lock_guard lock(m_StateLock);
+    return BatchJobOp(CURR_OP::Execute);
+}
+
+BOE_RESULT CBOE_Job::PauseBatchJob()
+{
+    const std::lock_guard lock(m_StateLock);
+    m_Paused = true;
+    return BOE_RSLT_SUCCESS;
+}
+
+BOE_RESULT CBOE_Job::ResumeBatchJob()
+{
+    const std::lock_guard lock(m_StateLock);
+    m_Paused = false;
+    m_StateChange.notify_all();
+    return BOE_RSLT_SUCCESS;
+}
+
+BOE_RESULT CBOE_Job::CancelBatchJob()
+{
+    {
+        const std::lock_guard lock(m_StateLock);
+        m_Cancelled = true;
+        m_StateChange.notify_all();
+    }
+    if (!isInCallback)
+        m_JobThread.WaitForTermination();
+    return BOE_RSLT_SUCCESS;
+}
+
+// ---- The job thread
+
+void CBOE_Job::RunPhases()
+{
+    for (CURR_OP operation; (operation = WaitForPhase()) != CURR_OP::None;) {
+        const bool isExecute = operation == CURR_OP::Execute, isSilent = operation == CURR_OP::SilentPreExecute;
+        if (!isExecute || (HasPreExecute() && !PreExecuteDone())) {
+            PreExecute(isSilent);
+            if (!EndPhase(true, !isExecute))
+                return;
+            if (!isSilent)
+                CallBack(BOE_CB_PREEXEC_DONE, nullptr);
+        }
+        if (isExecute) {
+            DoBatchDownload();
+            if (!EndPhase(false, true))
+                return;
+            CallBack(BOE_CB_JOB_DONE, nullptr);
+        }
+    }
+}
+
+// None: the job was cancelled.
+CBOE_Job::CURR_OP CBOE_Job::WaitForPhase()
+{
+    std::unique_lock lock(m_StateLock);
+    m_StateChange.wait(lock, [this] { return m_CurrOp != CURR_OP::None || m_Cancelled; });
+    return m_Cancelled ? CURR_OP::None : m_CurrOp;
+}
+
+bool CBOE_Job::PreExecuteDone()
+{
+    const std::lock_guard lock(m_StateLock);
+    return m_PreExecutesDone != 0;
+}
+
+// After the last phase of what was asked the job takes requests again, those of the callback that tells it too. False
+// when it was cancelled: that phase has no end.
+bool CBOE_Job::EndPhase(bool isPreExecute, bool isLast)
+{
+    const std::lock_guard lock(m_StateLock);
+    if (m_Cancelled)
+        return false;
+    m_PreExecutesDone += isPreExecute;
+    if (isLast)
+        m_CurrOp = CURR_OP::None;
+    m_StateChange.notify_all();
+    return true;
+}
+
+// ---- Workers
+
+void CBOE_Job::ForEachHost(size_t workers, const std::function<void(CBoeHost&)>& work)
+{
+    constexpr int ONE_MINUTE = 60'000;
+    if (workers == 0)
+        return;
+    m_Work = &work;
+    m_HostList.SelectFirstEntry();
+    CreateJobThreads(workers);
+    EnableThreads();
+    while (!WaitUntilIdle(ONE_MINUTE)) {
+    }
+    TerminateThreads();
+    JobThreadProc();  // hosts are only left when the system had no thread for a worker
+}
+
+void CBOE_Job::CreateJobThreads(size_t count)
+{
+    AdjustThreadCount(unsigned(std::min<size_t>(count, MAX_THREADS)), JobThreadEntry, this);
+}
+
+void CBOE_Job::JobThreadEntry(CRizTpThread* worker, void* job)
+{
+    worker->WaitForSignal(-1);
+    static_cast<CBOE_Job*>(job)->JobThreadProc();
+    worker->SetIdle();
+}
+
+void CBOE_Job::JobThreadProc()
+{
+    for (CBoeHost* host; (host = m_HostList.GetNextEntry()) && CheckThreadExec();)
+        (*m_Work)(*host);
+}
+
+void CBOE_Job::DownloadHost(const CBoeHost& host)
+{
+    for (const CBoeHbaInfo& port : host.GetHostData()) {
+        if (!CheckThreadExec())
+            return;
+        DoHbaDownload(port, host);
+    }
+}
+
+bool CBOE_Job::CheckThreadExec()
+{
+    std::unique_lock lock(m_StateLock);
+    m_StateChange.wait(lock, [this] { return !m_Paused || m_Cancelled; });
+    return !m_Cancelled;
+}
+
+// ---- Calling back
+
+BOE_CALLBACK_RECORD CBOE_Job::RecordOf(const CBoeHost& host, const HBA_NAME& port)
+{
+    BOE_CALLBACK_RECORD record{.hbaAddress = port, .param = {}};
+    copyText(record.hostName, host.GetHostName());
+    return record;
+}
+
+bool CBOE_Job::Report(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD record)
+{
+    return CallBack(reason, &record);
+}
+
+bool CBOE_Job::CallBack(BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record)
+{
+    std::unique_lock lock(m_StateLock);
+    const BOE_CALLBACK callback = m_Cancelled ? nullptr : m_CallBack;
+    void* const userData = m_UserData;
+    lock.unlock();
+    if (!callback)
+        return false;
+    isInCallback = true;
+    callback(m_JobId, reason, record, userData);
+    isInCallback = false;
+    return true;
+}

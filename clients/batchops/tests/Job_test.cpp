@@ -1,0 +1,133 @@
+// run: simhost --scenario small_host.scn
+// run: threads
+// The engine, with parameter jobs that have nothing to set: their hosts and ports need not exist.
+#include <future>
+#include <random>
+
+#include "clients/batchops/tests/BatchTest.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class Jobs : public BatchTest {
+protected:
+    static HBA_NAME portName(int number) { return {{0x10, 0, 0, 0, 0, 0, 0, uint8_t(number)}}; }
+    static void addHosts(const Batch& batch, int hosts, int ports)
+    {
+        for (int i = hosts * ports - 1; i >= 0; --i)
+            EXPECT_EQ(batch.add("host " + std::to_string(i / ports), portName(i)), BOE_RSLT_SUCCESS);
+    }
+    static size_t threads() { return directoryEntries("/proc/self/task").size(); }
+
+    const std::string file = parameters({});
+};
+
+}  // namespace
+
+TEST_F(Jobs, TwentyHostsGetFifteenWorkersAndEachPortOneTurn)
+{
+    Batch batch(BOE_JOB_DRIVER_PARAMS, file);
+    addHosts(batch, 20, 3);
+    addHosts(batch, 20, 3);
+    std::promise<void> release;
+    batch.whenHeard = [released = release.get_future().share()](const Batch::Event&) { released.wait(); };
+    ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
+    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, 15));
+    std::this_thread::sleep_for(100ms);
+    EXPECT_EQ(batch.events().size(), 15u);
+    EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_BUSY);
+    EXPECT_EQ(batch.add("late", {}), BOE_RSLT_BUSY);
+    EXPECT_EQ(BOE_PreExecuteBatchJob(batch.id, 1), BOE_RSLT_SUCCESS) << "it has no such phase";
+    release.set_value();
+    ASSERT_TRUE(batch.waitFor(BOE_CB_JOB_DONE));
+
+    std::map<std::string, std::vector<HBA_NAME>> done;
+    for (const Batch::Event& event : batch.events())
+        if (event.reason == BOE_CB_DPDL_SUCCESS)
+            done[event.host].push_back(event.port);
+    for (int i = 0; i < 60; i += 3)
+        EXPECT_THAT(done["host " + std::to_string(i / 3)], ElementsAre(portName(i), portName(i + 1), portName(i + 2)));
+    EXPECT_EQ(batch.events().back().reason, BOE_CB_JOB_DONE);
+}
+
+TEST_F(Jobs, APauseHoldsTheNextStepAndACancelEndsTheJobForGood)
+{
+    Batch batch(BOE_JOB_DRIVER_PARAMS, file);
+    EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_HOSTS);
+    addHosts(batch, 1, 3);
+    batch.beforeKept = [&](const Batch::Event& event) {
+        if (event.reason == BOE_CB_DPDL_START)
+            BOE_PauseBatchJob(batch.id);
+    };
+    ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
+    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START));
+    std::this_thread::sleep_for(200ms);
+    EXPECT_THAT(batch.of("host 0"), ElementsAre("109"));
+    EXPECT_EQ(BOE_ResumeBatchJob(batch.id), BOE_RSLT_SUCCESS);
+    EXPECT_TRUE(batch.waitFor(BOE_CB_DPDL_START, 2));
+
+    EXPECT_EQ(BOE_CancelBatchJob(batch.id), BOE_RSLT_SUCCESS);
+    EXPECT_EQ(BOE_ResumeBatchJob(batch.id), BOE_RSLT_SUCCESS);
+    EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
+    EXPECT_EQ(BOE_PreExecuteBatchJob(batch.id, 0), BOE_RSLT_NO_SUCH_JOB);
+    EXPECT_EQ(batch.count(BOE_CB_JOB_DONE), 0u);
+    EXPECT_EQ(batch.count(BOE_CB_DPDL_START), 2u);
+    EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_SUCCESS);
+    EXPECT_EQ(BOE_PauseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
+
+    uint32_t id = 0;
+    EXPECT_EQ(BOE_CreateBatchJob(4, file.c_str(), &id), BOE_RSLT_BAD_JOB_TYPE);
+    EXPECT_EQ(BOE_CreateBatchJob(BOE_JOB_FIRMWARE, nullptr, &id), BOE_RSLT_ADD_JOB_FAILED);
+    EXPECT_EQ(Batch(BOE_JOB_DRIVER_PARAMS, file).id, batch.id + 1);
+}
+
+TEST_F(Jobs, PauseResumeCancelAndCloseComeAtAnyMoment)
+{
+    const size_t before = threads();
+    std::mt19937 random(7);
+    for (int round = 0; round < 100; ++round) {
+        Batch batch(BOE_JOB_DRIVER_PARAMS, file);
+        addHosts(batch, 1 + int(random() % 20), 2);
+        ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
+        const auto meddle = [id = batch.id](uint32_t seed) {
+            constexpr BOE_RESULT (*CALLS[])(uint32_t) = {BOE_PauseBatchJob,   BOE_ResumeBatchJob, BOE_ResumeBatchJob,
+                                                         BOE_ExecuteBatchJob, BOE_CancelBatchJob, BOE_CloseBatchJob};
+            std::mt19937 random(seed);
+            for (int step = 0; step < 4; ++step) {
+                std::this_thread::sleep_for(random() % 1000 * 1us);
+                CALLS[random() % (step < 2 ? 4 : 6)](id);
+            }
+        };
+        std::thread other(meddle, random());
+        meddle(uint32_t(random()));
+        BOE_CancelBatchJob(batch.id);
+        other.join();
+        const size_t heard = batch.events().size();
+        std::this_thread::sleep_for(2ms);
+        EXPECT_EQ(batch.events().size(), heard) << "after the cancel has returned";
+    }
+    EXPECT_LE(threads(), before + 1);  // one that was joined may still be listed
+}
+
+TEST_F(Jobs, ACallbackClosesItsOwnJobOrRunsItAgain)
+{
+    const size_t before = threads();
+    for (const BOE_CALLBACK_REASON last : {BOE_CB_DPDL_START, BOE_CB_JOB_DONE}) {
+        Batch batch(BOE_JOB_DRIVER_PARAMS, file);
+        addHosts(batch, 5, 1);
+        batch.whenHeard = [&](const Batch::Event& event) {
+            if (event.reason == BOE_CB_JOB_DONE && batch.count(BOE_CB_JOB_DONE) == 1) {
+                EXPECT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
+            } else if (event.reason == last) {
+                BOE_CloseBatchJob(batch.id);
+            }
+        };
+        ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
+        for (int wait = 0; wait < 3000 && threads() > before; ++wait)
+            std::this_thread::sleep_for(10ms);
+        ASSERT_LE(threads(), before) << "the job frees itself";
+        EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), last == BOE_CB_JOB_DONE ? 10u : 0u);
+        EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
+    }
+}
