@@ -23,6 +23,7 @@ inline RM_STATUS listPorts(HBA_NAME host, std::vector<HBA_NAME>& ports)
 // The attributes that one call reads. Each has a tag (RmAttributes.h); which there are depends on the adapter.
 class Attributes {
 public:
+    static constexpr char MISSING[] = "-";  // the text of an attribute that is not there
     using Call = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
     Attributes(Call read, HBA_NAME host, HBA_NAME port)
@@ -37,7 +38,7 @@ public:
     {
         uint16_t length;
         const char* value = static_cast<const char*>(RM_GetAttributeValue(m_block, tag, &length, nullptr));
-        return value ? std::string(value, strnlen(value, length)) : "-";
+        return value ? std::string(value, strnlen(value, length)) : MISSING;
     }
 
     // Number is uint32_t or uint64_t, as RmAttributes.h says.

@@ -30,7 +30,7 @@ echo "updatefirmware writes a file to every adapter that it fits: one for both h
 makeimage /tmp/kz16.grp 0xE200 14.2.455.11
 makeimage /tmp/kz8.all 0xF100 2.10a3 5.40a1
 for file in /tmp/kz16.grp /tmp/kz8.all; do
-    echo
+    printf '\n%s\n' "$file"
     updatefirmware "$file" 10.1.0.2
 done
 showports 10.1.0.2

@@ -14,9 +14,16 @@
 
 // ---- Choosing
 
-static bool isOtherKind(RM_STATUS verdict)
+// An adapter reads a file as one of its own generation, so one for another may seem damaged to it.
+static bool isAboutTheFile(RM_STATUS verdict)
 {
-    return verdict == RM_STATUS_ERROR_INCOMP_IMAGE || verdict == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return (verdict >= RM_STATUS_ERROR_INCOMP_IMAGE && verdict <= RM_STATUS_ERROR_READING_RESOURCE) ||
+           verdict == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+}
+
+static void showLine(const char* host, HBA_NAME port, const std::string& text)
+{
+    printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : nameText(port).c_str(), text.c_str());
 }
 
 // The ports of an adapter share its firmware, so one of each is added. False when it is not known of every port whether
@@ -29,20 +36,22 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
         return false;
     }
     bool isComplete = true;
-    std::set<std::string> serialNumbers;
+    std::set<std::string> added;  // serial numbers
     for (const HBA_NAME port : ports) {
         const Attributes adapter(RM_GetHBAAttributes, host, port);
-        const RM_STATUS verdict = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file);
-        if (verdict == RM_STATUS_OK && serialNumbers.insert(adapter.text(SerialNumber)).second) {
-            BOE_BATCH_ARG argument{.hbaAddress = port, .proxyAddress = host};
-            snprintf(argument.hostName, sizeof argument.hostName, "%s", hostName);
-            BOE_AddBatchArg(job, &argument);
-            printf("%s fits %s %s, a %s with %s\n", file, hostName, nameText(port).c_str(), adapter.text(Model).c_str(),
-                   adapter.text(FirmwareVersion).c_str());
-        } else if (verdict != RM_STATUS_OK && !isOtherKind(verdict)) {
-            fprintf(stderr, "updatefirmware: %s %s: %s\n", hostName, nameText(port).c_str(), textOf(verdict).c_str());
-            isComplete = false;
+        if (added.contains(adapter.text(SerialNumber)))
+            continue;
+        if (const RM_STATUS refused = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
+            showLine(hostName, port, adapter.text(Model) + " is left out: " + textOf(refused));
+            isComplete &= isAboutTheFile(refused);
+            continue;
         }
+        showLine(hostName, port, adapter.text(Model) + " with " + adapter.text(FirmwareVersion) + " takes the file");
+        BOE_BATCH_ARG argument{.hbaAddress = port, .proxyAddress = host};
+        snprintf(argument.hostName, sizeof argument.hostName, "%s", hostName);
+        BOE_AddBatchArg(job, &argument);
+        if (adapter.text(SerialNumber) != Attributes::MISSING)
+            added.insert(adapter.text(SerialNumber));
     }
     return isComplete;
 }
@@ -90,7 +99,7 @@ static const char* eventText(BOE_CALLBACK_REASON reason)
     return "failed";
 }
 
-// Several threads may be in here at once, so each line is one call.
+// Several threads may be in here at once.
 static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData)
 {
     Progress& progress = *static_cast<Progress*>(userData);
@@ -99,8 +108,7 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
         text += ": " + textOf(RM_STATUS(record->status));
         progress.hasFailed = true;
     }
-    const std::string port = record && record->hbaAddress != HBA_NAME{} ? nameText(record->hbaAddress) : "";
-    printf("  %-10s %-23s  %s\n", record ? record->hostName : "", port.c_str(), text.c_str());
+    record ? showLine(record->hostName, record->hbaAddress, text) : showLine("", {}, text);
     if (reason == BOE_CB_JOB_DONE)
         progress.done.release();
 }
