@@ -1,9 +1,10 @@
-// Large jobs, and many. The hosts are names for one agent, which takes its time to refuse each download. Run on a
-// simulated host:
+// Large jobs, and many. Run on a simulated host:
 //
 //     simhost --scenario none --net batch=10.67.0.1 -- batchops_bench
 #include <benchmark/benchmark.h>
 #include <malloc.h>
+
+#include <list>
 
 #include "clients/batchops/tests/BatchTest.h"
 #include "platform/testing/TestAgent.h"
@@ -23,6 +24,7 @@ static void addHosts(const Batch& batch, int64_t hosts, uint8_t ports, HBA_NAME 
             batch.add("host " + std::to_string(host), {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, port}}, address);
 }
 
+// The hosts are names for one agent, which takes its time to refuse each download.
 static void downloadPhase(benchmark::State& state)
 {
     RM_InitLib();
@@ -59,11 +61,15 @@ BENCHMARK(downloadPhase)->ArgName("silent hosts")->Arg(0)->Arg(1)->Iterations(1)
 static void copyPhase(benchmark::State& state)
 {
     RM_InitLib();
-    const sim::TestAgent agent("batch=10.67.0.2");
     const TestFolder folder;
     Batch batch(BOE_JOB_FIRMWARE,
                 folder.write("new.grp", sim::image::grp(0xE200, "14.2.1.7", size_t(state.range(0)) << 20)));
-    addHosts(batch, state.range(1), 1, agent.host());
+    std::list<sim::TestAgent> agents;  // one each: an agent takes one file of a name at a time
+    while (std::ssize(agents) < state.range(1)) {
+        const std::string network = "batch=10.67.0." + std::to_string(10 + agents.size());
+        batch.add(network, {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50}},
+                  agents.emplace_back(network, "", "small_host2.scn").host());
+    }
     const double before = megabytes();
     double most = before;
     for (auto _ : state) {
@@ -78,7 +84,7 @@ BENCHMARK(copyPhase)
     ->ArgNames({"MB", "hosts"})
     ->Args({1, 15})
     ->Args({8, 15})
-    ->Args({1, 60})
+    ->Args({1, 30})
     ->Iterations(1)
     ->Unit(benchmark::kMillisecond);
 
