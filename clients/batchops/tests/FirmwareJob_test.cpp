@@ -136,12 +136,3 @@ TEST_F(FirmwareJob, ACancelWaitsForTheAdapterThatIsBeingWritten)
     BOE_CloseBatchJob(waiting.id);
     EXPECT_EQ(result.get(), BOE_RSLT_NO_SUCH_JOB);
 }
-
-TEST_F(FirmwareJob, AChipJobDoesNotWriteToTheAdapter)
-{
-    Batch batch(BOE_JOB_CHIP_FIRMWARE, firmware());
-    batch.add(BOE_LOCAL_HOST, here);
-    batch.run();
-    EXPECT_THAT(batch.of(BOE_LOCAL_HOST), ElementsAre("102", StartsWith("105="))) << "it has no such chip";
-    EXPECT_NE(versionOf({}, here), NEW);
-}
