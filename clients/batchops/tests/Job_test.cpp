@@ -5,6 +5,7 @@
 #include <random>
 
 #include "clients/batchops/tests/BatchTest.h"
+#include "platform/testing/NoMoreThreads.h"
 
 namespace {
 
@@ -130,4 +131,15 @@ TEST_F(Jobs, ACallbackClosesItsOwnJobOrRunsItAgain)
         EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), last == BOE_CB_JOB_DONE ? 10u : 0u);
         EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
     }
+}
+
+TEST_F(Jobs, WithoutFurtherThreadsNoPortIsLeftOut)
+{
+    Batch batch(BOE_JOB_DRIVER_PARAMS, file);
+    addHosts(batch, 3, 2);
+    const NoMoreThreads none;
+    batch.run();
+    EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), 6u);
+    uint32_t id = 0;
+    EXPECT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, file.c_str(), &id), BOE_RSLT_ADD_JOB_FAILED);
 }

@@ -197,3 +197,13 @@ TEST_F(FrontEndSettings, DiscoveryStartsAtBootOrNot)
     replaceKeyValue(DISC_SETTINGS_FILE, "AUTOSTART", "TRUE");
     EXPECT_EQ(stored()[0], true);
 }
+
+TEST_F(FrontEndSettings, TheTimesOfDiscoveryGoThroughTheCachedList)
+{
+    ASSERT_EQ(native("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
+    const Java holder = make("DiscoverySettings");
+    ASSERT_EQ(native("JniGetDiscoverySettings", {holder}), 0);
+    const Java stored = holder.arguments("SetDiscoverySettings");
+    EXPECT_EQ(Java(JavaList{stored[1], stored[2], stored[3]}), Java(JavaList{60, 120, 10}));
+    EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "EXP_TIME"), "10");
+}
