@@ -242,12 +242,14 @@ bool CHbaEntry::operator==(const CHbaEntry& other) const
 
 // ---- Taking over what is newer
 
-void CHbaEntry::TakeReadings(const CHbaEntry& copy)
+bool CHbaEntry::TakeReadings(const CHbaEntry& copy)
 {
+    const bool vportsChanged = m_vports != copy.m_vports;
     m_targets = copy.m_targets;
     m_targetBindType = copy.m_targetBindType;
     m_vports = copy.m_vports;
     m_functions = copy.m_functions;
+    return vportsChanged;
 }
 
 // True when the value changed.

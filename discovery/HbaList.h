@@ -243,7 +243,8 @@ public:
     int GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const;
 
     // Takes over what was read into a copy: targets with their bind type, virtual ports and virtual functions.
-    void TakeReadings(const CHbaEntry& copy);
+    // True when the virtual ports, or what they see, changed.
+    bool TakeReadings(const CHbaEntry& copy);
     // Takes over what a newer copy of the port knows better. True when this entry changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
     // Not compared: special features, bind type, iSCSI names, the kind of proxy host, marks and counters.

@@ -2,13 +2,19 @@
 // simulated host:
 //
 //     simhost --scenario many_ports.scn -- discovery_bench --benchmark_filter=local
+//
+// And both over 16 ports with up to 64 virtual ports each:
+//
+//     simhost --scenario sixteen_ports.scn -- discovery_bench --benchmark_filter=virtual
 #include <benchmark/benchmark.h>
 #include <semaphore.h>
 
 #include "RmAdapterInfo.h"
 #include "RmLibrary.h"
+#include "RmVirtualPorts.h"
 #include "discovery/Discover.h"
 #include "discovery/PortWorker.h"
+#include "platform/testing/AdapterTest.h"
 
 namespace {
 struct Engine {
@@ -72,5 +78,33 @@ static void localCalls(benchmark::State& state)
 }
 BENCHMARK(localCalls)
     ->Name("64 local ports: calls of a full cycle one after the other")
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+
+// ---- With virtual ports
+
+static void withVirtualPorts(benchmark::State& state, void (*measure)(benchmark::State&))
+{
+    RM_InitLib();
+    sim::Store& store = *sim::Store::get();
+    for (int i = 0; i < store.portCount() * state.range(); ++i) {
+        RM_VPORT_ATTRIBUTES made{.version = RM_VPORT_VERSION};
+        if (RM_VPAutoGenCreate({}, sim::nameOf(store.port(i % store.portCount())), &made, ""))
+            return state.SkipWithError("a virtual port was refused");
+    }
+    measure(state);
+    store.reset();
+    RM_ExitLib();
+}
+BENCHMARK_CAPTURE(withVirtualPorts, cycle, [](benchmark::State& state) { localCycle(state, &Engine::runFullCycle); })
+    ->Name("virtual ports on each port: full cycle")
+    ->Arg(16)
+    ->Arg(32)
+    ->Arg(64)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK_CAPTURE(withVirtualPorts, calls, localCalls)
+    ->Name("virtual ports on each port: its calls one after the other")
+    ->Arg(64)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();

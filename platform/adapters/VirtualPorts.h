@@ -14,6 +14,7 @@ struct VirtualPort {
     uint8_t wwpn[8];
     uint8_t wwnn[8];
     char name[256];
+    bool isManaged = false;  // made through the driver library, which removes no other
 };
 
 // The port must be locked while they are used.

@@ -1,4 +1,12 @@
-// Virtual ports: creating and removing them, and what they see.
+// Virtual ports: creating and removing them, and what they see. Settings of a port:
+//
+//     npiv = 0                          the driver's parameter is off
+//     npiv-lacks = MASK                 these bits of the readiness are clear
+//     virtual-port-login-reads = N      the newest virtual port is logging in until it has been read so often,
+//     virtual-port-login-state = STATE  in this state, 0 or 7,
+//     virtual-port-state = STATE        and has this one afterwards
+//     fabric-address-flags = FLAGS      of the fabric's own addresses among the nodes
+//     flagged-address = ADDRESS         a target there is marked as none
 #include "platform/adapters/VirtualPorts.h"
 
 #include "common/Bytes.h"
@@ -16,15 +24,26 @@ constexpr int UNKNOWN_PORT = 4;
 constexpr int NAME_EXISTS = 5;
 constexpr int BAD_NAME = 6;
 constexpr int LINK_DOWN = 7;
+constexpr int MADE_BY_OTHERS = 15;
 
 constexpr uint8_t RECORD_VERSION = 3;
 constexpr uint8_t ACTIVE = 1;
 constexpr uint32_t ALL_READY = 0xFF;
 
-// The scenario switches the driver's parameter off with "npiv = 0".
+struct Login {
+    HBA_NAME wwpn;
+    uint64_t readsLeft;
+};
+
+Login& loginOf(const Port& port)
+{
+    return port.record<Login>("virtual port login");
+}
+
 uint32_t readinessOf(const Port& port)
 {
-    const auto bit = [](uint32_t mask, bool set) { return set ? mask : 0; };
+    const auto lacking = static_cast<uint32_t>(port.settingNumber("npiv-lacks"));
+    const auto bit = [&](uint32_t mask, bool set) { return set ? mask & ~lacking : 0; };
     const bool up = port->link == LinkState::Up;
     const bool supported = port->protocol == Protocol::Fc && port->sliMode >= 3;
     return bit(KDL_NPIV_ENABLED, port.settingNumber("npiv", 1) != 0) |
@@ -48,7 +67,9 @@ void describe(const Port& port, const VirtualPort& virtualPort, KdlVport& record
     memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
     memcpy(record.name, virtualPort.name, sizeof record.name);
-    record.state = static_cast<uint8_t>(port.settingNumber("virtual-port-state", ACTIVE));
+    const bool isLoggingIn = loginOf(port).wwpn == record.wwpn && loginOf(port).readsLeft > 0;
+    record.state = static_cast<uint8_t>(isLoggingIn ? port.settingNumber("virtual-port-login-state")
+                                                    : port.settingNumber("virtual-port-state", ACTIVE));
     record.readiness = readinessOf(port);
 }
 
@@ -66,11 +87,12 @@ int KDL_VPCreate(int board, const char* name, KdlVport* record)
             return BAD_NAME;
         if (Store::get()->byWwpn(wwpn) || findTarget(port, wwpn) || findVirtualPort(port, wwpn))
             return NAME_EXISTS;
-        VirtualPort added{};
+        VirtualPort added{.isManaged = true};
         memcpy(added.wwpn, wwpn, sizeof added.wwpn);
         memcpy(added.wwnn, record->wwnn.wwn, sizeof added.wwnn);
         snprintf(added.name, sizeof added.name, "%s", name ? name : "");
         addVirtualPort(port, added);
+        loginOf(port) = {record->wwpn, port.settingNumber("virtual-port-login-reads")};
         describe(port, added, *record);
         return KDL_OK;
     });
@@ -81,7 +103,11 @@ int KDL_VPDeleteV2(int board, const HBA_NAME* wwpn, uint32_t, uint32_t)
     return onBoard(board, __func__, [&](Port& port) -> int {
         if (port->link != LinkState::Up)
             return LINK_DOWN;
-        return wwpn && removeVirtualPort(port, wwpn->wwn) ? int{KDL_OK} : UNKNOWN_PORT;
+        const VirtualPort* known = wwpn ? findVirtualPort(port, wwpn->wwn) : nullptr;
+        if (!known || !known->isManaged)
+            return known ? MADE_BY_OTHERS : UNKNOWN_PORT;
+        removeVirtualPort(port, wwpn->wwn);
+        return KDL_OK;
     });
 }
 
@@ -106,6 +132,8 @@ int KDL_VPGetAttrib(int board, const HBA_NAME* wwpn, KdlVport* record)
         const VirtualPort* known = findVirtualPort(port, wwpn->wwn);
         if (!known)
             return UNKNOWN_PORT;
+        if (Login& login = loginOf(port); login.wwpn == *wwpn && login.readsLeft > 0)
+            --login.readsLeft;
         describe(port, *known, *record);
         return KDL_OK;
     });
@@ -140,6 +168,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
                 node.scsiTarget = static_cast<uint32_t>(target.scsiId);
                 node.scsiLun = lun.number;
                 node.portId = target.fcId;
+                node.flags = target.fcId == port.settingNumber("flagged-address") ? NO_TARGET : 0;
                 memcpy(&node.wwnn, target.wwnn, sizeof node.wwnn);
                 memcpy(&node.wwpn, target.wwpn, sizeof node.wwpn);
                 storeLun(&node.fcpLun, lun.number);
@@ -149,7 +178,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
         for (uint32_t address : FABRIC_ADDRESSES) {
             KdlNode node{};
             node.portId = address;
-            node.flags = NO_TARGET;
+            node.flags = static_cast<uint32_t>(port.settingNumber("fabric-address-flags", NO_TARGET));
             nodes.push_back(node);
         }
         return fillList(*list, nodes);

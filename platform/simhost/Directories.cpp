@@ -16,11 +16,12 @@ static constexpr struct {
     const char* path;
     mode_t mode;
 } OWN[] = {
-    {"/run", 0755}, {"/tmp", 01777}, {"/dev/shm", 01777}, {"/sys/class", 0755}, {"/sys/bus/pci/drivers", 0755},
+    {"/run", 0755},        {"/tmp", 01777}, {"/dev/shm", 01777}, {"/sys/class", 0755}, {"/sys/bus/pci/drivers", 0755},
+    {"/kernel/drv", 0755},
 };
 
 // As on the machine at first; changes stay in the host's memory.
-static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/sbin", "/var/opt"};
+static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
 // Where a host keeps the machine's own directories of that kind: a host started inside this one begins with them, too.
 // Overlays cannot be stacked deeper than two.
@@ -97,6 +98,40 @@ static void mountDevices()
     close(place);
 }
 
+// The machine has no /kernel, and gets none: the host's root is a directory of its own, with all that the machine's
+// holds.
+void makeRoot()
+{
+    if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
+        fail("making the mounts private");
+    if (fs::exists("/kernel/drv"))  // this host is started inside another
+        return;
+
+    const fs::path stage = "/tmp";
+    const fs::path folder = fs::current_path();
+    std::vector<std::pair<fs::directory_entry, int>> entries;
+    for (const fs::directory_entry& entry : fs::directory_iterator("/"))
+        if (entry.is_symlink() || entry.is_directory())
+            entries.emplace_back(entry, entry.is_symlink() ? -1 : openPlace(entry));
+
+    mountMemory(stage.c_str(), 0755);
+    if (mount(nullptr, stage.c_str(), nullptr, MS_UNBINDABLE, nullptr))  // or it would cover what lies below it
+        fail("keeping the new root to itself");
+    for (const auto& [entry, place] : entries) {
+        const fs::path target = stage / entry.path().filename();
+        if (place < 0) {
+            fs::copy_symlink(entry, target);
+            continue;
+        }
+        bind(place, target, MS_REC);
+        close(place);
+    }
+    makeDirectory(stage / "kernel/drv");
+    // It is laid over the old root, or programs would find their own paths below the stage.
+    if (chdir(stage.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) || chroot(".") || chdir(folder.c_str()))
+        fail("entering the new root");
+}
+
 static bool isBelow(const fs::path& path, const fs::path& directory)
 {
     return std::mismatch(directory.begin(), directory.end(), path.begin(), path.end()).first == directory.end();
@@ -115,9 +150,6 @@ static bool isHidden(const fs::path& path)
 
 void makeDirectories(const fs::path& project)
 {
-    if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
-        fail("making the mounts private");
-
     int projectPlace = openPlace(project);
     std::vector<int> originals;
     for (const char* path : CHANGEABLE) {

@@ -21,6 +21,8 @@ inline constexpr int STATUS_NOT_FOUND = 127;
 std::filesystem::path projectFolder();
 std::filesystem::path buildFolder();
 
+// First of all in the new mount namespace: from here on no mount reaches the machine.
+void makeRoot();
 // Gives the mount namespace its own directories. The project's folder stays reachable.
 void makeDirectories(const std::filesystem::path& project);
 

@@ -8,6 +8,7 @@
 #include "common/Secrets.h"
 #include "common/Settings.h"
 #include "platform/images/Layout.h"
+#include "platform/seal/Seal.h"
 #include "platform/simhost/Host.h"
 #include "platform/simhost/Setup.h"
 
@@ -137,6 +138,21 @@ static void hideServiceManager()
     setenv("PATH", (programs.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin")).c_str(), 1);
 }
 
+// What other platforms and other makers bring along.
+static void installForeignSoftware(const fs::path& libraries)
+{
+    for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
+        fs::create_directories(path);
+    fs::remove(seal::INSTALLED);
+    fs::create_symlink(libraries / seal::BUILT, seal::INSTALLED);
+    // "-g MODULE" tells the options with which the driver is loaded.
+    writeFile("/usr/local/sbin/esxcfg-module",
+              scriptFor("esxcfg-module", "") +
+                  R"sh(echo "$2 enabled = 1 options = '$(sed -n "s/^options $2 //p" /etc/modprobe.d/riz-frfc.conf)'")sh"
+                  "\n",
+              0755);
+}
+
 void installSoftware(const fs::path& libraries)
 {
     for (const char* path : DIRECTORIES)
@@ -151,6 +167,7 @@ void installSoftware(const fs::path& libraries)
     for (const char* script : SCRIPTS)
         writeFile(fs::path(INSTALL_DIR) / script, scriptFor(fs::path(script).filename(), daemon), 0755);
     hideServiceManager();
+    installForeignSoftware(libraries);
     addGroups();
 }
 

@@ -153,6 +153,7 @@ static void createAdapters(const fs::path& scenario, int folder)
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
         fail("making namespaces");
     const fs::path project = sim::projectFolder();
+    sim::makeRoot();
     const fs::path folder = fs::current_path();
     const int scenarios = openScenarios(options.scenario, project);
     const int64_t speed = options.speed.empty() ? sim::presentSpeed() : readSpeed(options.speed);

@@ -73,6 +73,9 @@ TEST_F(Worker, RefreshesKnownPorts)
     CHbaEntry* known = results->FindEntry(PORT);
     EXPECT_EQ(known->GetTargetCount(), 1u);
     EXPECT_EQ(known->GetVPortCount(), 2u);
+    EXPECT_TRUE(results->IsModified()) << "it had no virtual ports";
+    results->SetModified(false);
+    run();
     EXPECT_FALSE(results->IsModified());
     EXPECT_EQ(known->GetTargetMapRetries(), 3u);
 

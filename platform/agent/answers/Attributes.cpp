@@ -2,10 +2,12 @@
 #include "platform/agent/answers/Attributes.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstdlib>
 #include <string>
 
 #include "RmAttributes.h"
+#include "RmLunAttributes.h"
 #include "platform/agent/Handlers.h"
 #include "platform/agent/Orders.h"
 
@@ -81,6 +83,19 @@ static const Handler portAttributes(0x103, blockHandler<LRM_GetPortAttributes>);
 static const Handler originalStatistics(0x105, blockHandler<LRM_GetPortStatistics>);
 static const Handler statistics(0x109, blockHandler<LRM_GetPortStatistics>);
 static const Handler discoveryAttributes(0x1B6, blockHandler<LRM_GetDiscoveryAttributes>);
+
+// 0x10A: the LUN at byte 8, the port at 16, the target at 24.
+static void tellLun(const Request& request, Reply& reply)
+{
+    Bytes block(4096);
+    auto size = uint32_t(block.size());
+    if (LRM_GetLunAttributes(request.name(16), request.name(24), std::bit_cast<uint64_t>(request.name(8)),
+                             reinterpret_cast<RM_AttributeBlock*>(block.data()), &size))
+        return reply.refuse(VENDOR_SPECIFIC);
+    block.resize(size);
+    putBlock(reply, std::move(block));
+}
+static const Handler lunAttributes(0x10A, tellLun);
 
 static std::string localAttributes(const std::string& port)
 {

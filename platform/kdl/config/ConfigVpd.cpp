@@ -95,8 +95,8 @@ std::string portNames(const Port& port)
 }
 
 constexpr FruField FRU[] = {
-    {60, 12, model},  // part
-    {72, 12, model},  // maker's part
+    {60, 12, model},                                                // part
+    {72, 12, [](const Port& port) { return "F-" + model(port); }},  // maker's part
     {84, 12, serialNumber},
     {96, 4, [](const Port&) { return std::string("RIZ"); }},    // maker
     {101, 1, [](const Port&) { return std::string("A"); }},     // revision
@@ -105,7 +105,7 @@ constexpr FruField FRU[] = {
     {215, 1, [](const Port&) { return std::string("1"); }},  // configuration
     {270, 128, portNames},
     {1030, 36, firmware},  // of each of two chips
-    {1066, 36, firmware},
+    {1066, 36, [](const Port& port) { return firmware(port) + " (second)"; }},
 };
 
 }  // namespace

@@ -27,7 +27,7 @@ std::string traces()
 {
     std::string all = contentOf("/proc/self/mountinfo") + contentOf("/etc/group");
     std::set<std::string> names;
-    for (const char* folder : {"/opt", "/var/opt", "/sys/class/net"})
+    for (const char* folder : {"/", "/opt", "/var/opt", "/usr/local/lib", "/usr/local/sbin", "/sys/class/net"})
         for (const auto& entry : fs::directory_iterator(folder))
             names.insert(entry.path());
     for (const std::string& name : names)
@@ -41,8 +41,10 @@ TEST(Simhost, LeavesNothingBehind)
 {
     const std::string before = traces();
     EXPECT_EQ(
-        FurtherHost({"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c",
-                     "groupadd traces; touch /opt/x /etc/x-simhost /tmp/x-simhost; (setsid sleep 1000 &); exit 3"})
+        FurtherHost(
+            {"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c",
+             "groupadd traces; touch /opt/x /etc/x-simhost /tmp/x-simhost /kernel/drv/x /usr/local/lib/x || exit; "
+             "(setsid sleep 1000 &); exit 3"})
             .wait(),
         3);
     EXPECT_EQ(traces(), before);

@@ -19,8 +19,7 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
-
-static constexpr uint32_t MAX_VPD_SIZE = 1536;
+#include "rmapi/cna/iscsi/Iscsi.h"
 
 // ---- From resources to entries
 
@@ -114,25 +113,28 @@ static void restoreOrder(uint8_t* data, uint32_t length)
         std::reverse(data + i, data + i + 4);
 }
 
-static RM_STATUS convertVpd(uint8_t* data, uint32_t length, uint32_t capacity)
+// length: that of the raw data, and afterwards that of the entries when they are longer.
+static RM_STATUS convertVpd(uint8_t* data, uint32_t& length, uint32_t capacity)
 {
-    if (length > MAX_VPD_SIZE)
+    if (length > RM_VPD_SIZE)
         return RM_STATUS_ERROR_PARAM_VALUE;
     restoreOrder(data, length);
     if (length == 0 || data[0] != IDENTIFIER)
         return RM_STATUS_ERROR_INVALID_TAG;
     std::vector<uint8_t> entries = Converter(data, length).run();
     entries.push_back(0);  // a row that fills the buffer would lead its reader beyond it
-    if (entries.size() > std::min(capacity, MAX_VPD_SIZE))
+    if (entries.size() > std::min<uint32_t>(capacity, RM_VPD_SIZE))
         return RM_STATUS_ERROR_SMALL_BUFFER;
     std::fill_n(data, length, 0);
     std::copy(entries.begin(), entries.end(), data);
+    length = std::max(length, uint32_t(entries.size() - 1));
     return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_ConvertVPD(uint8_t* data, int length)
 {
-    return convertVpd(data, uint32_t(length), uint32_t(length));
+    auto size = uint32_t(length);
+    return convertVpd(data, size, size);
 }
 
 const uint8_t* GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data, uint32_t dataSize)
@@ -157,8 +159,8 @@ static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& len
     for (int i = 0; i < TRIES; ++i) {
         if (i > 0)
             riz_usleep(PAUSE);
-        std::fill_n(data, MAX_VPD_SIZE, 0);
-        length = MAX_VPD_SIZE;
+        std::fill_n(data, RM_VPD_SIZE, 0);
+        length = RM_VPD_SIZE;
         if (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_VPD, 0, data, &length) == KDL_OK)
             return RM_STATUS_OK;
     }
@@ -166,16 +168,18 @@ static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& len
     return RM_STATUS_ERROR;
 }
 
-static RM_STATUS readRawVpd(int board, uint8_t* data, uint32_t& length)
+static RM_STATUS readRawVpd(const HBA_NAME& port, int board, uint8_t* data, uint32_t& length)
 {
     constexpr uint32_t REGION_LIMIT = 1000;
+    if (board >= MAX_BOARDS)
+        return CRM_NIC_iSCSI_GetVPD(port, data, &length);
     const uint32_t family = AdapterFamily(board);
     if (isBandcoreFCoEBoard(family))
         return readRegionThroughDriver(board, data, length);
     if (isDirezovFCoEBoard(family))
-        return FFS_ReadVPD(board, "/vpd/fcoe_pf.vpd", data, MAX_VPD_SIZE, &length);
+        return FFS_ReadVPD(board, "/vpd/fcoe_pf.vpd", data, RM_VPD_SIZE, &length);
     if (isDirezovFCBoard(family) || isZevudeBoard(family))
-        return FFS_ReadVPD(board, "/vpd/fc_pf.vpd", data, MAX_VPD_SIZE, &length);
+        return FFS_ReadVPD(board, "/vpd/fc_pf.vpd", data, RM_VPD_SIZE, &length);
 
     uint32_t temperature = 0;
     if (GetBoardTemp(board, &temperature) == RM_STATUS_ERROR_HBA_OVERHEAT)
@@ -191,9 +195,9 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     std::fill_n(buffer, *length, 0);
 
-    uint8_t raw[MAX_VPD_SIZE] = {};
+    uint8_t raw[RM_VPD_SIZE] = {};
     uint32_t rawLength = sizeof raw;
-    if (const RM_STATUS failed = readRawVpd(board, raw, rawLength)) {
+    if (const RM_STATUS failed = readRawVpd(port, board, raw, rawLength)) {
         if (rawLength == 0)
             *length = 0;
         return failed;
@@ -202,5 +206,5 @@ RM_STATUS GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
         return RM_STATUS_ERROR_MORE_DATA;
     std::copy_n(raw, rawLength, buffer);
     const uint32_t capacity = std::exchange(*length, rawLength);
-    return convertVpd(buffer, rawLength, capacity);
+    return convertVpd(buffer, *length, capacity);
 }

@@ -1,7 +1,7 @@
 // Attributes and statistics: where the calls run.
 #include "RmAttributes.h"
 #include "RmLibrary.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiAttributes.h"
 #include "rmapi/remote/requests/RrmApiPorts.h"
@@ -108,4 +108,18 @@ RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_
 RM_STATUS CreateSoftwareResource()
 {
     return RM_STATUS_OK;
+}
+
+// ---- LUNs
+
+RM_STATUS RM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
+                              uint32_t* size)
+{
+    return Call(host, port, target, fcpLun, block, size)
+        .run(LRM_GetLunAttributes, RRM_GetLunAttributes, CIM_GetLunAttributes);
+}
+
+RM_STATUS RM_MountRemoteLun(HBA_NAME host, HBA_NAME port, uint32_t target, uint64_t fcpLun, uint8_t mount)
+{
+    return RRM_MountRemoteLun(host, port, target, fcpLun, mount);
 }

@@ -1,26 +1,44 @@
-// Virtual ports and virtual functions: where the calls run.
-#include "RmCna.h"
-#include "RmStorage.h"
-#include "RmVirtualPorts.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+// Virtual ports: where the calls run.
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiVirtualPorts.h"
 
+RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
+{
+    return Call(host, port, attributes, name).needs(attributes).run(LRM_VPCreate, RRM_VPCreate);
+}
+
+RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
+{
+    return Call(host, port, attributes, name).run(LRM_VPAutoGenCreate, RRM_VPAutoGenCreate);
+}
+
+RM_STATUS RM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
+{
+    return Call(host, port, wwpn, wwnn).run(LRM_VPAutoGenGetNext, RRM_VPAutoGenGetNext);
+}
+
+RM_STATUS RM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
+{
+    return Call(host, port, virtualPort).run(LRM_VPDelete, RRM_VPDelete);
+}
+
 RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 {
-    if (!list)
-        return RM_STATUS_ERROR_NULL_BUFFER;
-    return dispatch(
-        host, port, [&] { return LRM_VPList(port, list); }, [&] { return RRM_VPList(host, port, list); },
-        [&] { return CIM_VPList(host, port, list); });
+    return Call(host, port, list).needs(list).run(LRM_VPList, RRM_VPList, CIM_VPList);
 }
 
 RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
 {
-    if (!list)
-        return RM_STATUS_ERROR_NULL_BUFFER;
-    return dispatch(
-        host, port, [&] { return LRM_VPListTargets(port, virtualPort, list); },
-        [&] { return RRM_VPListTargets(host, port, virtualPort, list); },
-        [&] { return CIM_VPListTargets(host, port, virtualPort, list); });
+    return Call(host, port, virtualPort, list).needs(list).run(LRM_VPListTargets, RRM_VPListTargets, CIM_VPListTargets);
+}
+
+RM_STATUS RM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
+{
+    return Call(host, port, virtualPort, attributes).run(LRM_VPGetAttributes, RRM_VPGetAttributes, CIM_VPGetAttributes);
+}
+
+RM_STATUS RM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
+{
+    return Call(host, port, readiness, supported).run(LRM_VPReadyStatus, RRM_VPReadyStatus);
 }

@@ -2,10 +2,12 @@
 #include <algorithm>
 
 #include "RmAttributes.h"
+#include "RmLunAttributes.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/driver/Driver.h"
+#include "rmapi/storage/Luns.h"
 
 // Has the caller's block filled by build(entries, &count, &used, room). An adapter that stopped because it is too hot
 // has a good block, too.
@@ -55,6 +57,16 @@ RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_
 RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return fillBlock(block, size, [&](auto... out) { return buildDiscoveryAttributes(&port, out...); });
+}
+
+RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
+                               uint32_t* size)
+{
+    if (!block || !size)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    return fillBlock(block, size, [&](auto... out) -> RM_STATUS {
+        return uint8_t(buildLunAttributes(port, target, fcpLun, out...)) ? RM_STATUS_ERROR : RM_STATUS_OK;
+    });
 }
 
 RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)

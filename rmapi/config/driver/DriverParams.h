@@ -40,13 +40,15 @@ int SwapDriverParams(RM_DriverParam* destination, const RM_DriverParam* source, 
 RM_STATUS GetDriverParamsLinux(HBA_NAME port, uint32_t* count);
 RM_STATUS GetDriverParamsGlobalLinuxV1(HBA_NAME port, uint32_t* count);
 RM_STATUS GetDriverParamsGlobalLinuxV2(HBA_NAME port, uint32_t* count);
-RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count);
+RM_STATUS GetDriverParamsGlobalVMware(HBA_NAME port, uint32_t* count);  // 8: the port is busy
 // The running driver first, then the configuration file. Without SET_PARAM_PERMANENT the first is all.
 RM_STATUS SetDriverParamLinux(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);
 RM_STATUS SdpLinuxDynamic(HBA_NAME port, const char* request, uint32_t flags, uint32_t driverType);
 RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermGlobalV2(HBA_NAME port, const char* request, uint32_t flags);
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t flags);
+RM_STATUS SdpVMwarePermGlobal(HBA_NAME port, const char* request, uint32_t flags);  // both 2
+RM_STATUS SdpVMwarePermSpecific(HBA_NAME port, const char* request, uint32_t flags);
 
 // ---- Configuration files
 
@@ -57,6 +59,10 @@ int IsCommentLine(const char* line, int* position = nullptr);
 // lines with their line ends, each terminated, one every width bytes; the caller frees it. Null with 160 or 193.
 char* LinuxReadConfFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
 char* LinuxReadModprobeFile(uint32_t* count, uint32_t* width, RM_STATUS* status);
+
+// The last value that VMware's own file has for an option ("log_verbose", with or without "frfc_"), or -1. Returns
+// value.
+int32_t* readVMwareConfFile(const char* name, int32_t* value);
 
 // The FileLock that every writer on the host holds from reading a driver configuration file to having replaced it.
 #define DRIVER_CONF_LOCK "driverconf_lock"

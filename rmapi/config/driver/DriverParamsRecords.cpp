@@ -46,32 +46,35 @@ bool isOffered(const RM_DriverParam& param, uint16_t kind)
     return (param.flags & (PARAM_OFFERED | PARAM_EXCLUDED | kind)) == (PARAM_OFFERED | kind);
 }
 
-// The driver's class of a parameter, as users see it.
-static uint16_t reportedActivation(uint16_t driverClass)
+uint16_t reportedActivation(uint16_t driverClass)
 {
     constexpr RM_ParamActivation REPORTED[] = {PARAM_AFTER_REBOOT, PARAM_AT_ONCE, PARAM_AFTER_RELOAD,
                                                PARAM_AFTER_RESET};
     return driverClass < std::size(REPORTED) ? REPORTED[driverClass] : PARAM_ACTIVATION_UNKNOWN;
 }
 
-RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+RM_STATUS stageDriverParams(HBA_NAME port, uint32_t* count, const std::function<bool(RM_DriverParam& param)>& adapt)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     const RM_STATUS status = GetCfgParamUnix(-1, port, params, count);
     if (status != RM_STATUS_OK)
         return status;
     RM_DriverParam* staged = gDriverParamsBuf1;
-    for (uint32_t i = 0; i < *count; ++i) {
-        if (!isOffered(params[i], kind))
-            continue;
-        *staged = params[i];
-        staged->activation = reportedActivation(params[i].activation);
-        if (kind == PARAM_GLOBAL)
-            staged->current = staged->defaultValue;
-        ++staged;
-    }
+    for (uint32_t i = 0; i < *count; ++i)
+        if (adapt(params[i]))
+            *staged++ = params[i];
     *count = static_cast<uint32_t>(staged - gDriverParamsBuf1);
     return RM_STATUS_OK;
+}
+
+RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count)
+{
+    return stageDriverParams(port, count, [kind](RM_DriverParam& param) {
+        param.activation = reportedActivation(param.activation);
+        if (kind == PARAM_GLOBAL)
+            param.current = param.defaultValue;
+        return isOffered(param, kind);
+    });
 }
 
 void stageConfiguredValue(std::string_view key, const char* value, uint32_t count)

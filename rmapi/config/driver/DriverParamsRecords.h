@@ -19,6 +19,9 @@ std::string confName(const RM_DriverParam& param);
 // Puts the parameters of a kind that users may change into gDriverParamsBuf1: PARAM_PER_PORT with the values of the
 // running driver, PARAM_GLOBAL with the defaults.
 RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count);
+// The same for other platforms: adapt() makes a record of the driver's one for users, and says whether they see it.
+RM_STATUS stageDriverParams(HBA_NAME port, uint32_t* count, const std::function<bool(RM_DriverParam& param)>& adapt);
+uint16_t reportedActivation(uint16_t driverClass);  // the driver's class of a parameter, as users see it
 // Gives the staged parameter of this key ("frfc_log_verbose") the value that a configuration file has for it.
 void stageConfiguredValue(std::string_view key, const char* value, uint32_t count);
 

@@ -143,6 +143,24 @@ RM_STATUS RRM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBloc
     return failed ? failed : takeBlock(request.exchange(), block, size);
 }
 
+// ---- LUNs
+
+RM_STATUS RRM_GetLunAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t fcpLun, RM_AttributeBlock* block,
+                               uint32_t* size)
+{
+    constexpr RequestRow LUN_ATTRIBUTES = {{.rule = rule::plain}, 0x10A, 136, 0, {16, NOWHERE}};
+    if (!block || !size)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    Request request(LUN_ATTRIBUTES.withRoom(CtExchange::replyRoom(*size)), host, port);
+    const RM_STATUS failed = request.bytes(8, &fcpLun, sizeof fcpLun).name(24, target).send();
+    return failed ? failed : takeBlock(request.exchange(), block, size);
+}
+
+RM_STATUS RRM_MountRemoteLun(HBA_NAME, HBA_NAME, uint32_t, uint64_t, uint8_t)
+{
+    return RM_STATUS_ERROR_NOT_AVAILABLE;
+}
+
 // ---- Questions to a fabric, which the transport does not reach: it refuses them
 
 static RM_STATUS askFabric(const char* builder, FabricRequestCode opcode, HBA_NAME port, uint32_t size)

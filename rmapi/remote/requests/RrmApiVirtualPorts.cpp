@@ -4,7 +4,7 @@
 #include <cstring>
 
 #include "common/Log.h"
-#include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/ct/Request.h"
 
 enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
@@ -36,7 +36,16 @@ static RM_STATUS takeNeeded(const CtExchange& exchange, uint32_t position, uint3
 
 constexpr uint32_t COUNT = 112;  // in these replies
 
-// Where the status stands differs. A list that is too small is told the number that it needs.
+// Where the status stands differs.
+static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint32_t statusPosition)
+{
+    const bool isUnknown = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
+    const RM_STATUS status = exchange.refusal(isUnknown ? 0 : exchange.reply(statusPosition).u32be());
+    trace(TRACE_DETAIL, "\n%s: Rejected. %sstatus = %u", builder, isUnknown ? "Invalid Command. " : "", status);
+    return status;
+}
+
+// A list that is too small is told the number that it needs.
 static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint32_t statusPosition, uint32_t* count)
 {
     constexpr uint8_t MORE_DATA = 22;
@@ -44,15 +53,102 @@ static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint
         return RM_STATUS_OK;
     if (exchange.reason() == MORE_DATA)
         return takeNeeded(exchange, COUNT, count);
-    const bool isUnknown = exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    const RM_STATUS status = exchange.refusal(isUnknown ? 0 : exchange.reply(statusPosition).u32be());
-    trace(TRACE_DETAIL, "\n%s: Rejected. %sstatus = %u", builder, isUnknown ? "Invalid Command. " : "", status);
-    return status;
+    return refusalOf(exchange, builder, statusPosition);
+}
+
+static RM_STATUS send(Request& request, uint32_t statusPosition, const char* builder = __builtin_FUNCTION())
+{
+    const bool isRefused = request.send() != RM_STATUS_OK && request.answered();
+    return isRefused ? refusalOf(request.exchange(), builder, statusPosition) : request.status();
+}
+
+constexpr RequestStyle VPORTS = {.rule = rule::plain, .lines = {.accepted = "\n%s: rSize=%08x"}};
+constexpr RM_STATUS NULL_BUFFER = RM_STATUS_ERROR_NULL_BUFFER;
+
+// clang-format off
+constexpr RequestRow CREATE           = {VPORTS, 0x1D5, 572, CT_REPLY_SIZE, {}, 120};
+constexpr RequestRow CREATE_GENERATED = {VPORTS, 0x1DC, 572, CT_REPLY_SIZE, {}, 120};
+constexpr RequestRow DELETE           = {VPORTS, 0x1D6, 136, CT_REPLY_SIZE, {}, 120};
+constexpr RequestRow GET_ATTRIBUTES   = {VPORTS, 0x1DD, 480};
+constexpr RequestRow GET_NEXT_NAMES   = {VPORTS, 0x1DB};
+constexpr RequestRow GET_READINESS    = {VPORTS, 0x1DE};
+// clang-format on
+
+// The second wide value travels as it is stored.
+TRAVELS(RM_VPORT_ATTRIBUTES, FIELDS_TO(version, wwnn), FIELD(name), FIELDS_TO(reserved1, fcId),
+        FIELDS_TO(state, driverByte2), FIELD(driverValue), FIELD(reserved2),
+        fieldsAt<uint8_t>(offsetof(Record, driverValue2), offsetof(Record, readiness)), FIELD(readiness),
+        FIELD(reserved3))
+
+// The record goes out at this offset, and comes back in the reply.
+static RM_STATUS exchangeRecord(Request& request, uint32_t offset, RM_VPORT_ATTRIBUTES* attributes,
+                                const char* builder = __builtin_FUNCTION())
+{
+    constexpr uint32_t STATUS = 456;
+    request.require(attributes, NULL_BUFFER).record(offset, attributes, byFields);
+    if (const RM_STATUS failed = send(request, STATUS, builder))
+        return failed;
+    trace(TRACE_DETAIL, "\n%s: Swapping Response", builder);
+    return request.read(8, attributes, byFields);
+}
+
+static RM_STATUS create(const RequestRow& row, HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes,
+                        const char* name, const char* builder = __builtin_FUNCTION())
+{
+    Request request(row, host, port, builder);
+    request.require(name, NULL_BUFFER).text(368, name, RM_VPORT_NAME_SIZE);
+    return exchangeRecord(request, 24, attributes, builder);
+}
+
+RM_STATUS RRM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
+{
+    return create(CREATE, host, port, attributes, name);
+}
+
+RM_STATUS RRM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
+{
+    return create(CREATE_GENERATED, host, port, attributes, name);
+}
+
+RM_STATUS RRM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
+{
+    Request request(GET_ATTRIBUTES, host, port);
+    return exchangeRecord(request.name(24, virtualPort), 32, attributes);
+}
+
+RM_STATUS RRM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort)
+{
+    constexpr uint32_t STATUS = 112;
+    Request request(DELETE, host, port);
+    return send(request.name(24, virtualPort), STATUS);
+}
+
+RM_STATUS RRM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn)
+{
+    constexpr uint32_t STATUS = 128;
+    Request request(GET_NEXT_NAMES, host, port);
+    if (const RM_STATUS failed = send(request.require(wwpn && wwnn, NULL_BUFFER), STATUS))
+        return failed;
+    request.read(16, wwnn, asStored);  // the last first, so that a short reply changes neither
+    return request.read(8, wwpn, asStored);
+}
+
+RM_STATUS RRM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported)
+{
+    constexpr uint32_t STATUS = 120;
+    Request request(GET_READINESS, host, port);
+    if (const RM_STATUS failed = send(request.require(readiness && supported, NULL_BUFFER), STATUS))
+        return failed;
+    trace(TRACE_DETAIL, "\n%s: Swapping Response", __func__);
+    request.readWord(12, supported);
+    return request.readWord(8, readiness);
 }
 
 RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 {
     constexpr uint32_t STATUS = 140;
+    if (!list)
+        return NULL_BUFFER;
     CtExchange exchange(VIRTUAL_PORTS, 156, CT_REPLY_SIZE);
     exchange.address(host, port);
     exchange.payload(24).u32be(list->count);
@@ -126,6 +222,8 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
 RM_STATUS RRM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
+    if (!list)
+        return NULL_BUFFER;
     const uint32_t room = list->count;
     list->count = 0;
     RM_STATUS status;

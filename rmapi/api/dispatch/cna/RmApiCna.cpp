@@ -1,5 +1,5 @@
 // Event logs, ports and virtual functions of converged adapters: where the calls run.
-#include "rmapi/api/dispatch/cna/Call.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiVirtualPorts.h"
 #include "rmapi/remote/requests/cna/EventLogRequests.h"

@@ -1,7 +1,7 @@
 // Data centre bridging: where the calls run.
 #include <algorithm>
 
-#include "rmapi/api/dispatch/cna/Call.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/DcbRequests.h"
 

@@ -1,5 +1,5 @@
 // iSCSI initiators, targets and sessions: where the calls run.
-#include "rmapi/api/dispatch/cna/Call.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/cna/IscsiRequests.h"
 
 RM_STATUS RM_iSCSI_GetInitiatorProperties(HBA_NAME host, HBA_NAME port, _RM_ISCSI_INITIATOR_PROPERTIES* properties,

@@ -1,5 +1,5 @@
 // The network side of iSCSI functions: where the calls run.
-#include "rmapi/api/dispatch/cna/Call.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/NetworkRequests.h"
 

@@ -1,5 +1,5 @@
 // Profiles, link configurations and personalities: where the calls run.
-#include "rmapi/api/dispatch/cna/Call.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/cna/ProfileRequests.h"
 

@@ -184,12 +184,12 @@ TEST_F(MalReads, ProductData)
     EXPECT_TRUE(service.calls().empty());
     EXPECT_EQ(read(MAL_GetFRUVPD, OLDER, 1536).first, 251u);
 
-    for (const auto& [reader, node, group] :
-         {std::tuple{&MAL_GetVPD, NIC, "VPD"}, {&MAL_GetFRUVPD, NEWEST, "FRUVPD"}}) {
+    for (const auto& [reader, node, group, text, last] : {std::tuple{&MAL_GetVPD, NIC, "VPD", "SN\x0aKZ5021700", 0x78},
+                                                          {&MAL_GetFRUVPD, NEWEST, "FRUVPD", "11.4.204.20", 0}}) {
         const auto [status, length] = read(reader, node, 4096);
         ASSERT_EQ(status, 0u);
-        EXPECT_THAT(std::string(data.begin(), data.begin() + length), testing::HasSubstr("SN\x0aKZ5021700"));
-        EXPECT_EQ(data[length - 1], 0x78);
+        EXPECT_THAT(std::string(data.begin(), data.begin() + length), testing::HasSubstr(text));
+        EXPECT_EQ(data[length - 1], last);
         EXPECT_EQ(unread(service.at(node), {group}), Names{});
     }
 

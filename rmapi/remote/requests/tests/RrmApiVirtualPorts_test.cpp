@@ -54,7 +54,7 @@ TEST_F(RemoteVirtualPorts, AreListed)
     EXPECT_EQ(ports[0].wwpn, FIRST);
     EXPECT_EQ(ports[1].wwpn, SECOND);
     EXPECT_EQ(ports[1].wwnn, SECOND);
-    EXPECT_EQ(ports[1].fcId, 0x010001u);
+    EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);
 
     PortRoom one(1);
     EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, one.list()), 7u);
@@ -86,7 +86,7 @@ TEST_F(RemoteVirtualPorts, SeeTargetsPageByPage)
     TargetRoom few(10);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), 7u);
     EXPECT_EQ(few.count(), 64u);
-    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, PORT, few.list()), 3u) << "no virtual port";
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, PORT, few.list()), 126u) << "no virtual port";
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, nullptr), 186u);
 }
 

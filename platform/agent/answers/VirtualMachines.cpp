@@ -1,0 +1,129 @@
+// Virtual machines, invented ones: a port's setting "virtual-machines" says how many its host has. Machine N is called
+// "vmN" and has N + 1 virtual ports, whose names are 28:00:00:00:00:00:N:PLACE.
+#include <algorithm>
+#include <optional>
+
+#include "platform/adapters/Store.h"
+#include "platform/agent/Handlers.h"
+
+namespace agent {
+
+static constexpr uint8_t MORE_DATA = 22;
+static constexpr RM_STATUS UNKNOWN_MACHINE = 72;
+
+static std::string nameOf(uint32_t machine)
+{
+    return "vm" + std::to_string(machine);
+}
+
+// In units of 32 bits, the least byte first.
+static void putWide(Reply& reply, size_t offset, const std::string& text, size_t width = 256)
+{
+    reply.zeros(offset, width);
+    for (size_t i = 0; i < text.size(); ++i)
+        reply.numberLe(offset + 4 * i, uint8_t(text[i]));
+}
+
+static std::string wideAt(const Request& request, size_t offset)
+{
+    std::string text;
+    for (; request.numberLe(offset) != 0; offset += 4)
+        text += char(request.numberLe(offset));
+    return text;
+}
+
+static std::optional<uint32_t> findMachine(const std::string& name, uint32_t machines, Reply& reply)
+{
+    for (uint32_t machine = 0; machine < machines; ++machine)
+        if (nameOf(machine) == name)
+            return machine;
+    reply.refuseWith(UNKNOWN_MACHINE);
+    return std::nullopt;
+}
+
+// The port stands at this byte.
+template <size_t PORT, void (*ANSWER)(uint32_t machines, const Request& request, Reply& reply)>
+static void withMachines(const Request& request, Reply& reply)
+{
+    const sim::Port* port = findPort(request.name(PORT));
+    if (!port || port->setting("virtual-machines").empty())
+        return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
+    ANSWER(uint32_t(port->settingNumber("virtual-machines")), request, reply);
+}
+
+static void putHost(Reply& reply, size_t offset, uint32_t machines)
+{
+    putWide(reply, offset, "hypervisor");
+    putWide(reply, offset + 256, "Simulated");
+    putWide(reply, offset + 512, "7.0");
+    reply.number(offset + 768, machines);
+}
+
+// 0x202
+static void tellHost(uint32_t machines, const Request&, Reply& reply)
+{
+    putHost(reply, 8, machines);
+}
+
+// 0x203: as many as byte 16 says, from the one on that byte 540 says. A number raised by 0xFFFF asks for a page.
+static void listMachines(uint32_t machines, const Request& request, Reply& reply)
+{
+    constexpr uint32_t PAGED = 0xFFFF, PAGE = 17;
+    const uint32_t raise = request.number(16) >= PAGED ? PAGED : 0;
+    const uint32_t first = std::min(request.number(540), machines);
+    if (machines - first > request.number(16) - raise) {
+        reply.refuse(MORE_DATA);
+        return reply.number(8, machines);
+    }
+    const uint32_t count = std::min(machines - first, PAGE);
+    reply.count(8, count + raise);
+    reply.number(524, first);  // a second entry covers it
+    for (uint32_t i = 0; i < count; ++i)
+        putWide(reply, 12 + 512 * i, nameOf(first + i), 512);
+}
+
+// 0x204
+static void tellMachine(uint32_t machines, const Request& request, Reply& reply)
+{
+    constexpr uint32_t RUNNING = 5;
+    const auto machine = findMachine(wideAt(request, 16), machines, reply);
+    if (!machine)
+        return;
+    reply.number(8, 100 + *machine);
+    putHost(reply, 8 + 4, machines);
+    putWide(reply, 8 + 776, nameOf(*machine));
+    reply.number(8 + 1032, 1024 * (*machine + 1));
+    reply.number(8 + 1036, RUNNING);
+    putWide(reply, 8 + 1040, "Guest");
+}
+
+// 0x205: the second name of the key is that of the virtual port.
+static void tellOwner(uint32_t machines, const Request& request, Reply& reply)
+{
+    const auto machine = findMachine(nameOf(request.name(24).wwn[6]), machines, reply);
+    if (!machine)
+        return;
+    reply.text(8, nameOf(*machine), 256);
+    reply.text(264, "hypervisor", 256);
+}
+
+// 0x206
+static void listItsPorts(uint32_t machines, const Request& request, Reply& reply)
+{
+    const auto machine = findMachine(request.text(16, 540), machines, reply);
+    if (!machine)
+        return;
+    reply.count(8, *machine + 1);
+    for (uint32_t i = 0; i <= *machine; ++i) {
+        const uint8_t entry[24] = {0x28, 0, 0, 0, 0, 0, uint8_t(*machine), uint8_t(i), 0x29};
+        reply.bytes(12 + sizeof entry * i, entry, sizeof entry);
+    }
+}
+
+static const Handler HANDLERS[] = {
+    {0x202, withMachines<16, tellHost>},      {0x203, withMachines<532, listMachines>},
+    {0x204, withMachines<1824, tellMachine>}, {0x205, withMachines<544, tellOwner>},
+    {0x206, withMachines<556, listItsPorts>},
+};
+
+}  // namespace agent

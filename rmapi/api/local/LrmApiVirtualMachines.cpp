@@ -1,0 +1,27 @@
+// Virtual machines of this host.
+#include "rmapi/config/vports/VirtualMachines.h"
+
+RM_STATUS LRM_VMGetHostInfo(HBA_NAME, RM_VM_HOST_INFO* info)
+{
+    return VMGetHostInfo(info);
+}
+
+RM_STATUS LRM_ListVM(HBA_NAME, RM_VM_LIST* list)
+{
+    return ListVM(list);
+}
+
+RM_STATUS LRM_GetVMInfo(HBA_NAME, const wchar_t* identifier, RM_VM_INFO* info)
+{
+    return GetVMInfo(identifier, info);
+}
+
+RM_STATUS LRM_GetVMFromVPort(HBA_NAME, const RM_VPORT_KEY* key, RM_VM_NAME* machine)
+{
+    return GetVMFromVPort(machine, key);
+}
+
+RM_STATUS LRM_GetVPortFromVM(HBA_NAME, const char* name, RM_VPORT_LIST* list)
+{
+    return GetVPortFromVM(name, list);
+}

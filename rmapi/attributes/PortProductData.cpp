@@ -1,0 +1,72 @@
+#include "rmapi/attributes/PortProductData.h"
+
+#include <algorithm>
+
+#include "common/Log.h"
+#include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/MalVpd.h"
+
+RM_STATUS CRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
+{
+    if (!buffer || !length)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (lacksFeature(port, FEATURE_VPD))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return GetVPD(port, buffer, length);
+}
+
+// ---- The field-replaceable unit
+
+static void tracePort(const char* step, const HBA_NAME& port)
+{
+    const uint8_t* b = port.wwn;
+    trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] %s for port %02X-%02X-%02X-%02X-%02X-%02X-%02X-%02X\n", step, b[0], b[1],
+          b[2], b[3], b[4], b[5], b[6], b[7]);
+}
+
+static RM_STATUS readImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_VPD_SIZE])
+{
+    uint32_t length = sizeof image;
+    if (board >= MAX_BOARDS && isBandcoreBoard(AdapterFamily(board))) {
+        trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] Calling MAL_GetFRUVPD\n");
+        uint32_t adapterTag = 0, portTag = 0;
+        const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(port, &adapterTag, &portTag);
+        return failed ? failed : MAL_GetFRUVPD(int32_t(adapterTag), image, &length);
+    }
+    uint32_t level = 0;
+    if (const RM_STATUS failed = RizGetFCAttrInt32ByBoardNum(board, SliMode, &level))
+        return failed;
+    return level < 4 ? GetFRUVPD(board, image, &length) : SC_GetFRUVPD(board, image, &length);
+}
+
+RM_STATUS CRM_GetFRUVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
+{
+    if (!buffer || !length)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    std::fill_n(buffer, *length, 0);
+    tracePort("FRU VPD requested", port);
+
+    // Only function 0 reaches the unit's memory.
+    const uint32_t asic = RizGetAsicNumber(port);
+    if (HBA_NAME first; RizGetFunction0(port, &first) == RM_STATUS_OK) {
+        port = first;
+        tracePort("Fetching FRU VPD", port);
+    }
+    const int board = RizGetBoardNumber(&port);
+    trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] board = %d, asic = %d\n", board, asic);
+    if (board < 0)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+
+    uint8_t image[RM_VPD_SIZE] = {};
+    if (const RM_STATUS failed = readImage(port, board, image))
+        return failed;
+    if (asic >= 2)
+        std::copy_n(image + FRU_FIRMWARE.offset + FRU_FIRMWARE.length, FRU_FIRMWARE.length,
+                    image + FRU_FIRMWARE.offset);
+    return convertFruImage(image, buffer, length);
+}

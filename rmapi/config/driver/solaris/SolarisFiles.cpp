@@ -1,0 +1,144 @@
+#include "rmapi/config/driver/solaris/SolarisFiles.h"
+
+#include <fcntl.h>
+#include <strings.h>
+
+#include <algorithm>
+#include <cstring>
+#include <sstream>
+#include <utility>
+
+#include "common/Files.h"
+#include "rmapi/config/driver/DriverParamsFiles.h"
+#include "rmapi/config/driver/DriverParamsRecords.h"
+#include "rmapi/config/driver/solaris/SolarisParams.h"
+
+std::optional<SolarisEntry> solarisEntryOf(const std::string& line, const std::string& driverName)
+{
+    const size_t sign = line.find('=');
+    if (sign == std::string::npos || IsCommentLine(line.c_str()) || line.find(":frfc") != std::string::npos)
+        return std::nullopt;
+    std::string key = line.substr(0, sign);
+    key.erase(key.find_last_not_of(" \t") + 1).erase(0, key.find_first_not_of(" \t"));
+    const auto value = readParamNumber(line.c_str() + sign + 1);
+
+    const size_t dash = key.find_first_not_of("0123456789", driverName.size());
+    if (key.starts_with(driverName) && dash > driverName.size() && dash != std::string::npos && key[dash] == '-')
+        return SolarisEntry{key.substr(0, dash), key.substr(dash + 1), value};
+    return SolarisEntry{"", key, value};
+}
+
+const char* SolarisFile::path() const
+{
+    if (driverType == SOLARIS_FRFC)
+        return "/kernel/drv/frfc.conf";
+    if (name == "tvxfc_legacy")
+        return "/kernel/drv/tvxfc.conf";
+    if (name == "trvxs_legacy")
+        return "/kernel/drv/trvxs.conf";
+    return name == "tvxfc" ? "/etc/driver/drv/tvxfc.conf" : "/etc/driver/drv/trvxs.conf";
+}
+
+RM_STATUS SolarisFile::read()
+{
+    constexpr mode_t MODE = 0644;
+    if (readLines(path(), lines))
+        return RM_STATUS_OK;
+    const bool isMade = errno == ENOENT && driverType != SOLARIS_FRFC &&
+                        Descriptor(open(path(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, MODE));
+    return isMade && readLines(path(), lines) ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_OPEN;
+}
+
+// ---- Writing
+
+// A global entry stands before those of instances, and takes the place of an older global one.
+static Lines merged(const SolarisFile& file)
+{
+    Lines result, waiting = file.appended;
+    for (const std::string& line : file.lines) {
+        const auto entry = solarisEntryOf(line, file.name);
+        Lines before, behind;
+        for (std::string& added : waiting)
+            if (const auto other = solarisEntryOf(added, file.name);
+                entry && other && strcasecmp(entry->name.c_str(), other->name.c_str()) == 0)
+                (other->instance.empty() ? before : behind).push_back(std::exchange(added, {}));
+        result.insert(result.end(), before.begin(), before.end());
+        if (before.empty() || !entry->instance.empty())
+            result.push_back(line);
+        result.insert(result.end(), behind.begin(), behind.end());
+    }
+    result.insert(result.end(), waiting.begin(), waiting.end());
+
+    std::erase(result, "");
+    for (size_t i = 0; i + 1 < result.size(); ++i)
+        if (!result[i].ends_with('\n'))  // it was the last one
+            result[i] += '\n';
+    return result;
+}
+
+RM_STATUS SolarisFile::write() const
+{
+    std::string old;
+    const bool written = readWholeFile(path(), old) && writeOptionFile(path() + std::string(".old"), old) &&
+                         replaceFile(path(), joinLines(merged(*this)));
+    return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
+}
+
+// ---- In slots
+
+RM_STATUS SolarisReadConfFile(uint32_t* count, uint32_t* width, char** lines, uint8_t** marks, uint32_t extraSlots,
+                              uint32_t driverType, const char* name)
+{
+    *count = *width = 0;
+    *lines = nullptr;
+    *marks = nullptr;
+    SolarisFile file{driverType, name};
+    RM_STATUS status = file.read();
+    if (status != RM_STATUS_OK)
+        return status;
+    const size_t read = file.lines.size();
+    file.lines.resize(read + extraSlots);
+    uint32_t slots = 0;
+    char* block = toBlock(file.lines, 1, &slots, width, &status);
+    *marks = block ? static_cast<uint8_t*>(calloc(size_t{slots} + 1, 1)) : nullptr;
+    if (!*marks) {
+        free(block);
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    }
+    std::fill_n(*marks, read, SLOT_TO_WRITE);
+    *lines = block;
+    *count = uint32_t(read);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t width, char* lines, uint8_t* marks,
+                               uint32_t driverType, const char* name)
+{
+    const bool isGiven = lines && marks;
+    SolarisFile file{driverType, name};
+    for (size_t slot = 0; isGiven && slot < size_t{count} + extraSlots; ++slot) {
+        const char* line = lines + slot * width;
+        if (slot < count ? marks[slot] != SLOT_DROPPED : marks[slot] == SLOT_TO_WRITE)
+            (slot < count ? file.lines : file.appended).emplace_back(line, strnlen(line, width));
+    }
+    free(lines);
+    free(marks);
+    return isGiven ? file.write() : RM_STATUS(RM_STATUS_ERROR_NULL_BUFFER);
+}
+
+// ---- Target mode
+
+int isTargetModeParamEnabled(const char* driverName)
+{
+    const SolarisFile file{SOLARIS_TARGET, driverName && strcmp(driverName, "tvxfc") == 0 ? "tvxfc" : "trvxs"};
+    Lines lines;
+    readLines(file.path(), lines);
+    for (const std::string& line : lines) {
+        std::istringstream pieces(line.substr(0, line.find('#')));
+        for (std::string piece; std::getline(pieces, piece, ';');)
+            if (const auto entry = solarisEntryOf(piece, file.name);
+                entry && entry->name == "target-mode" && entry->value.value_or(0) != 0)
+                return 1;
+    }
+    return 0;
+}

@@ -1,0 +1,317 @@
+#include "rmapi/config/driver/solaris/SolarisParams.h"
+
+#include <cstring>
+#include <span>
+#include <utility>
+
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/config/driver/DriverParamsRecords.h"
+#include "rmapi/config/driver/solaris/SolarisFiles.h"
+
+// ---- The driver and its files
+
+namespace {
+
+struct Driver {
+    int board;
+    uint32_t type;
+    std::string name;
+};
+
+struct Files {
+    explicit Files(const Driver& driver);
+    RM_STATUS read();
+    RM_STATUS write() const;
+
+    bool isOldLayout;
+    SolarisFile primary;
+    std::optional<SolarisFile> legacy;
+    bool hasLegacyChanged = false;
+};
+
+}  // namespace
+
+static std::optional<Driver> driverOf(int board)
+{
+    constexpr uint8_t INITIATOR_KIND = 20, TARGET_KIND = 22;
+    KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
+    if (KDL_GetDrvInfo(board, &info) != KDL_OK)
+        return std::nullopt;
+    if (info.driverType != INITIATOR_KIND && info.driverType != TARGET_KIND)
+        return Driver{board, SOLARIS_FRFC, "frfc"};
+    return Driver{board, info.driverType == TARGET_KIND ? SOLARIS_TARGET : SOLARIS_INITIATOR,
+                  std::string(info.driverName, strnlen(info.driverName, sizeof info.driverName))};
+}
+
+static RM_STATUS findDriver(const HBA_NAME& port, Driver& driver)
+{
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    const std::optional<Driver> found = driverOf(board);
+    if (found)
+        driver = *found;
+    return found ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+Files::Files(const Driver& driver) : primary{driver.type, driver.name}
+{
+    char version[64] = "";
+    CRM_GetOsVersionStr(version, sizeof version);
+    isOldLayout = strstr(version, "5.10");
+    if (isOldLayout)
+        primary.name += "_legacy";
+    else if (driver.type != SOLARIS_FRFC)
+        legacy = SolarisFile{driver.type, driver.name + "_legacy"};
+    // A driver of another name has no legacy file: the primary one would be changed twice.
+    if (legacy && strcmp(legacy->path(), primary.path()) == 0)
+        legacy.reset();
+}
+
+RM_STATUS Files::read()
+{
+    const RM_STATUS status = primary.read();
+    return status == RM_STATUS_OK && legacy ? legacy->read() : status;
+}
+
+RM_STATUS Files::write() const
+{
+    const RM_STATUS status = hasLegacyChanged ? legacy->write() : RM_STATUS(RM_STATUS_OK);
+    return status == RM_STATUS_OK ? primary.write() : status;
+}
+
+// Calls visit(line, entry) for the entries of one parameter.
+static void forEachEntry(SolarisFile& file, const Driver& driver, const std::string& name, auto visit)
+{
+    for (std::string& line : file.lines)
+        if (const auto entry = solarisEntryOf(line, driver.name); entry && entry->name == name)
+            visit(line, *entry);
+}
+
+// ---- Lists
+
+static RM_STATUS stage(HBA_NAME port, uint16_t kind, uint32_t* count)
+{
+    return stageDriverParams(port, count, [kind](RM_DriverParam& param) {
+        constexpr RM_ParamActivation REPORTED[] = {PARAM_ACTIVATION_UNKNOWN, PARAM_AT_ONCE, PARAM_AFTER_RESET,
+                                                   PARAM_AFTER_RESET};
+        param.activation = REPORTED[param.activation < std::size(REPORTED) ? param.activation : 0];
+        if (kind == PARAM_GLOBAL)
+            param.current = param.defaultValue;
+        return (param.flags & PARAM_OFFERED) && (param.flags & kind);
+    });
+}
+
+RM_STATUS GetDriverParamsSolaris(HBA_NAME port, uint32_t* count)
+{
+    return stage(port, PARAM_PER_PORT, count);
+}
+
+static void takeGlobalValues(SolarisFile& file, const Driver& driver, uint32_t count)
+{
+    for (RM_DriverParam& param : std::span(gDriverParamsBuf1, count))
+        forEachEntry(file, driver, param.name, [&](const std::string&, const SolarisEntry& entry) {
+            if (entry.instance.empty() && entry.value)
+                param.current = *entry.value;
+        });
+}
+
+RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
+{
+    Driver driver;
+    if (const RM_STATUS failed = stage(port, PARAM_GLOBAL, count))
+        return failed;
+    if (const RM_STATUS failed = findDriver(port, driver))
+        return failed;
+    Files files(driver);
+    if (files.primary.read() != RM_STATUS_OK)
+        return RM_STATUS_OK;
+    if (files.legacy) {
+        if (const RM_STATUS failed = files.legacy->read())
+            return failed;
+        takeGlobalValues(*files.legacy, driver, *count);
+    }
+    takeGlobalValues(files.primary, driver, *count);
+    return RM_STATUS_OK;
+}
+
+// ---- The running driver
+
+static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request)
+{
+    constexpr uint16_t AFTER_REBOOT = 0;  // as the driver counts
+    RequestedParam param;
+    if (const RM_STATUS failed = readRequest(board, port, request, param))
+        return failed;
+    if (param.record.activation == AFTER_REBOOT)
+        return RM_STATUS_ERROR_PARAM_NOT_DYNAMIC;
+    if (!param.isInRange())
+        return RM_STATUS_ERROR_PARAM_RANGE;
+    return SetCfgParamUnix(board, port, param.index, param.value);
+}
+
+RM_STATUS SdpSolarisDynamic(HBA_NAME port, const char* request, uint32_t flags)
+{
+    if (!(flags & SET_PARAM_GLOBAL))
+        return setOnBoard(-1, port, request);
+    Driver driver;
+    if (const RM_STATUS failed = findDriver(port, driver))
+        return failed;
+    for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {
+        const std::optional<Driver> other = board == driver.board ? driver : driverOf(board);
+        if (!other || other->name != driver.name)
+            continue;
+        HBA_NAME name;
+        if (RizGetWwpn(board, &name) != RM_STATUS_OK)
+            LogMessage2(LogFp, "ERROR: SdpSolarisDynamic: RizGetWwpn() failed");
+        else if (const RM_STATUS failed = IsDovoveHBA(&name) ? setOnBoard(board, name, request) : 0)
+            return failed;
+    }
+    return RM_STATUS_OK;
+}
+
+// ---- The files
+
+static std::string valueText(uint32_t value, bool isHex)
+{
+    char text[16];
+    snprintf(text, sizeof text, isHex ? "=0x%x;\n" : "=%d;\n", value);
+    return text;
+}
+
+// Further entries on the line of one that is changed or dropped.
+static std::string othersIn(const std::string& line)
+{
+    const size_t first = line.find_first_not_of("; \t", line.find(';'));
+    const std::string rest = first == std::string::npos ? "" : line.substr(first);
+    return rest.find('=') < rest.find('#') ? rest : "";
+}
+
+static void setValue(std::string& line, uint32_t value, bool isHex)
+{
+    line = line.substr(0, line.find('=')) + valueText(value, isHex) + othersIn(line);
+}
+
+static void drop(std::string& line)
+{
+    line = othersIn(line);
+}
+
+// edit(files, driver) runs under the lock, between their reading and their writing.
+static RM_STATUS changeFiles(HBA_NAME port, auto edit)
+{
+    Driver driver;
+    if (const RM_STATUS failed = findDriver(port, driver))
+        return failed;
+    const FileLock lock(DRIVER_CONF_LOCK);
+    if (!lock)
+        return RM_STATUS_ERROR_PARAM_FILE_WRITE;
+    Files files(driver);
+    if (const RM_STATUS failed = files.read())
+        return failed;
+    edit(files, driver);
+    return files.write();
+}
+
+static RM_STATUS readLastingRequest(HBA_NAME port, const char* request, RequestedParam& param)
+{
+    const RM_STATUS status = readRequest(-1, port, request, param);
+    return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS(RM_STATUS_ERROR_PARAM_RANGE) : status;
+}
+
+static RM_STATUS readGlobalRequest(HBA_NAME port, const char* request, RequestedParam& param)
+{
+    constexpr std::string_view FORCE_ATTACH = "ddi-forceattach=";
+    const RM_STATUS status = readLastingRequest(port, request, param);
+    if (status != RM_STATUS_ERROR_PARAM_NAME || !std::string_view(request).starts_with(FORCE_ATTACH))
+        return status;
+    param = {{.name = "ddi-forceattach"}, -1, *readParamNumber(request + FORCE_ATTACH.size())};
+    return RM_STATUS_OK;
+}
+
+// Leaves the first global entry of the parameter, with this value; or without one, none. False when it has none.
+static bool keepGlobalEntry(SolarisFile& file, const Driver& driver, const std::string& name,
+                            std::optional<uint32_t> value, bool isHex)
+{
+    bool isFound = false;
+    forEachEntry(file, driver, name, [&](std::string& line, const SolarisEntry& entry) {
+        if (entry.instance.empty() && !std::exchange(isFound, true) && value)
+            setValue(line, *value, isHex);
+        else
+            drop(line);
+    });
+    return isFound;
+}
+
+RM_STATUS SdpSolarisPermGlobal(HBA_NAME port, const char* request, uint32_t)
+{
+    RequestedParam param;
+    if (const RM_STATUS failed = readGlobalRequest(port, request, param))
+        return failed;
+    const std::string name = param.record.name;
+    const bool isHex = strstr(request, "=0x");
+    return changeFiles(port, [&](Files& files, const Driver& driver) {
+        if (files.legacy) {
+            forEachEntry(*files.legacy, driver, name, [&](auto&&...) { files.hasLegacyChanged = true; });
+            keepGlobalEntry(*files.legacy, driver, name, param.record.defaultValue, isHex);
+        }
+        const auto value = files.isOldLayout || !param.isDefault() ? std::optional(param.value) : std::nullopt;
+        if (!keepGlobalEntry(files.primary, driver, name, value, isHex) && value)
+            files.primary.appended.push_back(name + valueText(*value, false));
+    });
+}
+
+// The instance needs an entry only where its value differs from that for all.
+static void setInstanceEntry(SolarisFile& file, const Driver& driver, const std::string& instance,
+                             const RequestedParam& param)
+{
+    std::string *global = nullptr, *own = nullptr;
+    uint32_t forAll = param.record.defaultValue;
+    forEachEntry(file, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
+        if (!entry.instance.empty() && entry.instance != instance)
+            return;
+        std::string*& first = entry.instance.empty() ? global : own;
+        if (first)
+            return drop(line);
+        first = &line;
+        if (entry.instance.empty())
+            forAll = entry.value.value_or(forAll);
+    });
+
+    const bool isHex = global && global->find("0x") != std::string::npos;
+    if (own && param.value == forAll)
+        drop(*own);
+    else if (own)
+        setValue(*own, param.value, isHex);
+    else if (param.value != forAll)
+        file.appended.push_back(instance + '-' + param.record.name + valueText(param.value, isHex));
+}
+
+RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
+{
+    RequestedParam param;
+    if (const RM_STATUS failed = readLastingRequest(port, request, param))
+        return failed;
+    return changeFiles(port, [&](Files& files, const Driver& driver) {
+        const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
+        if (files.legacy)
+            forEachEntry(*files.legacy, driver, param.record.name, [&](std::string& line, const SolarisEntry& entry) {
+                if (entry.instance != instance)
+                    return;
+                drop(line);
+                files.hasLegacyChanged = true;
+            });
+        setInstanceEntry(files.primary, driver, instance, param);
+    });
+}
+
+RM_STATUS SetDriverParamSolaris(HBA_NAME port, const char* request, uint32_t flags)
+{
+    const RM_STATUS status = SdpSolarisDynamic(port, request, flags);
+    if (!(flags & SET_PARAM_PERMANENT) || (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARAM_NOT_DYNAMIC))
+        return status;
+    return (flags & SET_PARAM_GLOBAL ? SdpSolarisPermGlobal : SdpSolarisPermSpecific)(port, request, flags);
+}

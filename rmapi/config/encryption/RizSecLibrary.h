@@ -1,0 +1,125 @@
+// The external encryption-management library: its records, its entry points, and the status of its last call.
+#pragma once
+
+#include <atomic>
+
+#include "RmEncryption.h"
+
+// ---- Records. Lengths count characters, without a NUL.
+
+template <size_t SIZE>
+struct RizSecText {
+    uint32_t length;
+    char text[SIZE];
+};
+using RizSecELun = RizSecText<128>;
+using RizSecKey = RizSecText<1024>;
+
+struct RizSecAdapter {
+    uint32_t unused;
+    RizSecText<1024> name;
+};
+
+struct RizSecAdapterEntry {
+    RizSecAdapter adapter;
+    uint32_t value;
+    char text[512];
+};
+
+struct RizSecKeyAttribute {
+    RizSecText<64> name;
+    RizSecText<448> value;
+};
+
+struct RizSecClientName {
+    char text[RM_KEY_MANAGER_TEXT_SIZE];
+};
+
+struct RizSecELunEntry {
+    uint64_t values[2];
+    RizSecELun lun;
+    uint32_t unused;
+};
+
+struct RizSecELunInfo {
+    uint32_t value;
+    char text[256];
+    uint32_t values[8];
+    int32_t count;
+    RizSecELunEntry entries[];
+};
+
+struct RizSecMigration {
+    RizSecELun lun;
+    uint32_t firstValues[2];
+    uint32_t unused;
+    uint64_t wideValues[2];
+    uint32_t lastValues[2];
+    RM_PackedValue packed[2];
+};
+
+struct RizSecInfo {
+    RM_RizSecInfo words;
+    char text[RM_RIZSEC_INFO_TEXT_SIZE];
+};
+
+static_assert(sizeof(RizSecAdapter) == 1032 && sizeof(RizSecAdapterEntry) == 1548 && sizeof(RizSecELun) == 132 &&
+              sizeof(RizSecKey) == 1028 && sizeof(RizSecKeyAttribute) == 520 && sizeof(RizSecELunEntry) == 152 &&
+              offsetof(RizSecELunInfo, entries) == 296 && sizeof(RizSecMigration) == 184);
+
+// ---- Statuses
+
+enum RizSecStatus : int32_t { RIZSEC_OK = 0, RIZSEC_START_FAILED = -10016, RIZSEC_MORE_DATA = -10017 };
+
+extern std::atomic<int32_t> gLastRizSecStatus;
+
+// ---- Entry points, in the order in which they are looked up. The library spells the first one so.
+
+// clang-format off
+#define RIZSEC_ENTRIES(X) \
+    X(RIzSec_, ApplyPolicies,                 int32_t(const char*)) \
+    X(RizSec_, AssociateELun,                 int32_t(const char*, const RizSecELun*)) \
+    X(RizSec_, ChooseKeyManagerClient,        int32_t(RizSecClientName)) \
+    X(RizSec_, ConfigureKeyManagerClient,     int32_t(const char*)) \
+    X(RizSec_, CreateKey,                     int32_t(RizSecKey*, int32_t)) \
+    X(RizSec_, ExportELunAssociation,         int32_t(const RizSecELun*, const char*)) \
+    X(RizSec_, GetCurrentCryptoParameters,    int32_t(uint32_t*)) \
+    X(RizSec_, GetELunInformation,            int32_t(const RizSecELun*, RizSecELunInfo*)) \
+    X(RizSec_, GetELunStatus,                 int32_t(const RizSecELun*, void*)) \
+    X(RizSec_, GetErrorString,                const char*(int32_t)) \
+    X(RizSec_, GetInfo,                       int32_t(RizSecInfo*)) \
+    X(RizSec_, GetKeyManagerClientParameters, int32_t(const char*)) \
+    X(RizSec_, GetKeyManagerVersion,          int32_t(RizSecClientName*)) \
+    X(RizSec_, GetSelectedKeyManagerClient,   int32_t(RizSecClientName*)) \
+    X(RizSec_, InitializeKeyManagerClient,    int32_t()) \
+    X(RizSec_, InstallKey,                    int32_t(const char*)) \
+    X(RizSec_, LibraryClose,                  int32_t()) \
+    X(RizSec_, LibraryInitialize,             int32_t()) \
+    X(RizSec_, ListAvailableELuns,            int32_t(int32_t*, RizSecELun*)) \
+    X(RizSec_, ListCurrentPolicies,           int32_t(const char*)) \
+    X(RizSec_, ListEAdapters,                 int32_t(int32_t*, RizSecAdapterEntry*)) \
+    X(RizSec_, ListELunMigrationStatus,       int32_t(const RizSecELun*, int32_t*, RizSecMigration*)) \
+    X(RizSec_, ListKeyAttributes,             int32_t(const RizSecKey*, int32_t*, RizSecKeyAttribute*)) \
+    X(RizSec_, ListKeyManagerClients,         int32_t(int32_t*, RizSecClientName*)) \
+    X(RizSec_, ListKeys,                      int32_t(int32_t*, RizSecKey*)) \
+    X(RizSec_, ListSupportedCryptoParameters, int32_t(int32_t*, uint32_t*)) \
+    X(RizSec_, PauseELunMigration,            int32_t(const RizSecELun*)) \
+    X(RizSec_, ProvisionELun,                 int32_t(const RizSecELun*)) \
+    X(RizSec_, ResumeELunMigration,           int32_t(const RizSecELun*)) \
+    X(RizSec_, SetCryptoParameters,           int32_t(uint32_t)) \
+    X(RizSec_, SetSoftwareEncryption,         int32_t(const RizSecAdapter*, int32_t)) \
+    X(RizSec_, ShredELun,                     int32_t(const RizSecELun*)) \
+    X(RizSec_, StartELunMigration,            int32_t(const RizSecELun*)) \
+    X(RizSec_, StopELunMigration,             int32_t(const RizSecELun*)) \
+    X(RizSec_, UnprovisionELun,               int32_t(const RizSecELun*))
+// clang-format on
+
+template <typename Function>
+struct RizSecEntry {
+    const char* name;
+    Function* function = nullptr;  // until the library is loaded, and when it lacks the entry
+};
+
+#define RIZSEC_DEFINE(prefix, name, type) inline RizSecEntry<type> pRizSec_##name{#prefix #name};
+RIZSEC_ENTRIES(RIZSEC_DEFINE)
+#undef RIZSEC_DEFINE

@@ -1,0 +1,25 @@
+// Virtual machines of this host. This platform knows none: what returns a status returns 2, and nothing is touched.
+#pragma once
+
+#include "RmVirtualMachines.h"
+
+RM_STATUS VMGetHostInfo(RM_VM_HOST_INFO* info);
+RM_STATUS ListVM(RM_VM_LIST* list);
+RM_STATUS GetVMInfo(const wchar_t* identifier, RM_VM_INFO* info);
+RM_STATUS GetVMFromVPort(RM_VM_NAME* machine, const RM_VPORT_KEY* key);
+RM_STATUS GetVPortFromVM(const char* name, RM_VPORT_LIST* list);
+
+// What a platform with a hypervisor answers them with.
+RM_STATUS CreateDataFile(int, void*, void*);
+RM_STATUS DeleteDataFile(int);
+RM_STATUS BuildVMInfoList(void*);
+RM_STATUS GetVMSystemInfo(void*, void*, int);
+RM_STATUS GetVMVPList(void*, void*);
+RM_STATUS GetVMFromVPList(void*, void*, void*);
+RM_STATUS GetVMDataFromIndex(void*, void*, int);
+RM_STATUS longStr2HexWwn(void*, void*);
+RM_STATUS str2vwwn(void*, void*);
+RM_STATUS AddNode(void*, void*);
+void InitList(void*);
+void DestroyList(void*);
+int IsMounted(HBA_NAME, HBA_NAME);  // 0

@@ -1,0 +1,321 @@
+#include "rmapi/config/vports/VirtualPorts.h"
+
+#include <algorithm>
+#include <memory>
+#include <span>
+
+#include "common/Bytes.h"
+#include "common/HexText.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/config/driver/DriverParams.h"
+
+static std::string textOf(const HBA_NAME& name)
+{
+    return hexText(&name, sizeof name, ":");
+}
+
+// ---- The port
+
+static RM_STATUS findBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
+{
+    if (!hasRecords)
+        return RM_STATUS_ERROR_NULL_BUFFER;
+    board = RizGetBoardNumber(&port);
+    if (board >= 0)
+        return RM_STATUS_OK;
+    trace(TRACE_DETAIL, "%s, no board for port %s", call, textOf(port).c_str());
+    return RM_STATUS_ERROR_INVALID_HANDLE;
+}
+
+RM_STATUS findVportBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
+{
+    if (const RM_STATUS failed = findBoard(port, hasRecords, board, call))
+        return failed;
+    return lacksFeature(port, FEATURE_VPORT) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : RM_STATUS_OK;
+}
+
+RM_STATUS findInitiatorBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
+{
+    if (IsTargetModeUsingWWN(&port))
+        return RM_STATUS_ERROR_TARGET_MODE;
+    return findVportBoard(port, hasRecords, board, call);
+}
+
+// ---- What the driver's refusals mean. It differs from call to call; all that is not listed is 1.
+
+namespace {
+struct Meaning {
+    int result;
+    RM_STATUS status;
+};
+}  // namespace
+
+constexpr int NOT_READY = 1;  // of a creation: the readiness tells why
+
+constexpr Meaning OF_CREATE[] = {
+    {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
+    {3, RM_STATUS_ERROR_HBA_OR_FABRIC_RESOURCES},
+    {4, RM_STATUS_ERROR_HBA_OR_FABRIC_RESOURCES},
+    {5, RM_STATUS_ERROR_VPORT_EXISTS},
+    {6, RM_STATUS_ERROR_VIRTUAL_WWPN},
+    {7, RM_STATUS_ERROR_VPORT_LINK_DOWN},
+    {8, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
+    {9, RM_STATUS_ERROR_HBA_OR_FABRIC_RESOURCES},
+    {10, RM_STATUS_ERROR_ACCESS_KEY},
+    {11, RM_STATUS_ERROR_INVALID_HANDLE},
+    {12, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
+};
+constexpr Meaning OF_DELETE[] = {
+    {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}, {4, RM_STATUS_ERROR_VIRTUAL_WWPN},
+    {5, RM_STATUS_ERROR_VIRTUAL_WWPN},       {6, RM_STATUS_ERROR_VIRTUAL_WWPN},   {7, RM_STATUS_ERROR_VPORT_LINK_DOWN},
+    {10, RM_STATUS_ERROR_ACCESS_KEY},        {15, RM_STATUS_ERROR_FOREIGN_VPORT},
+};
+constexpr Meaning OF_LIST[] = {{2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}};
+constexpr Meaning OF_READ[] = {
+    {2, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS}, {3, RM_STATUS_ERROR_INVALID_HANDLE}, {4, RM_STATUS_ERROR_VIRTUAL_WWPN}};
+
+static RM_STATUS statusOf(int result, std::span<const Meaning> meanings)
+{
+    const auto found = std::ranges::find(meanings, result, &Meaning::result);
+    return found == meanings.end() ? RM_STATUS(RM_STATUS_ERROR) : found->status;
+}
+
+// The first thing that a new port needs and this one lacks.
+static RM_STATUS whyNotReady(int board)
+{
+    static constexpr std::pair<uint32_t, RM_STATUS> NEEDS[] = {
+        {KDL_NPIV_SUPPORTED, RM_STATUS_ERROR_HBA_WITHOUT_VPORTS},
+        {KDL_NPIV_ENABLED, RM_STATUS_ERROR_NPIV_DISABLED},
+        {KDL_NPIV_SLI3, RM_STATUS_ERROR_SLI3_IN_USE},
+        {KDL_NPIV_ADAPTER_RESOURCES, RM_STATUS_ERROR_HBA_RESOURCES},
+        {KDL_NPIV_LINK_UP, RM_STATUS_ERROR_VPORT_LINK_DOWN},
+        {KDL_NPIV_FABRIC, RM_STATUS_ERROR_NO_FABRIC},
+        {KDL_NPIV_FABRIC_SUPPORTS, RM_STATUS_ERROR_FABRIC_WITHOUT_VPORTS},
+        {KDL_NPIV_FABRIC_RESOURCES, RM_STATUS_ERROR_FABRIC_RESOURCES},
+    };
+    uint32_t readiness = 0;
+    KDL_NPIVReadyTest(board, &readiness);
+    for (const auto& [bit, status] : NEEDS)
+        if (!(readiness & bit))
+            return status;
+    return RM_STATUS_ERROR;
+}
+
+RM_STATUS VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported)
+{
+    int board;
+    if (const RM_STATUS failed = findBoard(port, readiness && supported, board, __func__))
+        return failed;
+    *readiness = 0;
+    KDL_NPIVReadyTest(board, readiness);
+    trace(TRACE_DETAIL, "VPReadyStatus, board %d, readychecklist %08X", board, *readiness);
+    *supported = (*readiness & KDL_NPIV_SUPPORTED) != 0;
+    return RM_STATUS_OK;
+}
+
+// ---- One virtual port
+
+static bool hasKnownVersion(const RM_VPORT_ATTRIBUTES& attributes, const char* call = __builtin_FUNCTION())
+{
+    if (attributes.version >= 1 && attributes.version <= RM_VPORT_VERSION)
+        return true;
+    trace(TRACE_DETAIL, "%s, Bad struct version", call);
+    return false;
+}
+
+// What a creation and a read both tell.
+static void describe(const KdlVport& from, RM_VPORT_ATTRIBUTES& to)
+{
+    to.version = from.version;
+    to.wwpn = from.wwpn;
+    to.wwnn = from.wwnn;
+    copyText(to.name, from.name);
+    to.fcId = from.value;
+    to.state = from.state;
+    to.driverByte = from.passed2;
+    to.driverValue = from.passed5;
+    if (from.version < 2)
+        return;
+    to.driverValue2 = from.passed6;
+    to.readiness = from.readiness;
+}
+
+RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes)
+{
+    int board;
+    if (const RM_STATUS failed = findVportBoard(port, attributes, board))
+        return failed;
+    if (!hasKnownVersion(*attributes))
+        return RM_STATUS_ERROR_VPORT_VERSION;
+    KdlVport record{.version = RM_VPORT_VERSION};
+    if (const int failed = KDL_VPGetAttrib(board, &virtualPort, &record)) {
+        trace(TRACE_DETAIL, "VPGetAttributes, KDL_VPGetAttrib failed, status: %d board: %d VP: %s", failed, board,
+              textOf(virtualPort).c_str());
+        return statusOf(failed, OF_READ);
+    }
+    describe(record, *attributes);
+    std::ranges::copy(record.passed0, attributes->driverBytes);
+    attributes->driverBytes[2] = record.passed1;
+    attributes->driverByte2 = record.passed4;
+    if (record.version >= 3)
+        attributes->flags = record.passed3;
+    return RM_STATUS_OK;
+}
+
+enum VportState : uint8_t { STATE_UNKNOWN = 0, FIRST_FAILED_STATE = 3, STATE_INITIALIZING = 7 };
+
+static bool isLoggingIn(const KdlVport& record)
+{
+    return record.state == STATE_UNKNOWN || record.state == STATE_INITIALIZING;
+}
+
+// As long as the driver waits for a device that is gone; 0 when it does not say.
+static uint64_t secondsForLogin(int board, const HBA_NAME& port)
+{
+    RM_DriverParam params[MAX_DRIVER_PARAMS];
+    uint32_t count = 0;
+    GetCfgParamUnix(board, port, params, &count);
+    for (const RM_DriverParam& param : std::span(params, count))
+        if (std::string_view(param.name).starts_with("nodev-tmo"))
+            return uint64_t{param.current} + 1;
+    return 0;
+}
+
+static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
+{
+    constexpr uint32_t SECOND = 1'000'000;
+    for (uint64_t left = secondsForLogin(board, port); left > 0 && isLoggingIn(record); --left) {
+        riz_usleep(SECOND);
+        KdlVport now{.version = RM_VPORT_VERSION};
+        if (KDL_VPGetAttrib(board, &record.wwpn, &now) != KDL_OK)
+            return;
+        record.state = now.state;
+        record.readiness = now.readiness;
+    }
+}
+
+RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
+{
+    int board;
+    if (const RM_STATUS failed = findInitiatorBoard(port, attributes && name, board))
+        return failed;
+    if (!hasKnownVersion(*attributes))
+        return RM_STATUS_ERROR_VPORT_VERSION;
+    const std::string names = textOf(attributes->wwpn) + " " + textOf(attributes->wwnn);
+    KdlVport record{.version = RM_VPORT_VERSION, .wwpn = attributes->wwpn, .wwnn = attributes->wwnn};
+    if (const int failed = KDL_VPCreate(board, name, &record)) {
+        trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate failed, status: %d board: %d VP: %s %s", failed, board,
+              names.c_str(), name);
+        return failed == NOT_READY ? whyNotReady(board) : statusOf(failed, OF_CREATE);
+    }
+    if (isLoggingIn(record))
+        waitForLogin(board, port, record);
+    trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate succeeded, status: %d board: %d VP: state: %d %s", KDL_OK, board,
+          record.state, names.c_str());
+    describe(record, *attributes);
+    if (record.state >= FIRST_FAILED_STATE && record.state <= STATE_INITIALIZING)
+        return RM_STATUS_ERROR_VPORT_FAILED;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
+{
+    constexpr uint32_t MODE = 2;
+    int board;
+    if (const RM_STATUS failed = findInitiatorBoard(port, true, board))
+        return failed;
+    const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, 0);
+    return failed ? statusOf(failed, OF_DELETE) : RM_STATUS(RM_STATUS_OK);
+}
+
+// ---- Lists
+
+namespace {
+// A list of the driver library, which wants some bytes behind its room.
+template <typename List>
+class DriverList {
+public:
+    DriverList(uint32_t room, size_t spare) : m_room(room)
+    {
+        // The spare bytes count as entries, so that calloc sees an overflow.
+        constexpr size_t ENTRY = sizeof m_list->entries[0];
+        const size_t entries = size_t{room} + (spare + ENTRY - 1) / ENTRY;
+        m_list.reset(entries < room ? nullptr : static_cast<List*>(calloc(entries, ENTRY)));
+        if (m_list)
+            m_list->count = room;
+    }
+
+    List* get() const { return m_list.get(); }
+    auto entries() const { return std::span(m_list->entries, std::min(m_list->count, m_room)); }
+    bool isCut(int result) const { return result == KDL_MORE_DATA || m_list->count > m_room; }
+
+private:
+    const uint32_t m_room;
+    std::unique_ptr<List, decltype(&free)> m_list{nullptr, free};
+};
+}  // namespace
+
+RM_STATUS VPList(HBA_NAME port, RM_VPORT_LIST* list)
+{
+    constexpr size_t SPARE = 1264;
+    int board;
+    if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
+        return failed;
+    const DriverList<KdlVportList> found(list->count, SPARE);
+    if (!found.get())
+        return RM_STATUS_ERROR_MEMORY;
+    const int result = KDL_VPGetList(board, found.get());
+    if (result != KDL_OK && result != KDL_MORE_DATA) {
+        trace(TRACE_DETAIL, "VPList, KDL_VPGetList failed, status: %d board: %d", result, board);
+        return statusOf(result, OF_LIST);
+    }
+    std::ranges::transform(found.entries(), list->entries, [](const KdlVportEntry& entry) {
+        return RM_VPORT_ENTRY{entry.wwpn, entry.wwnn, entry.value, 0};
+    });
+    list->count = found.get()->count;
+    return found.isCut(result) ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_OK;
+}
+
+static bool isTarget(const KdlNode& node)
+{
+    constexpr uint32_t NO_TARGET = 0x8, LOGIN_SERVER = 0xFFFFFE, DIRECTORY_SERVER = 0xFFFFFC;
+    return !(node.flags & NO_TARGET) && node.portId != LOGIN_SERVER && node.portId != DIRECTORY_SERVER;
+}
+
+static RM_FcpScsiEntry entryOf(const KdlNode& node)
+{
+    RM_FcpScsiEntry entry{.ScsiBusNumber = node.scsiBus,
+                          .ScsiTargetNumber = node.scsiTarget,
+                          .ScsiOSLun = node.scsiLun,
+                          .FcId = node.portId,
+                          .NodeWWN = node.wwnn,
+                          .PortWWN = node.wwpn,
+                          .FcpLun = node.fcpLun};
+    copyText(entry.OSDeviceName, node.osDeviceName);
+    return entry;
+}
+
+RM_STATUS VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list)
+{
+    constexpr size_t SPARE = 320;
+    int board;
+    if (const RM_STATUS failed = findInitiatorBoard(port, list, board))
+        return failed;
+    const DriverList<KdlNodeList> found(list->count, SPARE);
+    if (!found.get())
+        return RM_STATUS_ERROR_MEMORY;
+    const int result = KDL_GetAllNodeInfoByWWN(board, &virtualPort, found.get());
+    if (result != KDL_OK && result != KDL_MORE_DATA)
+        return statusOf(result, OF_READ);
+    list->count = 0;
+    for (const KdlNode& node : found.entries())
+        if (isTarget(node))
+            list->entries[list->count++] = entryOf(node);
+    if (!found.isCut(result))
+        return RM_STATUS_OK;
+    list->count = found.get()->count;
+    return RM_STATUS_ERROR_MORE_DATA;
+}
