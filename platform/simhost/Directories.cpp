@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <vector>
 
 #include "platform/simhost/Setup.h"
@@ -98,8 +99,8 @@ static void mountDevices()
     close(place);
 }
 
-// The machine has no /kernel, and gets none: the host's root is a directory of its own, with all that the machine's
-// holds.
+// The host's root is a directory of its own, with the directories and links of the machine's. So /kernel is made in
+// memory; one that the machine has is left out.
 void makeRoot()
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
@@ -111,7 +112,7 @@ void makeRoot()
     const fs::path folder = fs::current_path();
     std::vector<std::pair<fs::directory_entry, int>> entries;
     for (const fs::directory_entry& entry : fs::directory_iterator("/"))
-        if (entry.is_symlink() || entry.is_directory())
+        if (entry.path() != "/kernel" && (entry.is_symlink() || entry.is_directory()))
             entries.emplace_back(entry, entry.is_symlink() ? -1 : openPlace(entry));
 
     mountMemory(stage.c_str(), 0755);
@@ -146,6 +147,15 @@ static bool isHidden(const fs::path& path)
         if (isBelow(path, changeable))
             return true;
     return false;
+}
+
+void makeOwnDirectory(const fs::path& path)
+{
+    if (const fs::path real = fs::weakly_canonical(path); !isHidden(real)) {
+        errno = 0;
+        fail(path.string() + " leads to " + real.string() + ", which is the machine's");
+    }
+    makeDirectory(path);
 }
 
 void makeDirectories(const fs::path& project)

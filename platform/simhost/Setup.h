@@ -25,6 +25,8 @@ std::filesystem::path buildFolder();
 void makeRoot();
 // Gives the mount namespace its own directories. The project's folder stays reachable.
 void makeDirectories(const std::filesystem::path& project);
+// For files of the host. Fails where a link of the machine leads out of the host's own directories.
+void makeOwnDirectory(const std::filesystem::path& path);
 
 // Settings, installed files, groups and services, as on a host with the management software.
 void installSoftware(const std::filesystem::path& libraries);

@@ -142,7 +142,7 @@ static void hideServiceManager()
 static void installForeignSoftware(const fs::path& libraries)
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
-        fs::create_directories(path);
+        makeOwnDirectory(path);
     fs::remove(seal::INSTALLED);
     fs::create_symlink(libraries / seal::BUILT, seal::INSTALLED);
     // "-g MODULE" tells the options with which the driver is loaded.

@@ -295,6 +295,8 @@ RM_STATUS SdpSolarisPermSpecific(HBA_NAME port, const char* request, uint32_t)
     RequestedParam param;
     if (const RM_STATUS failed = readLastingRequest(port, request, param))
         return failed;
+    if (!LocalAdapter(port))
+        return RM_STATUS_ERROR_WWN_FORMAT;
     return changeFiles(port, [&](Files& files, const Driver& driver) {
         const std::string instance = driver.name + std::to_string(adapters[driver.board].driverInstance);
         if (files.legacy)

@@ -14,6 +14,11 @@ constexpr HBA_NAME ANY = {};
 
 class EncryptionLoading : public testing::Test {
 protected:
+    EncryptionLoading()
+    {
+        if (!fs::exists("/run/simhost/machine"))  // or the machine's library would be replaced
+            throw std::runtime_error("the test needs a simulated host");
+    }
     ~EncryptionLoading() override { install(seal::BUILT); }
 
     static void install(const char* library)
