@@ -5,7 +5,6 @@
 #pragma once
 
 #include "rmapi/remote/requests/RrmApiAttributes.h"
-#include "rmapi/remote/requests/RrmApiBindings.h"
 #include "rmapi/remote/requests/RrmApiBoot.h"
 #include "rmapi/remote/requests/RrmApiChip.h"
 #include "rmapi/remote/requests/RrmApiDiagReads.h"
