@@ -11,7 +11,7 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/diag/DPort.h"
-#include "rmapi/diag/Dumps.h"
+#include "rmapi/diag/dumps/DumpObject.h"
 
 // ---- Arguments and failures
 

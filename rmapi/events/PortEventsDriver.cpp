@@ -8,7 +8,7 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/diag/Dumps.h"
+#include "rmapi/diag/dumps/Dumps.h"
 #include "rmapi/events/PortEvents.h"
 
 // ---- Handlers, called on threads of the driver library

@@ -7,7 +7,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/api/local/storage/PortServices.h"
 #include "rmapi/cna/ServiceCalls.h"
-#include "rmapi/diag/Dumps.h"
+#include "rmapi/diag/dumps/Dumps.h"
 
 int RM_RunningInVM()
 {

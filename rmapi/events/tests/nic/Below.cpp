@@ -2,7 +2,7 @@
 
 #include <mutex>
 
-#include "rmapi/diag/Dumps.h"
+#include "rmapi/diag/dumps/Dumps.h"
 
 static std::mutex dumpMutex;
 static std::string dump;

@@ -1,0 +1,215 @@
+// Names in the dump directory, and new files.
+#include "rmapi/diag/dumps/DumpDirectory.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/utsname.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+
+#include "MakerIds.h"
+#include "common/FilesLinks.h"
+#include "common/HexText.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/MalController.h"
+
+constexpr uint32_t ID_SIZE = 64, PATH_SIZE = 256;
+
+// ---- Ids
+
+static std::string hostName()
+{
+    utsname system;
+    return uname(&system) == 0 ? system.nodename : "DEFAULTHostName";
+}
+
+std::string withHost(const std::string& id)
+{
+    return hostName() + "_" + id;
+}
+
+std::string idOfPort(const HBA_NAME& port)
+{
+    return hexText(port.wwn, sizeof port.wwn);
+}
+
+std::string idOfSerial(std::string_view serial)
+{
+    constexpr char HARMLESS[] = "0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-+";
+    const bool fits = !serial.empty() && serial.find_first_not_of(HARMLESS) == serial.npos;
+    return std::string(fits ? serial : "NO_SERIAL_NUM");
+}
+
+std::string idOfAdapter(const HBA_NAME& port)
+{
+    char serial[ID_SIZE] = "";
+    return idOfSerial(RizGetVpdSerialNumber(port, serial, sizeof serial) == RM_STATUS_OK ? serial : "");
+}
+
+std::string idOfController(const HBA_NAME& function)
+{
+    char serial[ID_SIZE] = "";
+    return idOfSerial(Dump_GetCNASerialNumber(function, serial, sizeof serial) == RM_STATUS_OK ? serial : "");
+}
+
+RM_STATUS Dump_GetHostName(char* name, uint32_t length)
+{
+    if (!name || length > ID_SIZE)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    snprintf(name, length, "%s", hostName().c_str());
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32_t length)
+{
+    if (!serial || length > ID_SIZE)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    MAL_ControllerProperties properties{};
+    if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK)
+        return RM_STATUS_ERROR;
+    snprintf(serial, length, "%s", properties.SerialNumber);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length)
+{
+    uint32_t controller = 0, port = 0;
+    const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(function, &controller, &port);
+    return failed ? failed : Dump_GetBCSerialNumber(int32_t(controller), serial, length);
+}
+
+bool hasDumpObject(uint32_t family)
+{
+    return isDirezovBoard(family) || isZevudeBoard(family);
+}
+
+bool hasChipLog(uint32_t family)
+{
+    return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
+}
+
+// ---- New files
+
+Descriptor openDumpDirectory()
+{
+    return openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_PATH | O_DIRECTORY);
+}
+
+bool makeDumpDirectory(mode_t mode)
+{
+    makeDirectoryWithoutForeignLinks(DUMP_PATH_DEFAULT, mode);
+    return bool(openDumpDirectory());
+}
+
+static std::string timeStamp(time_t time)
+{
+    tm local;
+    char text[32] = "";
+    if (localtime_r(&time, &local))
+        strftime(text, sizeof text, "%y%m%d-%H%M%S", &local);
+    trace(TRACE_DUMP, "\nsTimeStamp=%s", text);
+    return text;
+}
+
+// use(base) gives 0 or an errno; EEXIST asks for the next second.
+template <typename Use>
+static RM_STATUS takeBase(const std::string& stem, std::span<const char* const> extensions, std::string& base, Use use)
+{
+    constexpr time_t FARTHEST = 3600;  // seconds ahead
+    if (!makeDumpDirectory())
+        return RM_STATUS_ERROR_CREATE_DUMP;
+    const auto isTaken = [&](const char* extension) {
+        struct stat state;
+        return lstat((base + extension).c_str(), &state) == 0;
+    };
+    int error = EEXIST;
+    for (time_t now = time(nullptr), ahead = 0; error == EEXIST && ahead < FARTHEST; ++ahead) {
+        base = std::string(DUMP_PATH_DEFAULT) + "/" + stem + timeStamp(now + ahead);
+        error = std::ranges::any_of(extensions, isTaken) ? EEXIST : use();
+    }
+    return error ? RM_STATUS_ERROR_CREATE_DUMP : RM_STATUS_OK;
+}
+
+RM_STATUS findFreeBase(const std::string& stem, std::span<const char* const> extensions, std::string& base)
+{
+    return takeBase(stem, extensions, base, [] { return 0; });
+}
+
+static FILE* createFile(const std::string& path)
+{
+    Descriptor file = openWithoutForeignLinks(path, O_WRONLY | O_CREAT | O_EXCL, 0666);
+    FILE* stream = file ? fdopen(file.get(), "w") : nullptr;
+    if (stream)
+        file.release();
+    return stream;
+}
+
+static int createAll(const std::string& base, std::span<const char* const> extensions, std::vector<FILE*>& files)
+{
+    for (const char* extension : extensions) {
+        trace(TRACE_DUMP, "\ns%zu=%s%s", files.size() + 1, base.c_str(), extension);
+        if (FILE* file = createFile(base + extension)) {
+            files.push_back(file);
+            continue;
+        }
+        const int error = errno;
+        for (; !files.empty(); files.pop_back()) {
+            fclose(files.back());
+            removeDumpFile(base + extensions[files.size() - 1]);
+        }
+        return error;
+    }
+    return 0;
+}
+
+RM_STATUS createDumpFiles(const std::string& stem, std::span<const char* const> extensions, std::string& base,
+                          std::vector<FILE*>& files)
+{
+    files.clear();
+    return takeBase(stem, extensions, base, [&] { return createAll(base, extensions, files); });
+}
+
+static const char* nameIn(const std::string& path)
+{
+    return path.c_str() + (path.rfind('/') + 1);
+}
+
+void removeDumpFile(const std::string& path)
+{
+    unlinkat(openDumpDirectory().get(), nameIn(path), 0);
+}
+
+bool renameDumpFile(const std::string& path, const std::string& newPath)
+{
+    const Descriptor directory = openDumpDirectory();
+    return renameat(directory.get(), nameIn(path), directory.get(), nameIn(newPath)) == 0;
+}
+
+bool isPlainFileName(const char* name)
+{
+    const std::string_view text = name ? std::string_view(name, strnlen(name, PATH_SIZE)) : "";
+    return !text.empty() && text.size() < PATH_SIZE && text != "." && text != ".." && text.find('/') == text.npos;
+}
+
+RM_STATUS Dump_CreateDumpFile(const char* path, FILE** file)
+{
+    return path && file && (*file = createFile(path)) ? RM_STATUS_OK : RM_STATUS_ERROR_CREATE_DUMP;
+}
+
+RM_STATUS Dump_GenerateCnaFilenameBase(const char* serial, char* base)
+{
+    static constexpr const char* EXTENSIONS[] = {".fat", ".efd", ".txt", ".core", ".core.part"};
+    std::string found;
+    if (const RM_STATUS failed = findFreeBase(withHost(idOfSerial(serial)) + "_", EXTENSIONS, found))
+        return failed;
+    if (found.size() + sizeof ".core.part" > PATH_SIZE)  // the service would cut it
+        return RM_STATUS_ERROR_CREATE_DUMP;
+    strcpy(base, found.c_str());
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,96 @@
+#include "rmapi/diag/dumps/DumpFileSet.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "rmapi/diag/dumps/DumpDirectory.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+
+static RM_STATUS createSet(const std::string& id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
+                           uint32_t family, bool textOnly, std::string& base)
+{
+    std::vector<const char*> extensions;
+    std::vector<FILE**> streams;
+    const auto need = [&](bool isNeeded, DumpFileKind kind, FILE** stream) {
+        if (isNeeded) {
+            extensions.push_back(DUMP_EXTENSIONS[kind]);
+            streams.push_back(stream);
+        }
+        if (isNeeded && stream)
+            *stream = nullptr;
+    };
+    const bool hasRecords = !hasDumpObject(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
+    need(true, DUMP_TEXT, text);
+    need(hasRecords, DUMP_RECORDS, records);
+    need(hasChipLog(family), DUMP_CHIP_LOG, chipLog);
+    need(hasDumpObject(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
+
+    std::vector<FILE*> files;
+    if (std::ranges::count(streams, nullptr) || createDumpFiles(withHost(id) + "_", extensions, base, files))
+        return RM_STATUS_ERROR_CREATE_DUMP;
+    for (size_t i = 0; i < files.size(); ++i)
+        *streams[i] = files[i];
+    if (const uint32_t begin = SID_BEGIN; hasRecords)
+        Dump_WriteBufferToDmpFile(*records, &begin, sizeof begin, 0);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
+                               uint32_t family, bool textOnly)
+{
+    std::string base;
+    return isPlainFileName(id) ? createSet(id, text, records, chipLog, image, family, textOnly, base)
+                               : RM_STATUS(RM_STATUS_ERROR_CREATE_DUMP);
+}
+
+RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family)
+{
+    for (FILE* file : {text, hasChipLog(family) ? chipLog : nullptr})
+        Dump_WritePureStringToTxtFileNoLegend(file, "Dump File End\n");
+    if (records && gDumpType != DUMP_FOR_TEMPERATURE) {
+        fputc(SID_END, records);
+        fflush(records);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
+{
+    RM_STATUS status = RM_STATUS_OK;
+    for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image})
+        if (file && fclose(file) != 0)
+            status = DUMP_NOT_CLOSED;
+    return status;
+}
+
+// ---- As an object
+
+DumpFileSet::DumpFileSet(uint32_t family, FILE* borrowed) : text(borrowed), m_family(family), m_isBorrowed(borrowed) {}
+
+RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
+{
+    return m_isBorrowed ? RM_STATUS(RM_STATUS_OK)
+                        : createSet(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
+}
+
+RM_STATUS DumpFileSet::keepImage()
+{
+    if (fflush(image) != 0 || ferror(image) || fsync(fileno(image)) != 0)
+        return RM_STATUS_ERROR_WRITING_FILE;
+    m_isImageKept = ftell(image) > 0;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS DumpFileSet::finish(bool isTerminated)
+{
+    if (isTerminated)
+        Dump_TerminateDumpFiles(text, records, chipLog, m_family);
+    const bool hasFailed = std::ranges::any_of(std::initializer_list{text, records, chipLog, image},
+                                               [](FILE* file) { return file && ferror(file); });
+    if (image && !m_isImageKept)
+        removeDumpFile(m_base + DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]);
+    const RM_STATUS closed = Dump_CloseDumpFiles(m_isBorrowed ? nullptr : text, records, chipLog, image, m_family);
+    text = records = chipLog = image = nullptr;
+    return hasFailed ? RM_STATUS(RM_STATUS_ERROR_WRITING_FILE) : closed;
+}

@@ -1,0 +1,215 @@
+// Which files of the dump directory go.
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+
+#include "common/FilesLinks.h"
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/diag/dumps/DumpDirectory.h"
+
+// ---- How many stay
+
+bool readRetention(const char* text, uint32_t& count)
+{
+    char* end = nullptr;
+    const long long number = strtoll(text, &end, 10);
+    if (end != text)
+        count = uint32_t(std::clamp<long long>(number, INT32_MIN, UINT32_MAX));  // a huge one must not become 0
+    return end != text;
+}
+
+RM_STATUS GetRmPreference(const char* key, uint32_t* value)
+{
+    *value = USUAL_RETENTION;
+    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(PREF_SETTINGS_FILE, "re"), fclose);
+    for (char line[128]; file && fgets(line, sizeof line, file.get());) {
+        if (!strstr(line, key))
+            continue;
+        const char* colon = strchr(line, ':');
+        return colon && readRetention(colon + 1, *value) ? RM_STATUS_OK : RM_STATUS_ERROR;
+    }
+    return RM_STATUS_ERROR;
+}
+
+// ---- The files of an id
+
+namespace {
+
+struct Found {
+    std::string name;
+    time_t changed;
+};
+
+struct Matches {
+    std::vector<Found> writable;
+    size_t readOnly = 0;
+};
+
+bool endsWithFirst(std::string_view name, std::string_view extension)
+{
+    const size_t at = name.find(extension);
+    return at != name.npos && at + extension.size() == name.size();
+}
+
+bool bearsId(const std::string& name, const std::string& id)
+{
+    return ("_" + name).find("_" + id + "_") != name.npos;
+}
+
+template <typename Wanted>
+Matches findFiles(const Descriptor& directory, int kind, Wanted isWanted)
+{
+    Matches matches;
+    for (std::string& name : directoryEntries(directory)) {
+        struct stat state;
+        if (!endsWithFirst(name, DUMP_EXTENSIONS[kind]) || !isWanted(name) ||
+            fstatat(directory.get(), name.c_str(), &state, AT_SYMLINK_NOFOLLOW) != 0)
+            continue;
+        if (state.st_mode & S_IWUSR)
+            matches.writable.push_back({std::move(name), state.st_mtime});
+        else
+            ++matches.readOnly;
+    }
+    return matches;
+}
+
+bool isKnown(const char* id, int kind)
+{
+    return id && kind >= DUMP_TEXT && kind <= DUMP_CORE;
+}
+
+// As the trace numbers them.
+int purgeCase(size_t kept, size_t readOnly, size_t writable)
+{
+    if (readOnly + writable < kept)
+        return 1;
+    return (readOnly + writable == kept ? 2 : 5) + (readOnly == 0 ? 0 : writable > 0 ? 1 : 2);
+}
+
+RM_STATUS forKinds(RM_STATUS (*call)(const char*, int), const char* id, std::initializer_list<DumpFileKind> kinds)
+{
+    RM_STATUS status = RM_STATUS_OK;
+    for (const DumpFileKind kind : kinds)
+        status = call(id, kind);
+    return status;
+}
+
+}  // namespace
+
+// ---- Purging
+
+RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
+{
+    constexpr uint32_t MOST_KEPT = 500;
+    if (!isKnown(id, kind))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    uint32_t kept = 0;
+    GetRmPreference(RETENTION_KEY, &kept);
+    if (kept > MOST_KEPT)
+        kept = USUAL_RETENTION;
+    trace(TRACE_DUMP, "\n nRetentionCount=%d", kept);
+
+    const Descriptor directory = openDumpDirectory();
+    const std::string log = std::string(id) + FIRMWARE_LOG_MARK;
+    auto [writable, readOnly] = findFiles(
+        directory, kind, [&](const std::string& name) { return bearsId(name, id) && name.find(log) == name.npos; });
+    const size_t all = writable.size() + readOnly;
+    size_t surplus = all < kept ? 0 : std::min(all - kept + 1, writable.size());
+    if (kind == DUMP_FAT && surplus > 0)  // the dump that follows brings no new one
+        --surplus;
+    trace(TRACE_DUMP, "\n nMatchCount=%zu, nMatchRoCount=%zu, nMatchNonRoCount=%zu", all, readOnly, writable.size());
+    trace(TRACE_DUMP, "\n nPurgeCase=%d, nPurgeCount=%zu", purgeCase(kept, readOnly, writable.size()), surplus);
+
+    std::ranges::stable_sort(writable, {}, &Found::changed);
+    for (const Found& old : std::span(writable).first(surplus)) {
+        trace(TRACE_DUMP, "\n   DELETE: FileName=%s", old.name.c_str());
+        unlinkat(directory.get(), old.name.c_str(), 0);
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
+{
+    const RM_STATUS status = forKinds(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
+    if (hasChipLog(family))
+        return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
+    return hasDumpObject(family) ? Dump_PurgeDumpFilesUnix(id, DUMP_OBJECT_IMAGE) : status;
+}
+
+RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
+{
+    const std::string id = withHost(idOfSerial(serial));
+    return coreOnly ? Dump_PurgeDumpFilesUnix(id.c_str(), DUMP_CORE)
+                    : forKinds(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
+}
+
+// ---- Deleting
+
+RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
+{
+    if (!isKnown(id, kind))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const Descriptor directory = openDumpDirectory();
+    const Matches matches = findFiles(directory, kind, [&](const std::string& name) { return bearsId(name, id); });
+    for (const Found& file : matches.writable)
+        unlinkat(directory.get(), file.name.c_str(), 0);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
+{
+    const int board = RizGetBoardNumber(&port);
+    const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
+    if (HBA_NAME fcoe; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoe) == RM_STATUS_OK)
+        port = fcoe;
+    const std::string id = isDirezovCna || isDirezovFC(board) || isZevude(board) ? idOfAdapter(port) : idOfPort(port);
+    forKinds(Dump_DeleteDumpFilesUnix, id.c_str(),
+             {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
+    if (!isDirezovCna && hasFeature(port, FEATURE_CNA))
+        forKinds(Dump_DeleteDumpFilesUnix, withHost(idOfController(port)).c_str(),
+                 {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_CleanupDumpDirUnix()
+{
+    const Descriptor directory = openDumpDirectory();
+    for (const std::string& name : directoryEntries(directory)) {
+        if (!endsWithFirst(name, UNFINISHED_EXTENSION))
+            continue;
+        const std::string path = std::string(DUMP_PATH_DEFAULT) + "/" + name;
+        struct stat state;
+        if (fstatat(directory.get(), name.c_str(), &state, AT_SYMLINK_NOFOLLOW) != 0) {
+            trace(TRACE_DUMP, "\n Dump_CleanupDumpDirUnix: stat(%s): status = -1, errno=%d", path.c_str(), errno);
+        } else if (state.st_mode & S_IWUSR) {
+            trace(TRACE_DUMP, "\n Dump_CleanupDumpDirUnix: Deleting: %s", path.c_str());
+            unlinkat(directory.get(), name.c_str(), 0);
+        } else {
+            trace(TRACE_DUMP, "\n Dump_CleanupDumpDirUnix: Skipping read-only file: %s", path.c_str());
+        }
+    }
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_CleanupDumpDir()
+{
+    return Dump_CleanupDumpDirUnix();
+}
+
+int Dump_IsDirentValid(const char* directory, uint32_t isStandard)
+{
+    const std::unique_ptr<DIR, int (*)(DIR*)> listing(directory && isStandard ? opendir(directory) : nullptr, closedir);
+    int seen = 0;
+    for (const dirent* entry; listing && seen < 2 && (entry = readdir(listing.get()));)
+        seen += !strcmp(entry->d_name, ".") || !strcmp(entry->d_name, "..");
+    return seen == 2;
+}

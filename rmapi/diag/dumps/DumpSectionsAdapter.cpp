@@ -1,0 +1,324 @@
+// What a dump tells of the software and of the adapter.
+#include <span>
+
+#include "common/Bytes.h"
+#include "common/HexText.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/config/links/Transceivers.h"
+#include "rmapi/diag/dumps/DumpSections.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+
+namespace {
+
+constexpr char REVISION[] = "Revision Information", HBA[] = "HBA Information", CNA[] = "CNA Information";
+
+// clang-format off
+constexpr DumpSection
+    OS           = {REVISION, "OS Version",             SID_REVISION},
+    DRIVER       = {REVISION, "Driver Version",         SID_REVISION},
+    PRODUCT      = {REVISION, "Dovove Quellon Version", SID_REVISION},
+    MODEL        = {HBA,      "Adapter Model",          SID_ADAPTER},
+    NAMES        = {HBA,      "Adapter WWN",            SID_ADAPTER},
+    SERIAL       = {HBA,      "Adapter Serial Number",  SID_ADAPTER},
+    FIRMWARE     = {HBA,      "Firmware Version",       SID_ADAPTER},
+    BOOT         = {HBA,      "Boot Bios Version",      SID_ADAPTER},
+    CNA_MODEL    = {CNA,      MODEL.label,              SID_ADAPTER},
+    CNA_NAME     = {CNA,      "Port WWPN/MAC",          SID_ADAPTER},
+    CNA_SERIAL   = {CNA,      SERIAL.label,             SID_ADAPTER},
+    CNA_FIRMWARE = {CNA,      FIRMWARE.label,           SID_ADAPTER},
+    CNA_BOOT     = {CNA,      BOOT.label,               SID_ADAPTER};
+// clang-format on
+
+constexpr int32_t BOOT_STATE_UNKNOWN = 2;
+constexpr char UNKNOWN[] = "unknown";
+
+// A value is lines of "LABEL: TEXT".
+struct Line {
+    const char* label;
+    std::string text;
+
+    Line(const char* label, std::string text) : label(label), text(std::move(text)) {}
+    template <size_t N>  // a field, which its text may fill
+    Line(const char* label, const char (&field)[N]) : label(label), text(field, strnlen(field, N))
+    {
+    }
+};
+using Lines = std::vector<Line>;
+
+RM_STATUS writeLines(const DumpSection& section, const Lines& lines, FILE* text, FILE* records = nullptr,
+                     const char* name = __builtin_FUNCTION())
+{
+    std::string value;
+    for (const Line& line : lines)
+        value += (value.empty() ? "" : "\n ") + std::string(line.label) + ": " + line.text;
+    return writeSection(section, value, text, records, name);
+}
+
+Lines bootLines(int32_t state, const Line& version)
+{
+    return {{"Boot Bios State", std::to_string(state)},
+            {version.label, state == BOOT_STATE_UNKNOWN ? UNKNOWN : version.text}};
+}
+
+// A line with an attribute of a converged function.
+struct AttributeRow {
+    const char* label;
+    uint32_t tag;
+    bool isOptional = false;  // the others stay, empty, when it cannot be read
+};
+
+Lines attributeLines(HBA_NAME function, std::initializer_list<AttributeRow> rows)
+{
+    Lines lines;
+    for (const AttributeRow& row : rows) {
+        char value[256] = "";
+        if (RizGetCNAAttrString(function, row.tag, value, sizeof value) == RM_STATUS_OK)
+            lines.emplace_back(row.label, value);
+        else if (!row.isOptional)
+            lines.emplace_back(row.label, "");
+    }
+    return lines;
+}
+
+}  // namespace
+
+// ---- Software
+
+RM_STATUS Dump_OSVersion(FILE* text, FILE* records)
+{
+    char version[1024] = "";
+    CRM_GetOsVersionStr(version, sizeof version);
+    return writeSection(OS, version, text, records);
+}
+
+static std::string driverTypeOf(HBA_NAME port)
+{
+    static constexpr char LINUX[] = "Linux frfc", LEADVILLE[] = "Solaris Leadville";
+    static constexpr const char* TYPES[] = {
+        "Windows FC Port", "Windows SCSIport Miniport", "Windows Storport Miniport", "Solaris frfc", LINUX, LINUX,
+        LEADVILLE, LINUX, LINUX, LEADVILLE, "Windows CNA", "Windows FCoE Storport Miniport",
+        "Windows FC Storport Miniport", LINUX, "Windows FRFCoE"};
+    uint32_t type = 0;
+    return GetDriverType(port, 0, &type) == RM_STATUS_OK && type < std::size(TYPES) ? TYPES[type] : "Unknown";
+}
+
+RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
+{
+    const Lines lines = {{"Driver Type", driverTypeOf(port)},
+                         {"Driver Name", adapter->DriverName},
+                         {"Driver Version", adapter->DriverVersion}};
+    return writeLines(DRIVER, lines, text, records);
+}
+
+RM_STATUS Dump_CnaDriverVersion(HBA_NAME function, FILE* text)
+{
+    RizRefreshCNAAttrs(function, CNA_GROUP_ALL);
+    return writeLines(DRIVER, attributeLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}),
+                      text);
+}
+
+RM_STATUS Dump_DirezeVersion(FILE* text, FILE* records)
+{
+    char library[256] = "";
+    KDL_GetLibVer(library);
+    return writeLines(PRODUCT, {{PRODUCT.label, PRODUCT_VERSION}, {"KDL Lib Version", library}}, text, records);
+}
+
+RM_STATUS Dump_RevisionInfo(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records, int kind)
+{
+    Dump_OSVersion(text, records);
+    if (hasFcDriver(kind))
+        Dump_DriverVersion(port, adapter, text, records);
+    else
+        Dump_CnaDriverVersion(port, text);
+    Dump_DirezeVersion(text, records);
+    return RM_STATUS_OK;
+}
+
+// ---- Fibre Channel adapters
+
+RM_STATUS Dump_Model(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
+{
+    return writeLines(MODEL, {{"Model", adapter->Model}, {"Description", adapter->ModelDescription}}, text, records);
+}
+
+RM_STATUS Dump_WWN(const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records)
+{
+    const auto shown = [](const HBA_WWN& name) { return hexText(name.wwn, sizeof name.wwn, ":"); };
+    return writeLines(NAMES, {{"Port WWN", shown(names->PortWWN)}, {"Node WWN", shown(names->NodeWWN)}}, text, records);
+}
+
+RM_STATUS Dump_SerialNumber(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
+{
+    return writeLines(SERIAL, {Line(SERIAL.label, adapter->SerialNumber)}, text, records);
+}
+
+RM_STATUS Dump_FirmwareVersion(const HBA_ADAPTERATTRIBUTES* adapter, const AddlHbaAttributes* firmware, FILE* text,
+                               FILE* records)
+{
+    const Lines lines = {
+        {FIRMWARE.label, adapter->FirmwareVersion},   {"Operational FW Version", firmware->opFirmwareRevision},
+        {"SLI-1 FW Version", firmware->sli1Revision}, {"SLI-2 FW Version", firmware->sli2Revision},
+        {"SLI-3 FW Version", firmware->sli3Revision}, {"Kernel FW Version", firmware->kernelRevision},
+    };
+    return writeLines(FIRMWARE, lines, text, records);
+}
+
+RM_STATUS Dump_FFSFirmwareVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter, FILE* text)
+{
+    Lines lines = {Line(FIRMWARE.label, adapter->FirmwareVersion)};
+    AddlHbaAttributesSLI4 firmware{};
+    if (getAddlHbaAttributesSLI4(&port, LocalAdapter(port).handle(), &firmware, nullptr, FUNCTION_TYPE_FC) ==
+        RM_STATUS_OK) {
+        lines.emplace_back("Service Processor Firmware Name", firmware.spName);
+        lines.emplace_back("ULP Firmware Name", firmware.ulpName);
+    }
+    return writeLines(FIRMWARE, lines, text);
+}
+
+RM_STATUS Dump_BootBiosVersion(const AddlHbaAttributes* firmware, FILE* text, FILE* records)
+{
+    return writeLines(BOOT, bootLines(firmware->bootBiosState, {BOOT.label, firmware->bootBiosVersion}), text, records);
+}
+
+RM_STATUS Dump_FFSBootBiosVersion(int board, FILE* text)
+{
+    uint8_t state = 0;
+    const bool isRead = SC_PerformCommonGetBootConfig(board, &state) == RM_STATUS_OK;
+    const bool isKnown = isRead && state != BOOT_STATE_UNKNOWN;
+    ControllerBootAttributes versions{};
+    if (isKnown)
+        SC_PerformCommonGetCntlAddlAttributes(board, &versions);
+    Lines lines = {{"Boot Bios State", isRead ? std::to_string(state) : UNKNOWN},
+                   {"FC Universal BIOS Version", versions.universalVersion},
+                   {"FC x86 BIOS Version", versions.x86BiosVersion},
+                   {"FC EFI BIOS Version", versions.efiVersion},
+                   {"FC FCODE Version", versions.fcodeVersion}};
+    for (size_t i = 1; !isKnown && i < lines.size(); ++i)
+        lines[i].text = UNKNOWN;
+    return writeLines(BOOT, lines, text);
+}
+
+static std::string summaryText(const RM_SFF_SUMMARY& module)
+{
+    std::string text;
+    if (module.VendorValid)
+        text += formatted(
+            " VendorName:    %s\n VendorOui:     %s\n VendorPN:      %s\n VendorRev:     %s\n VendorSN:      %s\n"
+            " DateCode:      %s\n\n",
+            module.VendorName, hexText(module.VendorOui, sizeof module.VendorOui, "-").c_str(), module.VendorPN,
+            module.VendorRev, module.VendorSN, module.DateCode);
+    if (module.SerialIdValid)
+        text += formatted(" Identifier:    %xh\n ExtIdentifier: %xh\n Connector:     %xh\n Wavelength:    %d nm\n\n",
+                          module.Identifier, module.ExtIdentifier, module.Connector, module.Wavelength);
+    if (module.DiagnosticsValid)
+        text += formatted(
+            " Temperature:   %6.2f C\n Vcc:           %6.2f V\n TxBiasCurrent: %6.2f mA\n TxPower:       %6.2f mW\n"
+            " RxPower:       %6.2f mW\n\n",
+            module.Temperature, module.Vcc, module.TxBiasCurrent, module.TxPower, module.RxPower);
+    return text;
+}
+
+RM_STATUS Dump_Lmsd(int board, FILE* text)
+{
+    trace(TRACE_DUMP, "\nEPT: Dump_Lmsd:");
+    RM_SFF_DATA data{};
+    RM_STATUS status = BFS_ReadLmsd(board, data.pageA0, data.pageA2, &data.summary);
+    if (status != RM_STATUS_OK)
+        return status;
+    if (data.summary.SerialIdValid)
+        status = Dump_DumpBufferToTxtFile_Byte_Ascii(text, data.pageA0, sizeof data.pageA0, HBA,
+                                                     "Link Module Serial Data: Page A0");
+    if (data.summary.DiagnosticsValid)
+        status = Dump_DumpBufferToTxtFile_Byte_Ascii(text, data.pageA2, sizeof data.pageA2, HBA,
+                                                     "Link Module Serial Data: Page A2");
+    Dump_WritePureStringToTxtFileNoLegend(text, summaryText(data.summary).c_str());
+    return status;
+}
+
+// ---- Converged functions
+
+RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
+{
+    const Lines lines = attributeLines(
+        function, {{"Model", Model}, {"Description", ModelDescription}, {"HW Version", HardwareVersion, true}});
+    return writeLines(CNA_MODEL, lines, text);
+}
+
+RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
+{
+    constexpr size_t MAC_SIZE = 6;
+    const std::string name = kind == DUMP_CNA_FCOE ? hexText(function.wwn, sizeof function.wwn, ":")
+                                                   : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : 1, "-");
+    return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);
+}
+
+RM_STATUS Dump_CnaSerialNumber(HBA_NAME function, FILE* text)
+{
+    return writeLines(CNA_SERIAL, attributeLines(function, {{SERIAL.label, SerialNumber}}), text);
+}
+
+RM_STATUS Dump_CnaFirmwareVersion(HBA_NAME function, FILE* text)
+{
+    const Lines lines = attributeLines(function, {{FIRMWARE.label, FirmwareVersion},
+                                                  {"Operational FW Version", OperationalName},
+                                                  {"Start-up Boot Code Version", BootCodeVersion, true},
+                                                  {"FCoE Universal Version", FCoEUniversalVersion, true},
+                                                  {"FCoE x86 BIOS Version", FCoEx86BIOSVersion, true},
+                                                  {"FCoE EFI Version", FCoEEFIVersion, true},
+                                                  {"FCoE FCODE Version", FCoEFCODEVersion, true},
+                                                  {"UEFI BIOS Version", UEFIBIOSVersion, true},
+                                                  {"UEFI NIC Version", UEFINICVersion, true},
+                                                  {"UEFI FCODE Version", UEFIFCODEVersion, true},
+                                                  {"UEFI iSCSI Version", UEFIiSCSIVersion, true},
+                                                  {"IPL Filename", IPLFilename, true},
+                                                  {"NCSI Version", NCSIVersion, true}});
+    return writeLines(CNA_FIRMWARE, lines, text);
+}
+
+RM_STATUS Dump_CnaBootBiosVersion(HBA_NAME function, FILE* text)
+{
+    uint32_t state = 0;
+    RizGetCNAAttrInt32(function, BootBiosState, &state);
+    return writeLines(CNA_BOOT, bootLines(int32_t(state), attributeLines(function, {{BOOT.label, BootBiosVersion}})[0]),
+                      text);
+}
+
+// ---- By kind
+
+RM_STATUS Dump_HbaInfo(HBA_NAME port, int board, const HBA_ADAPTERATTRIBUTES* adapter,
+                       const AddlHbaAttributes* firmware, const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records,
+                       int kind)
+{
+    if (isConvergedFunction(kind)) {
+        Dump_CnaModel(port, text);
+        Dump_CnaWWN(port, text, kind);
+        Dump_CnaSerialNumber(port, text);
+        Dump_CnaFirmwareVersion(port, text);
+        Dump_CnaBootBiosVersion(port, text);
+    }
+    if (!hasFcDriver(kind))
+        return RM_STATUS_OK;
+    Dump_Model(adapter, text, records);
+    if (kind == DUMP_CNA_FCOE)
+        Dump_WWN(names, text, records);
+    Dump_SerialNumber(adapter, text, records);
+    if (kind == DUMP_OLDER_FC) {
+        Dump_FirmwareVersion(adapter, firmware, text, records);
+        Dump_BootBiosVersion(firmware, text, records);
+        Dump_WWN(names, text, records);
+        // These are not in service when the driver's dump comes to it.
+        if (gDumpType != DUMP_BY_DRIVER || !(IsTamrel(board) || IsPellixEnterprise(board)))
+            Dump_Lmsd(board, text);
+    } else if (kind != DUMP_CNA_FCOE) {
+        Dump_FFSFirmwareVersion(port, adapter, text);
+        Dump_FFSBootBiosVersion(board, text);
+    }
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,161 @@
+// What a dump tells of the driver: its parameters, and the structures that it shares with the adapter.
+#include <algorithm>
+#include <cstring>
+#include <span>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/config/driver/Driver.h"
+#include "rmapi/config/driver/DriverParams.h"
+#include "rmapi/diag/dumps/DumpSections.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+
+// ---- Parameters
+
+RM_STATUS Dump_DriverParamsTable(HBA_NAME port, FILE* text, FILE* records)
+{
+    uint32_t count = 0;
+    if (const RM_STATUS failed = GetDriverParams(port, &count))
+        return failed;
+    std::string table = "IDX                     string      Low     High      Def      Cur  Exp  Dyn";
+    for (uint32_t i = 0; i < count; ++i) {
+        const RM_DriverParam& param = gDriverParamsBuf1[i];
+        table += formatted("\n  %02x: %25.25s %8x %8x %8x %8x %4x %4x", i, param.name, param.low, param.high,
+                           param.defaultValue, param.current, param.flags, param.activation);
+    }
+    trace(TRACE_DUMP, "\n count=%d.\n strlen(buf1)=%zu.", count, table.size());
+    return writeSection({"Driver Parameters: Table", "", SID_DRIVER_PARAMS}, table, text, records);
+}
+
+// The lines of a configuration file that contain a text, and what follows them.
+static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* read, const char* reader, const char* wanted,
+                                  const char* end)
+{
+    uint32_t count = 0, width = 0;
+    RM_STATUS status = RM_STATUS_OK;
+    trace(TRACE_DUMP, "\nCalling %s, Args:\n &lineCount    =%08lx\n &maxLineLength=%08lx\n &status       =%08lx", reader,
+          uintptr_t(&count), uintptr_t(&width), uintptr_t(&status));
+    const std::unique_ptr<char[], FreeMemory> lines(read(&count, &width, &status));
+    trace(TRACE_DUMP,
+          "\nReturn from %s:\n lineCount     =%08x\n maxLineLength =%08x\n status        =%08x\n pFileBuf      =%08lx",
+          reader, count, width, status, uintptr_t(lines.get()));
+    if (status != RM_STATUS_OK)
+        return RM_STATUS_OK;
+    status = Dump_WriteStringToTxtFile(text, "", "Driver Parameters: Config File Entries", "");
+    for (size_t i = 0; i < count; ++i)
+        if (strstr(&lines[i * width], wanted))
+            status = Dump_WriteStringToTxtFileNoLegend(text, &lines[i * width]);
+    return end ? Dump_WriteStringToTxtFileNoLegend(text, end) : status;
+}
+
+RM_STATUS Dump_Linux7xDriverParams(FILE* text)
+{
+    return writeFileEntries(text, LinuxReadConfFile, "LinuxReadConfFile", "", nullptr);
+}
+
+RM_STATUS Dump_Linux8xDriverParams(FILE* text)
+{
+    return writeFileEntries(text, LinuxReadModprobeFile, "LinuxReadModprobeFile", "frfc", "\n");
+}
+
+RM_STATUS Dump_LinuxDriverParams(HBA_NAME port, FILE* text, FILE*)
+{
+    trace(TRACE_DUMP, "\nEPT: Dump_LinuxDriverParams:");
+    uint32_t type = 0;
+    GetDriverType(port, 0, &type);
+    if (type == LINUX_UP_TO_7 || type == VMWARE_7)
+        return Dump_Linux7xDriverParams(text);
+    if (type == LINUX_FROM_8 || type == VMWARE_8 || type == VMWARE_13)
+        return Dump_Linux8xDriverParams(text);
+    return RM_STATUS_ERROR;
+}
+
+RM_STATUS Dump_DriverParams(HBA_NAME port, FILE* text, FILE* records)
+{
+    Dump_DriverParamsTable(port, text, records);
+    Dump_LinuxDriverParams(port, text, records);
+    return RM_STATUS_OK;
+}
+
+// ---- Shared structures
+
+namespace {
+
+enum Region : uint32_t { REGISTERS, SLIM, PCB, MAILBOX, HOST_POINTERS, PORT_POINTERS, RINGS, INTERNAL };
+
+constexpr struct {
+    const char* label;
+    uint8_t id;
+    uint8_t elementSize = 0;  // 0: a block
+} REGIONS[] = {
+    {"SLI Registers", 8},   {"SLIM", 5},           {"PCB", 132},
+    {"Mailbox", 134},       {"Host Pointers", 135}, {"Port Pointers", 136},
+    {"Cmd/Rsp Rings", 169, 32}, {"Driver-Specific Internal Structures", 151},
+};
+
+int askDriver(int board, uint32_t region, void* buffer, uint32_t& size, int turn)
+{
+    trace(TRACE_DUMP, "\n Calling KDL_GetDriverDumpRegion(%d):", turn);
+    const int result = KDL_GetDriverDumpRegion(board, region, buffer, &size);
+    trace(TRACE_DUMP, "\n After KDL_GetDriverDumpRegion: status=%d", result);
+    return result;
+}
+
+RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nullptr)
+{
+    constexpr char HEADING[] = "SLI Interface Structures";
+    constexpr uint32_t SLIM_WORDS_SHOWN = 64;
+    void* words = nullptr;
+    uint32_t size = 0;
+    if (const RM_STATUS failed = Dump_DriverRegion(board, region, &words, &size))
+        return failed;
+    const DumpBuffer owner(static_cast<uint8_t*>(words));
+    const auto& [label, id, elementSize] = REGIONS[region];
+    if (region == SLIM && gDumpType == DUMP_BY_DRIVER)
+        Dump_DumpBufferToTxtFile_Word(text, words, std::min(size / 4, SLIM_WORDS_SHOWN), HEADING, label);
+    if (!elementSize)
+        return Dump_WriteHostBlockToDmpFile(records, words, size, id, HEADING, label, 0);
+    // A reader finds the next record by the count, so part of an element must not follow.
+    const uint32_t count = size / elementSize;
+    return Dump_WriteHostStructToDmpFile(records, words, count * elementSize, elementSize, count, id, HEADING, label, 0);
+}
+
+}  // namespace
+
+RM_STATUS Dump_DriverRegion(int board, uint32_t region, void** buffer, uint32_t* size)
+{
+    constexpr int TOO_SMALL = 3;
+    *buffer = nullptr;
+    *size = 0;
+    uint64_t unused = 0;
+    uint32_t room = 0;
+    if (const int result = askDriver(board, region, &unused, room, 1); result != KDL_OK && result != TOO_SMALL)
+        return RM_STATUS_ERROR;
+    DumpBuffer read = allocateDumpBuffer(room);
+    if (!read)
+        return RM_STATUS_ERROR_MEMORY;
+    uint32_t length = room;
+    if (askDriver(board, region, read.get(), length, 2) != KDL_OK)
+        return RM_STATUS_ERROR;
+    *buffer = read.release();
+    *size = std::min(length, room);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS Dump_SliInterfaceDump(int board, FILE* text, FILE* records)
+{
+    for (uint32_t region = 0; region < std::size(REGIONS) && !(Options.debugMode & DEBUG_NO_SLI_DUMP); ++region)
+        writeRegion(board, region, records, text);
+    return RM_STATUS_OK;
+}
+
+// clang-format off
+RM_STATUS Dump_SliRegisters(int board, FILE* records)     { return writeRegion(board, REGISTERS, records); }
+RM_STATUS Dump_Slim(int board, FILE* text, FILE* records) { return writeRegion(board, SLIM, records, text); }
+RM_STATUS Dump_Pcb(int board, FILE* records)              { return writeRegion(board, PCB, records); }
+RM_STATUS Dump_Mbx(int board, FILE* records)              { return writeRegion(board, MAILBOX, records); }
+RM_STATUS Dump_Host_Pointers(int board, FILE* records)    { return writeRegion(board, HOST_POINTERS, records); }
+RM_STATUS Dump_Port_Pointers(int board, FILE* records)    { return writeRegion(board, PORT_POINTERS, records); }
+RM_STATUS Dump_Rings(int board, FILE* records)            { return writeRegion(board, RINGS, records); }
+RM_STATUS Dump_Driver_Internal(int board, FILE* records)  { return writeRegion(board, INTERNAL, records); }
+// clang-format on

@@ -1,0 +1,183 @@
+// The logs that some older adapters keep: those of the FCoE chip, and the events in flash.
+#include <algorithm>
+
+#include "common/Log.h"
+#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/diag/dumps/DumpSections.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+#include "rmapi/firmware/chip/ChipLogs.h"
+
+// ---- The FCoE chip
+
+namespace {
+
+RM_STATUS put(FILE* file, const std::string& text)
+{
+    return Dump_WritePureStringToTxtFileNoLegend(file, text.c_str());
+}
+
+std::string underlined(const std::string& title)
+{
+    return "\n\n" + title + "\n" + std::string(75, '-');
+}
+
+std::string entriesText(const ChipLog& log)
+{
+    std::string text;
+    for (const ChipLogEntry& entry : log.entries)
+        text += formatted("\n%3d: %s", entry.index, entry.text.c_str());
+    return text;
+}
+
+std::string registersText(const ZozoviPanicLog& panic)
+{
+    std::string text = formatted("\nType         = %x\nRegsEpc      = %08x\nRegsCp0Cause = %08x\nRegsCp0Stat  = %08x",
+                                 panic.Type, panic.RegsEpc, panic.RegsCp0Cause, panic.RegsCp0Stat);
+    for (size_t i = 0; i < std::size(panic.RegsGp); ++i)
+        text += formatted("\nRegsGp[%02zx]   = %08x", i, panic.RegsGp[i]);
+    return text + formatted("\nLogPresent   = %08x\nNumEntries   = %08x\nEntrySize    = %d.\nHead Entry   = %d.",
+                            panic.LogPresent, panic.NumEntries, panic.EntrySize, panic.HeadEntry);
+}
+
+// The log numbers the buffers.
+RM_STATUS logged(RM_STATUS status, const char* command, int buffer)
+{
+    if (status == RM_STATUS_ERROR_MEMORY)
+        rm_fprintf(LogFp, "\nDump_TamrelLogs_v2: Malloc Error(%d)", buffer);
+    else if (status != RM_STATUS_OK)
+        rm_fprintf(LogFp, "\nMMI %s Error; RmStatus=%d", command, status);
+    return status;
+}
+
+}  // namespace
+
+RM_STATUS Dump_TamrelLogs_v2(int board, FILE* file)
+{
+    ZozoviConfig config{};
+    if (const RM_STATUS failed = logged(CRM_ZozoviCmd_GetConfig(board, &config), "GetConfig", 0))
+        return failed;
+    std::vector<ChipLogInfo> logs;
+    if (const RM_STATUS failed = logged(readChipLogTable(board, config, logs), "GetLogConfig", 1))
+        return failed;
+    Dump_WriteStringToTxtFile(file, "", "Converged Enhanced Ethernet (CEE) Log", "");
+    put(file, "LogId   Entries   Size   Name\n-----   -------   ----   ----");
+    for (const ChipLogInfo& info : logs)
+        put(file, formatted("\n %2d      %4d    %4d    %s", info.id, info.entries, info.entrySize, info.name.c_str()));
+
+    ChipLog log;
+    for (uint32_t index = 0; index < logs.size(); ++index) {
+        trace(TRACE_DUMP, "\nIssuing MMI GetLogData, Board=%d", board);
+        if (const RM_STATUS failed = logged(readChipLog(board, index, logs[index], log), "GetLogData", 2))
+            return failed;
+        put(file, underlined(formatted("Log %d: %s", index, logs[index].name.c_str())) + entriesText(log));
+    }
+
+    put(file, underlined("Panic Log Registers"));
+    ZozoviPanicLog panic{};
+    const RM_STATUS status = logged(readChipPanicLog(board, config, panic, log), "GetPanicLog", 3);
+    if (status == RM_STATUS_ERROR_MEMORY)
+        return status;
+    if (status == RM_STATUS_OK)
+        put(file, registersText(panic) + underlined("Panic Log Entries") + entriesText(log));
+    return put(file, "\n\n");
+}
+
+// ---- The events in flash
+
+namespace {
+
+constexpr char EVENT_LOG[] = "Non-Volatile Log Data";
+constexpr uint8_t READ_EVENT_LOG_STATUS = 0x37, READ_EVENT_LOG = 0x38;
+constexpr uint32_t LARGEST_EVENT_LOG = 0xFFFFFF;  // that a command can ask for, and a record hold
+
+int issue(int board, SliMailbox& mailbox)
+{
+    constexpr uint32_t RETRIES = 3, DELAY = 300;
+    return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY);
+}
+
+// Null, or why the log is missing.
+const char* readEventLogSize(int board, uint32_t& size)
+{
+    constexpr int ATTEMPTS = 10;
+    constexpr uint16_t UNKNOWN_TO_DRIVER = 0x12;
+    static constexpr char UNREADABLE[] = "Error in getting NV Log status";
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        SliMailbox mailbox{};
+        mailbox.command() = READ_EVENT_LOG_STATUS;
+        const int result = issue(board, mailbox);
+        size = mailbox.word(2);
+        if (result == KDL_OK)
+            return size <= LARGEST_EVENT_LOG ? nullptr : UNREADABLE;
+        const uint16_t status = mailbox.status();
+        rm_fprintf(LogFp,
+                   "\nDump_PellixNVLog: KDL_IssueMboxWithRetry failed(MBX_READ_EVENT_LOG_STATUS). returnStat=%d, "
+                   "mbx.mbxStatus=0x%x, mbx.Command=0x%x\n",
+                   result, status, mailbox.command());
+        if (status == UNKNOWN_TO_DRIVER || status == MAILBOX_STATUS_HARD_FAILURE)
+            return "NV Log not supported by the driver";
+        if (status != MAILBOX_STATUS_BUSY_RETRY && status != MAILBOX_STATUS_DRIVER_BUSY)
+            break;
+    }
+    return UNREADABLE;
+}
+
+int readEventLogPiece(int board, uint8_t* log, uint32_t offset, uint32_t size, SliMailbox& mailbox)
+{
+    constexpr uint32_t INTO_HOST_MEMORY = 0x80000000;
+    mailbox = {};
+    mailbox.command() = READ_EVENT_LOG;
+    mailbox.setWord(1, INTO_HOST_MEMORY);
+    mailbox.setWord(2, offset);
+    mailbox.setWord(3, size);
+    storeLe<uint64_t>(mailbox.bytes + 4 * 4, uintptr_t(log + offset));
+    return issue(board, mailbox);
+}
+
+bool readEventLog(int board, uint8_t* log, uint32_t size)
+{
+    constexpr uint32_t BLOCK = 1024;
+    SliMailbox mailbox;
+    int result = readEventLogPiece(board, log, 0, size, mailbox);
+    if (result == KDL_OK)
+        return true;
+    rm_fprintf(LogFp,
+               "\nDump_PellixNVLog: MBX_READ_EVENT_LOG failed error %d, mbx.Status: 0x%x, mbx.Command: 0x%x, logSize: "
+               "0x%x. Use 1K approach\n",
+               result, mailbox.status(), mailbox.command(), size);
+    for (uint32_t offset = 0; offset < size; offset += BLOCK) {
+        const uint32_t block = std::min(size - offset, BLOCK);
+        if ((result = readEventLogPiece(board, log, offset, block, mailbox)) == KDL_OK)
+            continue;
+        rm_fprintf(LogFp,
+                   "\nDump_PellixNVLog: MBX_READ_EVENT_LOG failed error %d, mbx.Status=0x%x, mbx.Command=0x%x, "
+                   "block_size=0x%x, offset=0x%x\n",
+                   result, mailbox.status(), mailbox.command(), block, offset);
+        return false;
+    }
+    return true;
+}
+
+}  // namespace
+
+RM_STATUS Dump_PellixNVLog(int board, FILE* text, FILE* records)
+{
+    uint32_t size = 0;
+    if (const char* why = readEventLogSize(board, size)) {
+        Dump_WriteStringToTxtFile(text, "Non-Volatile Log Dump is not included in the DMP file", EVENT_LOG, why);
+        return RM_STATUS_ERROR;
+    }
+    const DumpBuffer log = allocateDumpBuffer(size);
+    if (!log) {
+        rm_fprintf(LogFp, "\nDump_PellixNVLog: Memory allocation error.\n");
+        return RM_STATUS_ERROR_MEMORY;
+    }
+    if (!readEventLog(board, log.get(), size))
+        return RM_STATUS_ERROR;
+    trace(TRACE_DUMP, "\nDump_PellixNVLog: MBX_READ_EVENT_LOG successful. LogSize: %d (0x%x)\n", size, size);
+    if (tracing(TRACE_DUMP))
+        DumpBytesAscii(log.get(), size);
+    Dump_WriteStringToTxtFile(text, "Non-Volatile Log Dump is included in the DMP file", EVENT_LOG, "");
+    return Dump_WriteHostBlockToDmpFile(records, log.get(), size, SID_EVENT_LOG, EVENT_LOG, "", 0);
+}

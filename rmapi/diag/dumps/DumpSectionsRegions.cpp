@@ -1,0 +1,151 @@
+// The configuration regions of an older adapter in a dump.
+#include <algorithm>
+
+#include "common/Bytes.h"
+#include "common/HexText.h"
+#include "common/Log.h"
+#include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/diag/dumps/DumpSections.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+
+constexpr char HEADING[] = "Config Region Data";
+
+static std::string titleOf(int region)
+{
+    static constexpr struct Title {
+        int region;
+        const char* text;
+    } TITLES[] = {
+        {0, "Non-volatile Params"},
+        {4, "Wake-up Params"},
+        {5, "PCI Config, Default"},
+        {6, "PCI Config, Alternate 1"},
+        {7, "PCI Config, Alternate 2"},
+        {8, "Boot Params, x86, Basic"},
+        {9, "Boot Params, x86, Extended"},
+        {10, "Boot Params, EFI"},
+        {14, "VPD"},
+        {15, "Diagnostic Trace"},
+        {17, "Physical Environment NV Params"},
+        {21, "Saved Wakeup Params"},
+        {32, "IEEE Address"},
+    };
+    const Title* title = std::ranges::find(TITLES, region, &Title::region);
+    return formatted("Config Region %d: %s", region, title == std::end(TITLES) ? "reserved" : title->text);
+}
+
+// ---- Wake-up parameters
+
+RM_STATUS Dump_ConfigRegion_4_Decoded(FILE* text, const char*, const void* region, uint32_t size)
+{
+    static constexpr struct {
+        const char* label;
+        int words = 2;
+    } FIELDS[] = {{"Initial Load"}, {"Flags", 1}, {"Boot Bios ID"}, {"SLI-1 ID"},
+                  {"SLI-2 ID"},     {"SLI-3 ID"}, {"SLI-4 ID"},     {"E-Rom ID"}};
+    ByteReader in(region, size);
+    std::string value;
+    for (const auto& [label, words] : FIELDS) {
+        value += formatted("%s%-12s:", value.empty() ? "" : "\n ", label);
+        for (int word = 0; word < words; ++word)
+            value += formatted(" %08x", in.u32le());
+    }
+    return writeSection({HEADING, titleOf(REGION_WAKEUP).c_str(), SID_CONFIG_REGION}, value, text);
+}
+
+// ---- Product data, as PCI has them: a tag, two bytes of length, and a name or keywords
+
+namespace {
+
+enum ProductDataTag : uint8_t { NAME = 0x82, READ_ONLY = 0x90, WRITABLE = 0x91 };
+constexpr size_t KEYWORD_SIZE = 2;
+
+// What the region has of them.
+ByteReader takePart(ByteReader& in, size_t size)
+{
+    size = std::min(size, in.left());
+    return {in.take(size), size};
+}
+
+std::string takeText(ByteReader& in, size_t size)
+{
+    return in.text(std::min(size, in.left()));
+}
+
+std::string readOnlyKeywords(ByteReader in)
+{
+    std::string lines;
+    for (std::string keyword; !(keyword = in.text(KEYWORD_SIZE)).empty() && keyword != "RV";) {
+        const uint8_t size = in.u8();
+        lines += "\n " + keyword + ": " + takeText(in, size);
+    }
+    return lines;
+}
+
+std::string writableKeyword(ByteReader& in)
+{
+    const std::string keyword = in.text(KEYWORD_SIZE);
+    const size_t size = in.u8();
+    if (!in.ok())
+        return "";
+    std::string line = "\n " + keyword + ": ";
+    for (ByteReader bytes = takePart(in, size); bytes.left() > 0;)
+        line += formatted("%02x ", bytes.u8());
+    return line;
+}
+
+std::string productDataText(ByteReader in)
+{
+    if (ByteReader(in).u8() != NAME)
+        return "Bad VPD Data";
+    for (std::string value;;) {
+        const uint8_t tag = in.u8();
+        const uint16_t size = in.u16le();
+        if (!in.ok() || (tag != NAME && tag != READ_ONLY && tag != WRITABLE))
+            return value;
+        if (tag == NAME)
+            value += "Name: " + takeText(in, size);
+        else
+            value += tag == READ_ONLY ? readOnlyKeywords(takePart(in, size)) : writableKeyword(in);
+    }
+}
+
+}  // namespace
+
+RM_STATUS Dump_ConfigRegion_14_Decoded(FILE* text, const char*, const void* region, uint32_t size)
+{
+    return writeSection({HEADING, titleOf(REGION_VPD).c_str(), SID_CONFIG_REGION}, productDataText({region, size}),
+                        text);
+}
+
+// ---- All
+
+RM_STATUS Dump_ConfigRegion(int board, FILE* text, FILE* records, int region, const char* title)
+{
+    constexpr uint32_t WORDS_IN_LINE = 8;
+    trace(TRACE_DUMP, "\nEPT: Dump_ConfigRegion: Board=%d, Region=%d", board, region);
+    uint32_t words[250] = {};
+    uint32_t size = sizeof words;
+    if (const RM_STATUS failed = BFS_ReadConfigRegion(board, region, size, &size, words))
+        return failed;
+    trace(TRACE_DUMP, "\n RetByteCount=%x", size);
+    size = std::min<uint32_t>(size, sizeof words);
+
+    std::string value;
+    for (uint32_t i = 0; i < size / 4; ++i)
+        value += formatted("%s%08x, ", i > 0 && i % WORDS_IN_LINE == 0 ? "\n " : "", words[i]);
+    RM_STATUS status = Dump_WriteStringToTxtFile(text, value.c_str(), HEADING, title);
+    if (records)
+        status = Dump_WriteHostBlockToDmpFile(records, words, size, SID_CONFIG_REGION, HEADING, title, 0);
+    if (region == REGION_WAKEUP)
+        return Dump_ConfigRegion_4_Decoded(text, title, words, size);
+    return region == REGION_VPD ? Dump_ConfigRegion_14_Decoded(text, title, words, size) : status;
+}
+
+RM_STATUS Dump_ConfigRegions(int board, FILE* text, FILE* records)
+{
+    RM_STATUS status = RM_STATUS_OK;
+    for (int region = 0; region <= REGION_FACTORY_ADDRESS_SLI4 && !(Options.debugMode & DEBUG_NO_REGION_DUMP); ++region)
+        status = Dump_ConfigRegion(board, text, records, region, titleOf(region).c_str());
+    return status;
+}

@@ -1,0 +1,130 @@
+#include "rmapi/diag/dumps/DumpSettings.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <mutex>
+
+#include "common/Bytes.h"
+#include "common/FilesLinks.h"
+#include "common/Settings.h"
+#include "rmapi/diag/dumps/DumpDirectory.h"
+
+// ---- Settings
+
+RM_STATUS CRM_GetDumpRetentionCount(int32_t* count)
+{
+    if (!count)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    char text[256] = "";
+    RM_STATUS status = getKeyValue(PREF_SETTINGS_FILE, RETENTION_KEY, text, sizeof text);
+    if (status == RM_STATUS_ERROR_READING_RESOURCE || (access(PREF_SETTINGS_FILE, F_OK) != 0 && errno == ENOENT))
+        status = CRM_SetDumpRetentionCount(USUAL_RETENTION);
+    if (status != RM_STATUS_OK)
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    uint32_t stored = USUAL_RETENTION;
+    readRetention(text, stored);
+    *count = int32_t(stored);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_SetDumpRetentionCount(uint32_t count)
+{
+    return replaceKeyValue(PREF_SETTINGS_FILE, RETENTION_KEY, std::to_string(count).c_str());
+}
+
+RM_STATUS CRM_GetDumpDirectoryA(char* directory, int32_t size)
+{
+    constexpr int32_t SPARE = 6;
+    if (!directory)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (size < int32_t(strlen(DUMP_PATH_DEFAULT)) + SPARE)
+        return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+    strcpy(directory, DUMP_PATH_DEFAULT);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS CRM_GetDumpDirectoryW(wchar_t*, int32_t)
+{
+    return RM_STATUS_ERROR;
+}
+
+RM_STATUS CRM_SetDumpDirectory(const char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// ---- Files
+
+RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port)
+{
+    return Dump_DeleteDumpFiles(port);
+}
+
+RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t room, uint32_t skip, uint32_t* stored)
+{
+    if (!list || !stored)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    list->count = list->reserved = *stored = 0;
+    const Descriptor directory = openWithoutForeignLinks(DUMP_PATH_DEFAULT, O_RDONLY | O_DIRECTORY);
+    if (!directory)
+        return RM_STATUS_ERROR_FILE_NOT_FOUND;
+    for (const std::string& name : directoryEntries(directory)) {
+        struct stat state;
+        if (fstatat(directory.get(), name.c_str(), &state, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(state.st_mode))
+            continue;
+        if (list->count++ >= skip && *stored < room)
+            copyText(list->names[(*stored)++], name);
+    }
+    return RM_STATUS_OK;
+}
+
+namespace {
+
+class ServedFile {
+public:
+    RM_STATUS open(const char* name, uint32_t& size)
+    {
+        Descriptor file(openat(openDumpDirectory().get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        struct stat state;
+        if (!file || fstat(file.get(), &state) != 0 || !S_ISREG(state.st_mode) || state.st_nlink != 1)
+            return RM_STATUS_ERROR_FILE_NOT_FOUND;
+        if (state.st_size > UINT32_MAX)
+            return RM_STATUS_ERROR;
+        size = byteSwap(uint32_t(state.st_size));
+        m_file = std::move(file);
+        m_name = name;
+        return RM_STATUS_OK;
+    }
+
+    RM_STATUS read(const char* name, void* buffer, uint32_t& length)
+    {
+        if (!m_file || m_name != name)
+            return RM_STATUS_ERROR;
+        const ssize_t count = TEMP_FAILURE_RETRY(::read(m_file.get(), buffer, length));
+        if (count < 0) {
+            m_file.reset();
+            return RM_STATUS_ERROR;
+        }
+        length = byteSwap(uint32_t(count));
+        return RM_STATUS_OK;
+    }
+
+private:
+    Descriptor m_file;
+    std::string m_name;
+};
+
+}  // namespace
+
+RM_STATUS CRM_GetDumpFile(const char* name, int32_t offset, void* buffer, uint32_t* length, uint32_t* fileSize)
+{
+    static std::mutex mutex;
+    static ServedFile& served = *new ServedFile;  // an agent's threads may outlive the end of its main
+    if (!isPlainFileName(name) || !buffer || !length || (offset == 0 && !fileSize))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const std::lock_guard lock(mutex);
+    const RM_STATUS failed = offset == 0 ? served.open(name, *fileSize) : RM_STATUS(RM_STATUS_OK);
+    return failed ? failed : served.read(name, buffer, *length);
+}

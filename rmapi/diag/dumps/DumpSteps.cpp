@@ -1,0 +1,88 @@
+#include "rmapi/diag/dumps/DumpSteps.h"
+
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/cna/mal/FirmwareLog.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+#include "rmapi/diag/dumps/Dumps.h"
+
+// ---- Information
+
+RM_STATUS DumpedPort::readAttributes(const LocalAdapter& opened, bool withFirmware)
+{
+    if (!opened)
+        return RM_STATUS_ERROR_WWN_FORMAT;
+    const HBA_HANDLE handle = opened.handle();
+    if (const HBA_STATUS failed = readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &adapter); }))
+        return failed;
+    const HBA_STATUS status = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &names); });
+    if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
+        return status;
+    return withFirmware ? getAddlHbaAttributes(&name, handle, &firmware, nullptr) : RM_STATUS(RM_STATUS_OK);
+}
+
+void DumpedPort::describe(const DumpFileSet& files) const
+{
+    Dump_RevisionInfo(name, &adapter, files.text, files.records, kind);
+    Dump_HbaInfo(name, board, &adapter, &firmware, &names, files.text, files.records, kind);
+}
+
+DumpAdapterKind kindOfBoard(int board)
+{
+    if (isDirezovFC(board))
+        return DUMP_DIREZOV_FC;
+    if (isDirezovFCoEUsingBoardNum(board))
+        return DUMP_DIREZOV_CNA;
+    return isZevude(board) ? DUMP_ZEVUDE : DUMP_OLDER_FC;
+}
+
+uint32_t Dump_DizaReport(uint32_t value, FILE* text)
+{
+    return Dmp_DizaReport(value, text);
+}
+
+uint32_t CRM_DumpDizaReport(uint32_t value, void* text)
+{
+    return Dump_DizaReport(value, static_cast<FILE*>(text));
+}
+
+void writeServiceReport(FILE* text)
+{
+    Dump_WritePureStringToTxtFileNoLegend(text, "---------------\nDIZA Report:\n");
+    const uint32_t nodes = Dump_DizaReport(0, text);
+    Dump_WritePureStringToTxtFileNoLegend(text, formatted("\nTotal Reported Nodes: %d\n\n", nodes).c_str());
+}
+
+// ---- The adapter
+
+void enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line)
+{
+    constexpr uint32_t SETTLING = 1000;  // microseconds
+    if (environment.enter(KDL_ENV_QUERY) != int(mode)) {
+        const int reached = environment.enter(mode);
+        trace(TRACE_DUMP, line, reached);
+    }
+    riz_usleep(SETTLING);
+}
+
+RM_STATUS loggedStep(RM_STATUS status, const char* caller, const char* step)
+{
+    if (status != RM_STATUS_OK)
+        LogMessage2(LogFp, "%s: %s error: status=0x%x", caller, step, status);
+    return status;
+}
+
+RM_STATUS fetchDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller)
+{
+    const RM_STATUS failed = Dump_GetFFSDump(board, files.image, initiator);
+    return loggedStep(failed ? failed : files.keepImage(), caller, "Dump_GetFFSDump");
+}
+
+bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog)
+{
+    if (loggedStep(maintenance.enter(), "Dump", "CRM_ZozoviCmd_SetMode(ENABLE)") != RM_STATUS_OK)
+        return false;
+    loggedStep(Dump_TamrelLogs_v2(board, chipLog), "Dump", "Dump_TamrelLogs_v2");
+    return true;
+}

@@ -1,0 +1,51 @@
+// What the dumps of users and of the driver have in common.
+#pragma once
+
+#include <optional>
+
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/diag/Guards.h"
+#include "rmapi/diag/dumps/DumpFileSet.h"
+#include "rmapi/diag/dumps/DumpObject.h"
+#include "rmapi/diag/dumps/DumpSections.h"
+
+constexpr int MOST_DUMPS_IN_A_CALL = 32;
+
+// What the sections of information are made of.
+struct DumpedPort {
+    HBA_NAME name;
+    int board;
+    DumpAdapterKind kind = DUMP_OLDER_FC;
+    HBA_ADAPTERATTRIBUTES adapter{};
+    HBA_PORTATTRIBUTES names{};
+    AddlHbaAttributes firmware{};
+
+    // 5 without a handle. Reading the firmware's takes the port's semaphore.
+    RM_STATUS readAttributes(const LocalAdapter& opened, bool withFirmware);
+    void describe(const DumpFileSet& files) const;  // the software and the adapter
+};
+
+DumpAdapterKind kindOfBoard(int board);  // one of those with a dump object, or DUMP_OLDER_FC
+void writeServiceReport(FILE* text);
+
+// An AdapterLock or an AllPortsLock. A dump is worth waiting for: 200 attempts of 3 s. False when none has succeeded.
+template <typename Lock, typename Port>
+bool lockPatiently(std::optional<Lock>& lock, const Port& port)
+{
+    constexpr int ATTEMPTS = 200;
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt)
+        if (lock.emplace(port))
+            return true;
+    return false;
+}
+
+// Sets the mode unless the adapter is in it, and lets it settle. The line is traced with the mode that was reached.
+void enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line);
+
+// Logs a failure of a step as "CALLER: STEP error: ", and passes it on.
+RM_STATUS loggedStep(RM_STATUS status, const char* caller, const char* step);
+
+// Brings the waiting dump into the image, safely enough for the adapter's copy to be deleted.
+RM_STATUS fetchDumpObject(int board, DumpFileSet& files, DumpInitiator initiator, const char* caller);
+// Enters the mode, and writes the chip's logs when that worked.
+bool writeChipLogs(int board, ChipMaintenance& maintenance, FILE* chipLog);

@@ -1,0 +1,207 @@
+// The dumps that the driver's events ask for. After a fault the adapter's state is saved first, before reading the
+// information can change it.
+#include "common/Log.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/diag/dumps/DumpDirectory.h"
+#include "rmapi/diag/dumps/DumpSteps.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+#include "rmapi/diag/dumps/Dumps.h"
+
+namespace {
+
+constexpr char CALLER[] = "Dump_DriverDumpEpt";
+
+RM_STATUS findName(DumpedPort& port, const char* caller)
+{
+    const auto status = RM_STATUS(RizGetWwpn(port.board, &port.name));
+    if (status != RM_STATUS_OK)
+        LogMessage2(LogFp, "ERROR: %s: RizGetWwpn() failed", caller);
+    return status;
+}
+
+RM_STATUS writeInformation(DumpedPort& port, const DumpFileSet& files, bool isInService)
+{
+    if (const RM_STATUS failed = port.readAttributes(LocalAdapter(port.name), isInService))
+        return failed;
+    port.describe(files);
+    Dump_DriverParams(port.name, files.text, files.records);
+    if (port.kind == DUMP_OLDER_FC && isInService)
+        Dump_ConfigRegions(port.board, files.text, files.records);
+    if (port.kind == DUMP_DIREZOV_CNA)
+        writeServiceReport(files.text);
+    return RM_STATUS_OK;
+}
+
+RM_STATUS complete(DumpFileSet& files)
+{
+    trace(TRACE_DUMP, "Dump Complete.");
+    rm_printf("*** Dump: Normal Exit");
+    return files.finish();
+}
+
+// ---- Adapters with a dump object
+
+RM_STATUS dumpObject(DumpedPort& port)
+{
+    const uint32_t family = AdapterFamily(port.board);
+    const std::string id = idOfAdapter(port.name);
+    trace(TRACE_DUMP, "\nDump_DriverDumpEpt: Adapter VPD Serial Number = %s\n", id.c_str());
+    Dump_PurgeDumpFiles(id.c_str(), family);
+
+    std::optional<AllPortsLock> lock;
+    if (!lockPatiently(lock, port.name))
+        return RM_STATUS_ERROR_HBA_BUSY;
+    uint32_t waits = 0;
+    if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &waits))
+        return loggedStep(failed, CALLER, "Dump_IsFFSDumpAvailable");
+    if (!waits) {
+        LogMessage2(LogFp, "Dump_DriverDumpEpt: No FFS dump image available");
+        return RM_STATUS_OK;
+    }
+    trace(TRACE_DUMP, "Dump_DriverDumpEpt: A FFS dump image is available");
+    DumpFileSet files(family);
+    if (const RM_STATUS failed = files.create(id, false))
+        return loggedStep(failed, CALLER, "Dump_CreateDumpFiles");
+    if (const RM_STATUS failed = fetchDumpObject(port.board, files, INITIATED_BY_FIRMWARE, CALLER)) {
+        files.finish(false);
+        return failed;
+    }
+    const RM_STATUS undeleted = loggedStep(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
+    lock.reset();
+
+    if (const RM_STATUS failed = writeInformation(port, files, true))
+        return failed;
+    const RM_STATUS status = complete(files);
+    return undeleted ? undeleted : status;
+}
+
+// ---- Older adapters
+
+// A Pellix adapter is off line when its driver tells of a fault, and is not brought back for the information.
+void saveMemory(int board, const DumpFileSet& files, bool isPellix)
+{
+    DumpEnvironment environment(board);
+    if (!isPellix)
+        enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (1) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
+    Dump_SliInterfaceDump(board, files.text, files.records);
+    enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (2)...KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
+    Dump_HbaDump(board, files.text, files.records);
+    if (isPellix)
+        environment.dismiss();
+    else
+        trace(TRACE_DUMP, "Calling (3) KDL_SetDumpEnv(DDI_ONDI)...");
+}
+
+void leaveToDriver(int board)
+{
+    DumpEnvironment environment(board);
+    enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
+    enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
+    environment.dismiss();
+}
+
+RM_STATUS busy()
+{
+    trace(TRACE_DUMP | TRACE_SEMAPHORE, "Dump: acquireHbaSemaphoreByBoardNumber: fail");
+    return RM_STATUS_ERROR_HBA_BUSY;
+}
+
+RM_STATUS dumpMemory(DumpedPort& port)
+{
+    const int board = port.board;
+    const bool isPellix = IsPellixEnterprise(board);
+    const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : 0;
+    const std::string id = idOfPort(port.name);
+    Dump_PurgeDumpFiles(id.c_str(), family);
+    DumpFileSet files(family);
+    if (const RM_STATUS failed = files.create(id, false))
+        return failed;
+
+    std::optional<AdapterLock> lock;
+    if (!lockPatiently(lock, board))
+        return busy();
+    saveMemory(board, files, isPellix);
+    std::optional<ChipMaintenance> maintenance;
+    if (hasChipLog(family)) {
+        KDL_ResetAdapter(board, KDL_RESET_PORT);
+        writeChipLogs(board, maintenance.emplace(board, ChipMaintenance::BY_RESET), files.chipLog);
+    }
+    lock.reset();  // the information takes it for itself
+
+    const RM_STATUS unread = writeInformation(port, files, !isPellix);
+    const bool isLeftToDriver = !unread && !isPellix;
+    if ((maintenance || isLeftToDriver) && !lockPatiently(lock, board)) {
+        if (maintenance)
+            maintenance->dismiss();  // whoever holds the adapter may be writing its flash
+        return busy();
+    }
+    if (maintenance)
+        loggedStep(maintenance->end(), "Dump", "CRM_ZozoviCmd_Reset");
+    if (isLeftToDriver)
+        leaveToDriver(board);
+    return unread ? unread : complete(files);
+}
+
+}  // namespace
+
+RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size)
+{
+    rm_printf("\n*** EPT: Dump_DriverDumpEpt");
+    gDumpType = DUMP_BY_DRIVER;
+    trace(TRACE_DUMP, "EPT: Dump_DriverDumpEpt: boardNum=%x, out=%zx, outSize=%x", board, uintptr_t(data), size);
+    DumpedPort port{.board = board, .kind = kindOfBoard(board)};
+    if (const RM_STATUS failed = findName(port, CALLER))
+        return failed;
+    return port.kind == DUMP_OLDER_FC ? dumpMemory(port) : dumpObject(port);
+}
+
+RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
+{
+    if (kindOfBoard(board) == DUMP_OLDER_FC)
+        return Dump_DriverDumpEptV2(board, data, size);
+    RM_STATUS status = RM_STATUS_OK;
+    for (int round = 0; round < MOST_DUMPS_IN_A_CALL && status == RM_STATUS_OK; ++round) {
+        uint32_t waits = 0;
+        if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(board, &waits); !waits)
+            return failed;
+        status = Dump_DriverDumpEptV2(board, data, size);
+    }
+    return status;
+}
+
+// ---- Heat
+
+static std::string temperatureWarning(uint32_t kind, uint32_t celsius)
+{
+    static constexpr const char* KINDS[] = {"Critical", "Threshold", "Normal"};
+    const bool isKnown = kind >= KDL_TEMPERATURE_CRITICAL && kind <= KDL_TEMPERATURE_NORMAL;
+    return "WARNING: HBA Temperature Event:\n" +
+           (isKnown ? formatted(" Event Type  = %d (%s)\n", kind, KINDS[kind - KDL_TEMPERATURE_CRITICAL])
+                    : formatted(" Unknown Event Type  = %d\n", kind)) +
+           formatted(" Temperature = %d\n\n", celsius);
+}
+
+RM_STATUS Dump_TemperatureDumpEpt(int board, uint32_t kind, uint32_t celsius)
+{
+    constexpr uint32_t ANY_FAMILY = 0;
+    gDumpType = DUMP_FOR_TEMPERATURE;
+    trace(TRACE_DUMP, "EPT: Dump_TemperatureDumpEpt: boardNum=%x, tempType=%x, temp=%x", board, kind, celsius);
+    DumpedPort port{.board = board};
+    if (const RM_STATUS failed = findName(port, __func__))
+        return failed;
+    const std::string id = idOfPort(port.name);
+    if (const RM_STATUS failed = Dump_PurgeDumpFiles(id.c_str(), ANY_FAMILY))
+        return failed;
+    DumpFileSet files(ANY_FAMILY);
+    if (const RM_STATUS failed = files.create(id, true))
+        return failed;
+    if (const RM_STATUS failed = port.readAttributes(LocalAdapter(port.name), true)) {
+        Dump_WriteStringToTxtFileNoLegend(files.text, "Fatal Temperature Event; cannot obtain adapter information.\n");
+        return failed;
+    }
+    Dump_WriteStringToTxtFileNoLegend(files.text, temperatureWarning(kind, celsius).c_str());
+    port.describe(files);
+    trace(TRACE_DUMP, "Dump Complete.");
+    return files.finish();
+}

@@ -1,0 +1,373 @@
+#include "rmapi/diag/dumps/DumpsConverged.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <atomic>
+#include <csignal>
+#include <cstring>
+
+#include "common/Log.h"
+#include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/mal/FirmwareLog.h"
+#include "rmapi/cna/mal/MalController.h"
+#include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/diag/dumps/DumpDirectory.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
+#include "rmapi/diag/dumps/Dumps.h"
+
+namespace {
+
+using Tags = std::vector<uint32_t>;
+
+// enumerate(count, tags) is one of the service's lists.
+template <typename Enumerate>
+RM_STATUS list(Tags& tags, Enumerate enumerate)
+{
+    uint32_t count = MAL_MAX_INSTANCES;
+    tags.resize(count);
+    const RM_STATUS status = enumerate(&count, tags.data());
+    tags.resize(status == RM_STATUS_OK ? count : 0);
+    return status;
+}
+
+RM_STATUS listNics(int32_t controller, Tags& nics)
+{
+    return list(nics, [=](uint32_t* count, uint32_t* tags) {
+        return MAL_EnumerateHbas(controller, MAL_NIC_FUNCTIONS, count, tags);
+    });
+}
+
+// Runs work(controller) for a port that does not lack the capability.
+template <typename Work>
+RM_STATUS onController(HBA_NAME port, uint32_t feature, Work work)
+{
+    if (lacksFeature(port, feature))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    uint32_t controller = 0, unused = 0;
+    const RM_STATUS failed = RizGetCNAPortDiscoConfigTags(port, &controller, &unused);
+    return failed ? failed : work(int32_t(controller));
+}
+
+struct Base {
+    char path[256] = "";
+
+    RM_STATUS find(const std::string& serial) { return Dump_GenerateCnaFilenameBase(serial.c_str(), path); }
+    std::string of(DumpFileKind kind) const { return std::string(path) + DUMP_EXTENSIONS[kind]; }
+};
+
+}  // namespace
+
+// ---- Failure analysis and the processor's log
+
+static RM_STATUS saveFatData(int32_t controller, const Base& base)
+{
+    const RM_STATUS failed = MAL_GetFatData(controller, base.of(DUMP_FAT).c_str());
+    return failed ? failed : MAL_ClearFatData(controller);
+}
+
+static bool hasProcessorLog(int32_t controller)
+{
+    Tags nics;
+    if (const RM_STATUS failed = listNics(controller, nics); nics.empty()) {
+        trace(TRACE_DUMP, "Dump_Drussels: MAL_EnumerateHbas(MAL_GID_NicPhysicalHBA) failed: error=%d", failed);
+        return false;
+    }
+    trace(TRACE_DUMP,
+          "Dump_Drussels: MAL_EnumerateHbas(MAL_GID_NicPhysicalHBA) succeeded: Bandcore Tag=%d, NIC Physical Count=%zu",
+          controller, nics.size());
+    MAL_NicPhysicalProperties nic{};
+    if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(int32_t(nics[0]), &nic)) {
+        trace(TRACE_DUMP,
+              "Dump_Drussels: MAL_GetNicPhysicalProperties failed: error=%d, Bandcore Tag=%d, NIC Phys Tag=%d", failed,
+              controller, nics[0]);
+        return false;
+    }
+    if (nic.pci.DeviceID != 0xE220 && nic.pci.DeviceID != 0xE228)
+        return true;
+    trace(TRACE_DUMP,
+          "Dump_Drussels: EFD dump not supported on device: Bandcore Tag=%d, NIC Phys Tag=%d, Vendor ID=%04X, Device "
+          "ID=%04X",
+          controller, nics[0], nic.pci.VendorID, nic.pci.DeviceID);
+    return false;
+}
+
+void Dump_Drussels()
+{
+    Tags controllers;
+    const RM_STATUS status = list(controllers, MAL_EnumerateBandcores);
+    trace(TRACE_DUMP, "Dump_Drussels: MAL_EnumerateBandcores(): status=%d, BC Count=%zu", status, controllers.size());
+    for (const int32_t controller : controllers) {
+        MAL_ControllerProperties properties{};
+        if (MAL_GetBCProperties(controller, &properties) != RM_STATUS_OK || properties.FATDataValid != MAL_ENABLED ||
+            !hasProcessorLog(controller))
+            continue;
+        Base base;
+        if (base.find(properties.SerialNumber) != RM_STATUS_OK)
+            return;
+        saveFatData(controller, base);
+        if (base.find(properties.SerialNumber) != RM_STATUS_OK)
+            return;
+        GenerateEfdDump(controller, SNAPSHOT_FLASH, base.of(DUMP_EFD).c_str());
+    }
+}
+
+RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
+{
+    if (hasFeature(port, FEATURE_DIREZOV_CNA))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return onController(port, FEATURE_CNA, [&](int32_t controller) {
+        Base base;
+        const RM_STATUS failed = base.find(idOfController(port));
+        return failed ? failed : saveFatData(controller, base);
+    });
+}
+
+static RM_STATUS writeText(HBA_NAME port, const std::string& path)
+{
+    FILE* text = nullptr;
+    if (const RM_STATUS failed = Dump_CreateDumpFile(path.c_str(), &text))
+        return failed;
+    const RM_STATUS status = Dump_UserInitiatedEpt({}, port, text);
+    return fclose(text) != 0 && status == RM_STATUS_OK ? DUMP_NOT_CLOSED : status;
+}
+
+RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
+{
+    return onController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
+        const std::string serial = idOfController(port);
+        Base base;
+        RM_STATUS status = Dump_PurgeCnaDumpFiles(serial.c_str(), false);
+        if (status == RM_STATUS_OK)
+            status = base.find(serial);
+        if (status == RM_STATUS_OK)
+            status = GenerateEfdDump(controller, snapshotMode, base.of(DUMP_EFD).c_str(), unused);
+        return status ? status : writeText(port, base.of(DUMP_TEXT));
+    });
+}
+
+RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
+{
+    return Dump_GenerateEfdDump(port, snapshotMode, unused);
+}
+
+// ---- Core dumps
+
+static void stopWatcherOfAgent()
+{
+    const int agent = GetAdmServerPid();
+    if (agent <= 0)
+        rm_fprintf(LogFp, "\nGenerateCoreDump: Error returned from GetAdmServerPid\n");
+    else if (kill(agent, SIGUSR2) != 0)
+        rm_fprintf(LogFp, "\nGenerateCoreDump: Error sending SIGUSR2 to admserver pid(%d): errno = %d\n", agent, errno);
+    else
+        rm_fprintf(LogFp, "\nGenerateCoreDump: Signaled auto-dump thread to stop. admserver pid(%d).\n", agent);
+}
+
+// tellUnnamed() is called when the whole dump cannot get its name.
+static RM_STATUS saveCore(int32_t controller, const char* options, const Base& base, void (*tellUnnamed)())
+{
+    const std::string whole = base.of(DUMP_CORE), unfinished = whole + UNFINISHED_EXTENSION;
+    LogMessage2(LogFp, "Core dump started: Temporary dump file name is %s", unfinished.c_str());
+    const RM_STATUS status = GenerateCoreDump(controller, options, unfinished.c_str());
+    struct stat state;
+    if (status != RM_STATUS_OK && (status != RM_STATUS_ERROR_REBOOT_REQUIRED || lstat(unfinished.c_str(), &state) != 0))
+        return status;
+    if (!renameDumpFile(unfinished, whole)) {
+        tellUnnamed();
+        return RM_STATUS_ERROR_CREATE_DUMP;
+    }
+    LogMessage2(LogFp, "Core dump completed: Final dump file name is %s", whole.c_str());
+    return status;
+}
+
+RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
+{
+    if (uint32_t value; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &value) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    return onController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
+        const std::string serial = idOfController(port);
+        Base base;
+        if (const RM_STATUS failed = Dump_PurgeCnaDumpFiles(serial.c_str(), true))
+            return failed;
+        if (const RM_STATUS failed = base.find(serial))
+            return failed;
+        if (options && std::string_view(options).starts_with("dead"))
+            stopWatcherOfAgent();
+        return saveCore(controller, options, base,
+                        [] { LogMessage2(LogFp, "Dump_GenerateCoreDump: Cannot rename dump file"); });
+    });
+}
+
+RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options)
+{
+    return Dump_GenerateCoreDump(port, options);
+}
+
+static RM_STATUS traced(RM_STATUS status, const char* step, const char* caller = __builtin_FUNCTION())
+{
+    if (status != RM_STATUS_OK)
+        trace(TRACE_DUMP, "%s: %s failed: error=%d", caller, step, status);
+    return status;
+}
+
+RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options)
+{
+    trace(TRACE_DUMP, "EPT: Dump_RetrieveCoreDump:Options string=%s", options ? options : "");
+    char serial[64] = "";
+    Base base;
+    if (const RM_STATUS failed =
+            traced(Dump_GetBCSerialNumber(controller, serial, sizeof serial), "Dump_GetBCSerialNumber"))
+        return failed;
+    if (const RM_STATUS failed = traced(Dump_PurgeCnaDumpFiles(serial, true), "Dump_PurgeCnaDumpFiles"))
+        return failed;
+    if (const RM_STATUS failed = traced(base.find(serial), "Dump_GenerateCnaFilenameBase"))
+        return failed;
+    return saveCore(controller, options, base, [] {
+        trace(TRACE_DUMP, "Dump_RetrieveCoreDump: Dump_GenerateCnaFilenameBase failed: Cannot rename dump file");
+    });
+}
+
+// A dead controller may have lost its permanent addresses.
+static bool hasAddress(const MAL_NicPhysicalProperties& nic, const HBA_NAME& port)
+{
+    const bool isLost = std::ranges::all_of(nic.PermanentMACAddress, [](uint8_t byte) { return byte == 0; });
+    return memcmp(port.wwn, isLost ? nic.MACAddress : nic.PermanentMACAddress, sizeof nic.MACAddress) == 0;
+}
+
+RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
+{
+    Tags controllers, nics;
+    if (const RM_STATUS failed = traced(list(controllers, MAL_EnumerateBandcores), "MAL_EnumerateBandcores"))
+        return failed;
+    for (const int32_t controller : controllers) {
+        const bool isAlive = MAL_isControllerAlive(controller);
+        trace(TRACE_DUMP, "Bandcore Tag=%d, ControllerStatus=%s", controller, isAlive ? "Alive" : "Dead");
+        if (isAlive)
+            continue;
+        if (const RM_STATUS failed = traced(listNics(controller, nics), "MAL_EnumerateHbas(MAL_GID_NicPhysicalHBA)"))
+            return failed;
+        for (const int32_t tag : nics) {
+            MAL_NicPhysicalProperties nic{};
+            if (const RM_STATUS failed = traced(MAL_GetNicPhysicalProperties(tag, &nic), "MAL_GetNicPhysicalProperties"))
+                return failed;
+            if (!hasAddress(nic, port))
+                continue;
+            trace(TRACE_DUMP, "%s: Matched MAC address with dead board. Attemping core dump", __func__);
+            return Dump_RetrieveCoreDump(controller, options);
+        }
+    }
+    return RM_STATUS_ERROR_INVALID_WWN;
+}
+
+// ---- The watcher
+
+int32_t g_bStopAutoDumpFlag = 0;
+
+void autoDumpSignalHandler(int)
+{
+    std::atomic_ref(g_bStopAutoDumpFlag) = 1;
+}
+
+enum class Watched { ALIVE, DEAD_ONCE, DUMPED };
+
+static Watched lookAt(int32_t controller, size_t index, Watched before)
+{
+    const int isAlive = MAL_isControllerAlive(controller);
+    trace(TRACE_DUMP, "Dump_BCAutoDump: Bandcore Idx=%zu, bIsControllerAlive=%d", index, isAlive);
+    if (before == Watched::DUMPED) {
+        trace(TRACE_DUMP, "  bBcDumped=T, skipping");
+        return before;
+    }
+    if (isAlive) {
+        trace(TRACE_DUMP, "  bIsControllerAlive=T, skipping");
+        return Watched::ALIVE;
+    }
+    if (before == Watched::ALIVE) {
+        trace(TRACE_DUMP, "  bIsControllerAlive=F, marking it dead");
+        return Watched::DEAD_ONCE;
+    }
+    trace(TRACE_DUMP, "  Starting BC Auto Core Dump");
+    Dump_RetrieveCoreDump(controller, "");
+    trace(TRACE_DUMP, "  Finished BC Auto Core Dump");
+    return Watched::DUMPED;
+}
+
+void Dump_BCAutoDump()
+{
+    constexpr uint32_t PERIOD = 60'000'000;  // microseconds
+    // First of all: the signal comes also when there is nothing to watch, and would end the agent.
+    const bool isCaught = signal(SIGUSR2, autoDumpSignalHandler) != SIG_ERR;
+    LogMessage2(LogFp, "Dump_BCAutoDump: %s", isCaught ? "Registered autoDumpSignalHandler" : "Can't catch SIGUSR2");
+
+    Tags controllers;
+    const RM_STATUS status = list(controllers, MAL_EnumerateBandcores);
+    trace(TRACE_DUMP, "Dump_BCAutoDump: MAL_EnumerateBandcores: malStatus=%d, nBcCount=%zu", status, controllers.size());
+    if (controllers.empty())
+        return LogMessage2(LogFp, "Dump_BCAutoDump: MAL_EnumerateBandcores returned 0 BCs. Exiting.");
+    std::vector<Watched> states(controllers.size(), Watched::ALIVE);
+    for (riz_usleep(PERIOD); !std::atomic_ref(g_bStopAutoDumpFlag); riz_usleep(PERIOD))
+        for (size_t i = 0; i < controllers.size(); ++i)
+            states[i] = lookAt(int32_t(controllers[i]), i, states[i]);
+    LogMessage2(LogFp, "autoDumpSignal SIGUSR2 Caught!!\n");
+    LogMessage2(LogFp, "Dump_BCAutoDump: auto-dump thread terminated.");
+}
+
+// ---- What the firmware logs
+
+static int maskModeOf(HBA_NAME port)
+{
+    constexpr uint32_t WIDE_MASKS = 425;
+    return hasFeature(port, WIDE_MASKS) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;
+}
+
+RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
+{
+    if (!config)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return onController(port, FEATURE_CNA_EXTFATDUMP,
+                        [&](int32_t tag) { return GetBcEventLogConfigDataAll(tag, config, maskModeOf(port)); });
+}
+
+RM_STATUS Dump_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
+{
+    if (!module)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return onController(port, FEATURE_CNA_EXTFATDUMP,
+                        [&](int32_t tag) { return SetBcEventLogConfigDataModule(tag, module, maskModeOf(port)); });
+}
+
+RM_STATUS Dump_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
+                                         int32_t tftp)
+{
+    return onController(port, FEATURE_CNA_EXTFATDUMP,
+                        [&](int32_t tag) { return SetBcEventLogTraceLevel(tag, level, uart, ram, nvram, tftp); });
+}
+
+RM_STATUS Dump_Set_BC_DefaultLoggingConfig(HBA_NAME port)
+{
+    return onController(port, FEATURE_CNA_EXTFATDUMP, SetBcDefaultLoggingConfig);
+}
+
+RM_STATUS CRM_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
+{
+    return Dump_Get_BC_EventLogConfigDataAll(port, config);
+}
+
+RM_STATUS CRM_Set_BC_EventLogConfigDataModule(HBA_NAME port, RM_EVENTLOG_MODULE* module)
+{
+    return Dump_Set_BC_EventLogConfigDataModule(port, module);
+}
+
+RM_STATUS CRM_Set_BC_EventLogTraceLevel(HBA_NAME port, int32_t level, int32_t uart, int32_t ram, int32_t nvram,
+                                        int32_t tftp)
+{
+    return Dump_Set_BC_EventLogTraceLevel(port, level, uart, ram, nvram, tftp);
+}
+
+RM_STATUS CRM_Set_BC_DefaultLoggingConfig(HBA_NAME port)
+{
+    return Dump_Set_BC_DefaultLoggingConfig(port);
+}
