@@ -20,6 +20,7 @@
 #include "RmDiag.h"
 #include "RmEncryption.h"
 #include "RmFirmware.h"
+#include "RmFirmwareLog.h"
 #include "RmHost.h"
 #include "RmIscsi.h"
 #include "RmLibrary.h"

@@ -8,7 +8,7 @@
 //
 // end() brings the port back, by a reset when nothing else helps, and gives 0 when that worked; 0 also the second time.
 // Where the state is meant to stay, or has ended in another way, the guard is dismissed. Whoever has a guard holds the
-// port's semaphore.
+// port's semaphore, but for the firmware log, which is the driver's.
 #pragma once
 
 #include <optional>

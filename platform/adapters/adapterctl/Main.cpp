@@ -19,6 +19,7 @@ namespace {
 constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
   link BOARD up|down|loopback|unplugged
   temperature BOARD CELSIUS [overheated]
+  dump BOARD                             the driver tells that a dump is due
   add-target BOARD PORTNAME [DISKS]      storage that appears in the fabric
   remove-target BOARD PORTNAME
   add-virtual-port BOARD PORTNAME
@@ -57,6 +58,14 @@ bool temperature(Arguments arguments)
         return false;
     sim::setTemperature(*port, static_cast<int>(celsius), overheated);
     return true;
+}
+
+bool dump(Arguments arguments)
+{
+    sim::Port* port = portOf(arguments[0]);
+    if (port)
+        sim::announce(*port, sim::Change::Dump);
+    return port;
 }
 
 bool addTarget(Arguments arguments)
@@ -172,6 +181,7 @@ struct Command {
 constexpr Command COMMANDS[] = {
     {"link", 2, 2, link},
     {"temperature", 2, 3, temperature},
+    {"dump", 1, 1, dump},
     {"add-target", 2, 3, addTarget},
     {"remove-target", 2, 2, removeTarget},
     {"add-virtual-port", 2, 2, addVirtualPort},

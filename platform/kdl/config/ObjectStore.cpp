@@ -19,6 +19,7 @@ using Bytes = std::vector<uint8_t>;
 constexpr char CONTENT[] = "object";
 constexpr char UNFINISHED[] = "unfinished";
 constexpr char REMOVED[] = "removed";
+constexpr char NEXT_DUMP[] = "next-dump/";  // those that wait behind the one in DUMP_OBJECT
 
 // ---- objects that are there from the start
 
@@ -173,6 +174,8 @@ bool removeObject(const Port& port, const std::string& given)
     home.removeBlob(CONTENT + name);
     if (originalOf(port, name) && name != DUMP_OBJECT)
         home.writeBlob(REMOVED + name, "", 0);
+    if (const std::vector<std::string> next = home.blobs(NEXT_DUMP); name == DUMP_OBJECT && !next.empty())
+        home.renameBlob(next[0], CONTENT + name);
     return true;
 }
 
@@ -271,10 +274,16 @@ std::vector<ObjectEntry> listObjects(const Port& port, const std::string& given)
 
 void takeFirmwareDump(const Port& port)
 {
+    constexpr uint32_t SORTABLE = 1'000'000'000;  // numbers of equal length
+    const Port& home = adapterOf(port);
+    std::lock_guard lock(home);
+    const uint32_t earlier = home.record<uint32_t>("firmware dumps")++;
     Bytes dump = program(port, DUMP_OBJECT);
-    dump.resize(port.settingNumber("dump-size", 5000), 0xD5);
-    writeObjectPiece(port, DUMP_OBJECT, 0, dump.data(), dump.size());
-    finishObject(port, DUMP_OBJECT);
+    dump.resize(port.settingNumber("dump-size", 5000), static_cast<uint8_t>(0xD5 + earlier));
+    size_t waiting = 0;
+    objectSize(port, DUMP_OBJECT, waiting);
+    home.writeBlob(waiting ? NEXT_DUMP + std::to_string(SORTABLE + earlier) : std::string(CONTENT) + DUMP_OBJECT,
+                   dump.data(), dump.size());
 }
 
 std::string flashFirmwareOf(const Port& port)

@@ -35,6 +35,7 @@ struct ObjectEntry {
 std::vector<ObjectEntry> listObjects(const Port& port, const std::string& directory);
 
 // The adapter's firmware writes its dump, as KDL_SetDumpEnv asks for; "dump-size = N" says how many bytes.
+// It waits behind those not yet deleted, and is filled up with 0xD5, the next with 0xD6, and so on.
 void takeFirmwareDump(const Port& port);
 
 // Of the pieces that were written to FIRMWARE_OBJECT, before they take the place of the firmware.

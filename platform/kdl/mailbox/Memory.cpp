@@ -7,6 +7,7 @@
 
 #include "common/Bytes.h"
 #include "platform/kdl/Calls.h"
+#include "platform/kdl/DumpContents.h"
 #include "platform/kdl/mailbox/Flash.h"
 
 namespace sim {
@@ -112,16 +113,18 @@ Words layOut(const Port& port)
     words[KERNEL_ID_AT] = loaded.kernel;
     putChain(words, {FLASH_LIST, FLASH_NODES, layoutOf(port).firstProgram, 16, putFlashProgram}, all);
     putChain(words, {RAM_LIST, RAM_NODES, RAM_PROGRAMS, 28, putRamProgram}, running);
+    return words;
+}
 
+// Only what is asked for is read of them, however large they are.
+void layOverTestWords(const Port& port, uint64_t address, uint8_t* to, size_t size)
+{
     const std::string prefix = "memory/";
     for (const std::string& name : port.blobs(prefix)) {
-        std::vector<uint8_t> content;
-        port.readBlob(name, content);
-        const auto address = static_cast<uint32_t>(strtoul(name.c_str() + prefix.size(), nullptr, 16));
-        for (uint32_t i = 0; i + 4 <= content.size(); i += 4)
-            words[address + i] = loadLe<uint32_t>(&content[i]);
+        const uint64_t begin = strtoul(name.c_str() + prefix.size(), nullptr, 16), from = std::max(begin, address);
+        if (from < address + size)
+            port.readBlobAt(name, from - begin, to + (from - address), address + size - from);
     }
-    return words;
 }
 
 }  // namespace
@@ -133,8 +136,10 @@ void readMemory(const Port& port, uint32_t address, void* to, size_t size)
     for (size_t i = 0; i < size; ++i) {
         const uint32_t place = address + static_cast<uint32_t>(i);
         const auto word = words.find(place & ~3u);
-        bytes[i] = word == words.end() ? 0 : static_cast<uint8_t>(word->second >> place % 4 * 8);
+        const uint32_t value = word == words.end() ? wordForDumps(port, place & ~3u) : word->second;
+        bytes[i] = static_cast<uint8_t>(value >> place % 4 * 8);
     }
+    layOverTestWords(port, address, bytes, size);
 }
 
 uint32_t regionBase(const Port& port)

@@ -88,9 +88,10 @@ RM_STATUS Dump_DeleteFFSDump(int board)
 
 RM_STATUS Dump_BuildFFSBinFile(const void* image, uint32_t size, FILE* file, uint32_t initiator)
 {
-    std::string text = char(SID_TEXT) + std::string(initiator == INITIATED_BY_USER
-                                                        ? "Dump initiated and retrieved by Dovove Quellon."
-                                                        : "Dump initiated by firmware and retrieved by Dovove Quellon.");
+    std::string text =
+        char(SID_TEXT) + std::string(initiator == INITIATED_BY_USER
+                                         ? "Dump initiated and retrieved by Dovove Quellon."
+                                         : "Dump initiated by firmware and retrieved by Dovove Quellon.");
     text.resize(inWholeWords(text.size() + 2));  // a zero at least behind its end
 
     const uint32_t begin = SID_IMAGE, end = SID_END, told = uint32_t(inWholeWords(size)), rest = size % 4;

@@ -100,10 +100,21 @@ RM_STATUS Dump_OSVersion(FILE* text, FILE* records)
 static std::string driverTypeOf(HBA_NAME port)
 {
     static constexpr char LINUX[] = "Linux frfc", LEADVILLE[] = "Solaris Leadville";
-    static constexpr const char* TYPES[] = {
-        "Windows FC Port", "Windows SCSIport Miniport", "Windows Storport Miniport", "Solaris frfc", LINUX, LINUX,
-        LEADVILLE, LINUX, LINUX, LEADVILLE, "Windows CNA", "Windows FCoE Storport Miniport",
-        "Windows FC Storport Miniport", LINUX, "Windows FRFCoE"};
+    static constexpr const char* TYPES[] = {"Windows FC Port",
+                                            "Windows SCSIport Miniport",
+                                            "Windows Storport Miniport",
+                                            "Solaris frfc",
+                                            LINUX,
+                                            LINUX,
+                                            LEADVILLE,
+                                            LINUX,
+                                            LINUX,
+                                            LEADVILLE,
+                                            "Windows CNA",
+                                            "Windows FCoE Storport Miniport",
+                                            "Windows FC Storport Miniport",
+                                            LINUX,
+                                            "Windows FRFCoE"};
     uint32_t type = 0;
     return GetDriverType(port, 0, &type) == RM_STATUS_OK && type < std::size(TYPES) ? TYPES[type] : "Unknown";
 }
@@ -119,8 +130,8 @@ RM_STATUS Dump_DriverVersion(HBA_NAME port, const HBA_ADAPTERATTRIBUTES* adapter
 RM_STATUS Dump_CnaDriverVersion(HBA_NAME function, FILE* text)
 {
     RizRefreshCNAAttrs(function, CNA_GROUP_ALL);
-    return writeLines(DRIVER, attributeLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}),
-                      text);
+    return writeLines(DRIVER,
+                      attributeLines(function, {{"Driver Name", DriverName}, {"Driver Version", DriverVersion}}), text);
 }
 
 RM_STATUS Dump_DirezeVersion(FILE* text, FILE* records)
@@ -254,8 +265,9 @@ RM_STATUS Dump_CnaModel(HBA_NAME function, FILE* text)
 RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 {
     constexpr size_t MAC_SIZE = 6;
-    const std::string name = kind == DUMP_CNA_FCOE ? hexText(function.wwn, sizeof function.wwn, ":")
-                                                   : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : 1, "-");
+    const std::string name = kind == DUMP_CNA_FCOE
+                                 ? hexText(function.wwn, sizeof function.wwn, ":")
+                                 : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : 1, "-");
     return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);
 }
 

@@ -33,8 +33,8 @@ static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* read,
 {
     uint32_t count = 0, width = 0;
     RM_STATUS status = RM_STATUS_OK;
-    trace(TRACE_DUMP, "\nCalling %s, Args:\n &lineCount    =%08lx\n &maxLineLength=%08lx\n &status       =%08lx", reader,
-          uintptr_t(&count), uintptr_t(&width), uintptr_t(&status));
+    trace(TRACE_DUMP, "\nCalling %s, Args:\n &lineCount    =%08lx\n &maxLineLength=%08lx\n &status       =%08lx",
+          reader, uintptr_t(&count), uintptr_t(&width), uintptr_t(&status));
     const std::unique_ptr<char[], FreeMemory> lines(read(&count, &width, &status));
     trace(TRACE_DUMP,
           "\nReturn from %s:\n lineCount     =%08x\n maxLineLength =%08x\n status        =%08x\n pFileBuf      =%08lx",
@@ -88,9 +88,14 @@ constexpr struct {
     uint8_t id;
     uint8_t elementSize = 0;  // 0: a block
 } REGIONS[] = {
-    {"SLI Registers", 8},   {"SLIM", 5},           {"PCB", 132},
-    {"Mailbox", 134},       {"Host Pointers", 135}, {"Port Pointers", 136},
-    {"Cmd/Rsp Rings", 169, 32}, {"Driver-Specific Internal Structures", 151},
+    {"SLI Registers", 8},
+    {"SLIM", 5},
+    {"PCB", 132},
+    {"Mailbox", 134},
+    {"Host Pointers", 135},
+    {"Port Pointers", 136},
+    {"Cmd/Rsp Rings", 169, 32},
+    {"Driver-Specific Internal Structures", 151},
 };
 
 int askDriver(int board, uint32_t region, void* buffer, uint32_t& size, int turn)
@@ -117,7 +122,8 @@ RM_STATUS writeRegion(int board, uint32_t region, FILE* records, FILE* text = nu
         return Dump_WriteHostBlockToDmpFile(records, words, size, id, HEADING, label, 0);
     // A reader finds the next record by the count, so part of an element must not follow.
     const uint32_t count = size / elementSize;
-    return Dump_WriteHostStructToDmpFile(records, words, count * elementSize, elementSize, count, id, HEADING, label, 0);
+    return Dump_WriteHostStructToDmpFile(records, words, count * elementSize, elementSize, count, id, HEADING, label,
+                                         0);
 }
 
 }  // namespace

@@ -64,7 +64,9 @@ RM_STATUS readTable(int board, Table& table)
     constexpr size_t MOST_ENTRIES = 1024;
     SliMailbox mailbox;
     const RM_STATUS status = readWords(board, TABLE_POINTER, table.address, mailbox);
-    trace(TRACE_DUMP, "\n  Issuing 1st MBX Command: \n  W0=%08x | \n  W1=%08x | \n  W2=%08x | \n  W3=%08x | \n  W4=%08x | \n  W5=%08x",
+    trace(TRACE_DUMP,
+          "\n  Issuing 1st MBX Command: \n  W0=%08x | \n  W1=%08x | \n  W2=%08x | \n  W3=%08x | \n  W4=%08x | \n  "
+          "W5=%08x",
           mailbox.word(0), mailbox.word(1), mailbox.word(2), mailbox.word(3), mailbox.word(4), mailbox.word(5));
     if (status != RM_STATUS_OK)
         return status;

@@ -68,7 +68,8 @@ RM_API RM_STATUS Dump_WriteHostStructToDmpFile(FILE* records, const void* words,
                                                uint32_t elements, uint8_t id, const char* heading, const char* label,
                                                int swap);
 // entry: its first word in the lower half.
-RM_API RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry, int swap);
+RM_API RM_STATUS Dump_WritePortBlockToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,
+                                              int swap);
 RM_API RM_STATUS Dump_WritePortStructToDmpFile(FILE* records, const void* words, uint32_t size, uint64_t entry,
                                                int swap);
 

@@ -1,8 +1,8 @@
 // Dumps of local ports, written into the dump directory: when a user asks, when the driver tells that one is due, and
 // when an adapter gets hot. Several may be under way, each on its thread. None may be called with a semaphore held.
 //
-// 0 tells that the files are whole; a section that could not be read is missing in them. 64: the adapter stayed busy for
-// ten minutes. 33, 34, 179: the files could not be made, closed, written. 12: the adapter did not come back. 37: a
+// 0 tells that the files are whole; a section that could not be read is missing in them. 64: the adapter stayed busy
+// for ten minutes. 33, 34, 179: the files could not be made, closed, written. 12: the adapter did not come back. 37: a
 // forced dump did not come. 5 and the statuses of the HBA API: the port's attributes cannot be read.
 #pragma once
 

@@ -251,7 +251,8 @@ RM_STATUS Dump_RetrieveCoreFromDeadBoard(HBA_NAME port, const char* options)
             return failed;
         for (const int32_t tag : nics) {
             MAL_NicPhysicalProperties nic{};
-            if (const RM_STATUS failed = traced(MAL_GetNicPhysicalProperties(tag, &nic), "MAL_GetNicPhysicalProperties"))
+            if (const RM_STATUS failed =
+                    traced(MAL_GetNicPhysicalProperties(tag, &nic), "MAL_GetNicPhysicalProperties"))
                 return failed;
             if (!hasAddress(nic, port))
                 continue;
@@ -304,7 +305,8 @@ void Dump_BCAutoDump()
 
     Tags controllers;
     const RM_STATUS status = list(controllers, MAL_EnumerateBandcores);
-    trace(TRACE_DUMP, "Dump_BCAutoDump: MAL_EnumerateBandcores: malStatus=%d, nBcCount=%zu", status, controllers.size());
+    trace(TRACE_DUMP, "Dump_BCAutoDump: MAL_EnumerateBandcores: malStatus=%d, nBcCount=%zu", status,
+          controllers.size());
     if (controllers.empty())
         return LogMessage2(LogFp, "Dump_BCAutoDump: MAL_EnumerateBandcores returned 0 BCs. Exiting.");
     std::vector<Watched> states(controllers.size(), Watched::ALIVE);

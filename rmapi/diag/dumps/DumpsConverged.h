@@ -14,7 +14,8 @@ RM_API RM_STATUS CRM_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_
 
 // ---- Core dumps. A file gets the extension ".core" only when it is whole: with 0 or 247; 33 when it cannot.
 
-// Options that begin with "dead" stop the agent's watcher. 190: the port is not known, as those of dead controllers are.
+// Options that begin with "dead" stop the agent's watcher. 190: the port is not known, as those of dead controllers
+// are.
 RM_API RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS CRM_GenerateCoreDump(HBA_NAME port, const char* options);
 RM_API RM_STATUS Dump_RetrieveCoreDump(int32_t controller, const char* options);

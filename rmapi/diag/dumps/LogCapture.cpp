@@ -44,7 +44,7 @@ RM_STATUS findLoggingPort(HBA_NAME port, int& board)
 {
     if (!hasFeature(port, FEATURE_RAS_SUPPORTED))
         return RM_STATUS_ERROR_FW_NOT_SUPPORTED;
-    if (uint32_t* size; getDriverParamVal(port, "ras-fwlog-buffsize", &size) != RM_STATUS_OK)
+    if (uint32_t * size; getDriverParamVal(port, "ras-fwlog-buffsize", &size) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     board = RizGetBoardNumber(&port);
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;

@@ -1,5 +1,5 @@
-// The log that the firmware of newer Fibre Channel adapters writes into a ring of the driver. As the calls of RmDiag.h;
-// no semaphore is held for the driver's ring.
+// The log that the firmware of newer Fibre Channel adapters writes into a ring of the driver. As the calls of
+// RmFirmwareLog.h; the ring is the driver's, so no semaphore is held.
 #pragma once
 
 #include "RmTypes.h"

@@ -21,6 +21,7 @@
 #include "rmapi/remote/requests/RrmApiVirtualMachines.h"
 #include "rmapi/remote/requests/RrmApiVirtualPorts.h"
 #include "rmapi/remote/requests/SpecialRequests.h"
+#include "rmapi/remote/requests/dumps/RrmApiDumps.h"
 #include "rmapi/remote/requests/cna/ChannelRequests.h"
 #include "rmapi/remote/requests/cna/DcbRequests.h"
 #include "rmapi/remote/requests/cna/EventLogRequests.h"

@@ -1,0 +1,206 @@
+// Dumps, firmware logs and the settings that go with them: where the calls run.
+#include "RmFirmwareLog.h"
+#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/diag/dumps/DumpsConverged.h"
+#include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/dumps/RrmApiDumps.h"
+
+using namespace std::chrono_literals;
+
+// ---- The dump directory
+
+// It is the host's, whatever port is named; only the address of all zeros is this host.
+template <typename Local, typename Remote, typename Cim>
+static RM_STATUS dispatchToDirectory(const HBA_NAME& host, const HBA_NAME& port, const Local& local,
+                                     const Remote& remote, const Cim& cim)
+{
+    const auto byAddress = [&] { return host == HBA_NAME{} ? local() : remote(); };
+    return dispatch(host, port, byAddress, byAddress, cim);
+}
+
+RM_STATUS RM_GetDumpRetentionCount(HBA_NAME host, HBA_NAME port, int32_t* count)
+{
+    return dispatchToDirectory(
+        host, port, [&] { return LRM_GetDumpRetentionCount(port, count); },
+        [&] { return RRM_GetDumpRetentionCount(host, port, count); },
+        [&] { return CIM_GetDumpRetentionCount(host, port, count); });
+}
+
+RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t count)
+{
+    return dispatchToDirectory(
+        host, port, [&] { return LRM_SetDumpRetentionCount(port, count); },
+        [&] { return RRM_SetDumpRetentionCount(host, port, count); },
+        [&] { return CIM_SetDumpRetentionCount(host, port, count); });
+}
+
+RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size)
+{
+    return dispatchToDirectory(
+        host, port, [&] { return LRM_GetDumpDirectoryA(port, directory, size); },
+        [&] { return RRM_GetDumpDirectoryA(host, port, directory, size); },
+        [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
+}
+
+RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory, uint32_t size)
+{
+    return dispatchToDirectory(
+        host, port, [&] { return LRM_GetDumpDirectoryW(port, directory, size); },
+        [&] { return RRM_GetDumpDirectoryW(host, port, directory, size); },
+        [&] { return CIM_GetDumpDirectory(host, port, directory, size); });
+}
+
+RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory)
+{
+    return dispatchToDirectory(
+        host, port, [&] { return LRM_SetDumpDirectory(port, directory); },
+        [&] { return RRM_SetDumpDirectory(host, port, directory); },
+        [&] { return CIM_SetDumpDirectory(host, port, directory); });
+}
+
+RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
+{
+    return dispatchToDirectory(
+        host, port, [&] { return LRM_GetDumpFileNames(port, list); },
+        [&] { return RRM_GetDumpFileNames(host, port, list); }, [&] { return CIM_GetDumpFileNames(host, port, list); });
+}
+
+RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
+{
+    if (isCimHost(host))
+        return CIM_GetDumpFile(host, port, name);
+    return host.wwn[0] == HOST_OUT_OF_BAND ? RRM_GetDumpFile(host, port, name)
+                                           : RM_STATUS(RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
+{
+    return dispatch(
+        host, port, [&] { return LRM_DeleteDumpFiles(port); }, [&] { return RRM_DeleteDumpFiles(host, port); },
+        [&] { return CIM_DeleteDumpFiles(host, port); });
+}
+
+// ---- Dumps
+
+RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
+{
+    constexpr int LONGEST_RESTART = 90;  // seconds
+    const auto remote = [&] {
+        const RM_STATUS status = RRM_GenerateDump(host, port);
+        return isRestarting(status) ? waitForAdapter(host, port, LONGEST_RESTART, {5s, 5s}) : status;
+    };
+    return dispatch(
+        host, port, [&] { return LRM_GenerateDump(host, port); }, remote, [&] { return CIM_GenerateDump(host, port); });
+}
+
+RM_STATUS RM_RetrieveFATDump(HBA_NAME host)
+{
+    return isCimHost(host) ? CIM_RetrieveFATDump(host) : LRM_RetrieveFATDump();
+}
+
+RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port)
+{
+    return dispatch(
+        host, port, [&] { return LRM_RetrieveFATDump2(port); }, RM_STATUS_ERROR_LOCAL_ONLY,
+        [&] { return CIM_RetrieveFATDump(host); });
+}
+
+RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GenerateEfdDump(port, mode, unused); },
+        [&] { return RRM_GenerateEfdDump(host, port, mode, unused); },
+        [&] { return CIM_GenerateEfdDump(host, port, mode, unused); });
+}
+
+// The functions of a dead controller are not among this host's ports, and look like those of another.
+RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
+{
+    if (isCimHost(host))
+        return CIM_GenerateCoreDump(host, port, reason);
+    const RM_STATUS status = dispatch(
+        port, [&] { return LRM_GenerateCoreDump(port, reason); },
+        [&] { return RRM_GenerateCoreDump(host, port, reason); });
+    if (status != RM_STATUS_ERROR_LOCAL_ONLY && status != RM_STATUS_ERROR_INVALID_WWN)
+        return status;
+    const RM_STATUS ofDead = Dump_RetrieveCoreFromDeadBoard(port, reason);
+    return ofDead == RM_STATUS_ERROR_INVALID_WWN ? status : ofDead;
+}
+
+// ---- The firmware log
+
+RM_STATUS RM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetFWLog(port, enable, level); },
+        [&] { return RRM_SetFWLog(host, port, enable, level); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetFWLogConfig(port, state, level); },
+        [&] { return RRM_GetFWLogConfig(host, port, state, level); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetFWLog(port); }, [&] { return RRM_GetFWLog(host, port); },
+        RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+// ---- Settings of converged adapters
+
+RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetAdapterAttribute(port, tag, value, size); },
+        [&] { return RRM_SetAdapterAttribute(host, port, tag, value, size); },
+        [&] { return CIM_SetAdapterAttribute(host, port, tag, value, size); });
+}
+
+RM_STATUS RM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
+{
+    return dispatch(
+        host, port, [&] { return LRM_SetVNTagConfigInfo(port, info); },
+        [&] { return RRM_SetVNTagConfigInfo(host, port, info); },
+        [&] { return CIM_SetVNTagConfigInfo(host, port, info); });
+}
+
+RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
+{
+    if (!config)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return dispatch(
+        host, port, [&] { return LRM_Get_BC_EventLogConfigDataAll(port, config); },
+        [&] { return RRM_Get_BC_EventLogConfigDataAll(host, port, config); },
+        [&] { return CIM_Get_BC_EventLogConfigDataAll(host, port, config); });
+}
+
+RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_MODULE* module)
+{
+    if (!module)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return dispatch(
+        host, port, [&] { return LRM_Set_BC_EventLogConfigDataModule(port, module); },
+        [&] { return RRM_Set_BC_EventLogConfigDataModule(host, port, module); },
+        [&] { return CIM_Set_BC_EventLogConfigDataModule(host, port, module); });
+}
+
+RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
+                                       uint32_t nvram, uint32_t tftp)
+{
+    return dispatch(
+        host, port, [&] { return LRM_Set_BC_EventLogTraceLevel(port, level, uart, ram, nvram, tftp); },
+        [&] { return RRM_Set_BC_EventLogTraceLevel(host, port, level, uart, ram, nvram, tftp); },
+        [&] { return CIM_Set_BC_EventLogTraceLevel(host, port, level, uart, ram, nvram, tftp); });
+}
+
+RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)
+{
+    return dispatch(
+        host, port, [&] { return LRM_Set_BC_DefaultLoggingConfig(port); },
+        [&] { return RRM_Set_BC_DefaultLoggingConfig(host, port); },
+        [&] { return CIM_Set_BC_DefaultLoggingConfig(host, port); });
+}

@@ -1,0 +1,21 @@
+#include "rmapi/cna/VNTagFile.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include "common/Files.h"
+
+RM_STATUS checkVNTagFile(rmvntagconfigInfo* info)
+{
+    constexpr off_t SHORTEST = 120, LONGEST = 16320;
+    if (!info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    info->path[sizeof info->path - 1] = 0;
+    if (info->kind != RM_VNTAG_CONFIG_FILE || !info->path[0])
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const Descriptor file(open(info->path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (!file)
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    const off_t size = lseek(file.get(), 0, SEEK_END);
+    return size < SHORTEST || size > LONGEST ? RM_STATUS_ERROR_INVALID_FILE : RM_STATUS_OK;
+}

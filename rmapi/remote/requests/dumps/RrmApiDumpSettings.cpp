@@ -1,0 +1,87 @@
+// Requests that change single attributes of an adapter, its VN-Tag configuration, and what its firmware logs.
+#include "RmAttributes.h"
+#include "RmFirmware.h"
+#include "rmapi/cna/VNTagFile.h"
+#include "rmapi/firmware/Repository.h"
+#include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/ct/Request.h"
+#include "rmapi/remote/requests/dumps/RrmApiDumps.h"
+
+constexpr RequestStyle SETTING = {.rule = rule::mayAskReboot,
+                                  .type = CT_GS4,
+                                  .lines = {.unknown = "%s: Got a reject - not supported on remote host"}};
+constexpr RequestStyle LOGGING = {.otherHosts = RM_STATUS_ERROR_ILLEGAL_MAC};
+
+// The first two grow by their value.
+constexpr RequestRow ATTRIBUTE = {SETTING, 0x457, 272, 248};
+constexpr RequestRow VNTAG = {SETTING, 0x458, 276, 248};
+constexpr RequestRow GET_LOGGING = {{.rule = rule::vendorByte}, 0x459};
+constexpr RequestRow SET_MODULE = {LOGGING, 0x45A, 240, 112, {}, 30};
+constexpr RequestRow SET_LEVEL = {LOGGING, 0x45B, 148, 112, {28, 36}, 30};
+constexpr RequestRow SET_DEFAULTS = {LOGGING, 0x45C, CT_REQUEST_SIZE, 112, {}, 30};
+
+constexpr uint32_t VALUE_SIZE = 28, VALUE = 32;
+
+// ---- Attributes
+
+RM_STATUS RRM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t given, const void* value, uint32_t size)
+{
+    const auto tag = uint16_t(given);
+    const bool isNumber =
+        tag == PfcThrottleState || tag == VNTagState || tag == IscsiBootBiosState || tag == FecEnabled;
+    const bool fits = size <= UINT16_MAX && (!isNumber || size >= sizeof(uint32_t));
+    Request request(ATTRIBUTE.withSize(ATTRIBUTE.size + (fits ? size : 0)), host, port);
+    request.require(fits).word(24, tag).word(VALUE_SIZE, size);
+    return (isNumber ? request.words(VALUE, value, 1) : request.bytes(VALUE, value, size)).send();
+}
+
+RM_STATUS RRM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
+{
+    if (const RM_STATUS refused = checkVNTagFile(info))
+        return refused;
+    trace(TRACE_REMOTE, "RRM_SetVNTagConfigInfo: Copying local file to local repository");
+    if (const RM_STATUS failed = RM_ImportHBAFileA(info->path))
+        return failed;
+    if (const RM_STATUS failed = RM_SendHBAFileA(host, port, info->path, info->path))
+        return failed;
+
+    std::string name;
+    if (const RM_STATUS refused = repositoryNameOf(info->path, name))
+        return refused;
+    const auto size = uint32_t(name.size() + 1);
+    return Request(VNTAG.withSize(VNTAG.size + size), host, port)
+        .word(VALUE_SIZE, size)
+        .bytes(VALUE, name.c_str(), size)
+        .send();
+}
+
+// ---- What the firmware logs
+
+RM_STATUS RRM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
+{
+    RM_EVENTLOG_CONFIG_ALL told{};
+    if (const RM_STATUS failed =
+            Request(GET_LOGGING, host, port).require(config).read(8, &told, swap_BC_EventLogConfigDataAll))
+        return failed;
+    if (told.moduleCount > EVENTLOG_MAX_MODULES)
+        return RM_STATUS_ERROR_BAD_DATA;
+    *config = told;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RRM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, const RM_EVENTLOG_MODULE* module)
+{
+    return Request(SET_MODULE, host, port).record(24, module, swap_BC_EventLogConfigDataModule).send();
+}
+
+RM_STATUS RRM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
+                                        uint32_t nvram, uint32_t tftp)
+{
+    const uint32_t words[] = {level, uart, ram, nvram, tftp};
+    return Request(SET_LEVEL, host, port).words(8, words, std::size(words)).send();
+}
+
+RM_STATUS RRM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)
+{
+    return Request(SET_DEFAULTS, host, port).send();
+}
