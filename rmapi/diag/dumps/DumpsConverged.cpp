@@ -269,7 +269,7 @@ int32_t g_bStopAutoDumpFlag = 0;
 
 void autoDumpSignalHandler(int)
 {
-    std::atomic_ref(g_bStopAutoDumpFlag) = 1;
+    std::atomic_ref{g_bStopAutoDumpFlag}.store(1);
 }
 
 enum class Watched { ALIVE, DEAD_ONCE, DUMPED };

@@ -1,0 +1,26 @@
+// The purge of a directory in which all but nine files have to go. Run on a simulated host:
+//
+//     simhost -- rmapi_diag_dumps_bench
+#include <benchmark/benchmark.h>
+
+#include <fstream>
+
+#include "common/Settings.h"
+#include "rmapi/diag/dumps/DumpDirectory.h"
+
+static void Purge(benchmark::State& state)
+{
+    getOptDirPath(gOptDir);
+    initDirPaths();
+    for (auto _ : state) {
+        state.PauseTiming();
+        for (int i = 0; i < state.range(); ++i)
+            std::ofstream(std::string(DUMP_PATH_DEFAULT) + "/host_S1_" + std::to_string(i) + ".txt");
+        state.ResumeTiming();
+        Dump_PurgeDumpFilesUnix("S1", DUMP_TEXT);
+    }
+    if (directoryEntries(DUMP_PATH_DEFAULT).size() != USUAL_RETENTION - 1)
+        state.SkipWithError("the files have not gone");
+    state.SetComplexityN(state.range());
+}
+BENCHMARK(Purge)->RangeMultiplier(10)->Range(100, 10'000)->Iterations(5)->Unit(benchmark::kMillisecond)->Complexity();

@@ -1,0 +1,54 @@
+// A dump file of 64 MB from another host, and the same requests and a plain copy. Run on a simulated host:
+//
+//     simhost --scenario none --net dump-bench=10.74.0.1 -- rmapi_remote_requests_dumps_bench
+#include <benchmark/benchmark.h>
+#include <sys/resource.h>
+
+#include "RmDiag.h"
+#include "common/Settings.h"
+#include "platform/testing/TestAgent.h"
+#include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/transport/OobTransport.h"
+
+constexpr uint32_t SIZE = 64 << 20, PIECE = 9100;
+
+static HBA_NAME host()
+{
+    static const sim::TestAgent agent = [] {
+        getOptDirPath(gOptDir);
+        initDirPaths();
+        OOB_RizOBTcpSockInit();
+        return sim::TestAgent("dump-bench=10.74.0.2", std::string("truncate -s 64M ") + DUMP_PATH_DEFAULT + "/big",
+                              "none");
+    }();
+    return agent.host();
+}
+
+static void Fetch(benchmark::State& state)
+{
+    const HBA_NAME other = host();
+    for (auto _ : state)
+        if (RM_GetDumpFile(other, {}, "big") != RM_STATUS_OK)
+            state.SkipWithError("the file did not come");
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    state.counters["peak MB"] = double(usage.ru_maxrss) / 1024;
+}
+BENCHMARK(Fetch)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
+
+static void BareRequestsAndCopy(benchmark::State& state)
+{
+    const HBA_NAME other = host();
+    const std::string fetched = std::string(DUMP_PATH_DEFAULT) + "/big";
+    for (auto _ : state) {
+        for (uint32_t offset = 0; offset < SIZE; offset += PIECE) {
+            CtExchange exchange(0x110, 388, CT_REPLY_SIZE);
+            exchange.payload(24).u32be(offset);
+            exchange.payload(28).text("big", 256);
+            if (exchange.issue(other, {}) != RM_STATUS_OK || !exchange.accepted())
+                state.SkipWithError("a piece did not come");
+        }
+        std::filesystem::copy_file(fetched, fetched + ".copy");
+    }
+}
+BENCHMARK(BareRequestsAndCopy)->Iterations(1)->UseRealTime()->Unit(benchmark::kMillisecond);
