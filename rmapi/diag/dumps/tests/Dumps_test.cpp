@@ -5,8 +5,10 @@
 
 #include "common/Log.h"
 #include "platform/kdl/DumpContents.h"
+#include "platform/testing/Processes.h"
 #include "rmapi/diag/dumps/DumpSections.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
+#include "rmapi/events/tests/PortEventsTest.h"
 
 using testing::HasSubstr;
 using testing::Not;
@@ -211,6 +213,17 @@ TEST_F(Dumps, EachWaitingDumpGetsItsOwnFiles)
     ASSERT_EQ(extensions(), ".bin.txt.bin.txt");
     expectImage(files()[2], "Dump initiated by firmware and retrieved by Dovove Quellon.", 3004, 0xD9);
     EXPECT_FALSE(waits(adapter));
+}
+
+TEST_F(Dumps, AClientHearsOfTheDriversDumpWhenItIsWritten)
+{
+    const sim::Port& adapter = port(0xF400);
+    Registrations client;
+    ASSERT_EQ(client.add(nameOf(adapter), PORT_EVENT_DUMP), 0u);
+    crash(adapter, 4000);
+    ASSERT_EQ(adapterctl("dump " + std::to_string(adapter->board)), 0);
+    ASSERT_TRUE(nextEvent());
+    EXPECT_EQ(extensions(), ".bin.txt");
 }
 
 TEST_F(Dumps, ATemperatureEventDuringAUsersDumpSpoilsNeither)
