@@ -3,7 +3,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <optional>
@@ -11,6 +10,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/config/driver/Driver.h"
+#include "rmapi/diag/Guards.h"
 
 CRizDiagnostics& gMainDiagnostic()
 {
@@ -119,20 +119,10 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
 
 // ---- The workers
 
-// A handler that ends the process waits for the workers (Stop), so it must not run on one of them.
-static void leaveSignalsToOthers()
-{
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
-        sigaddset(&signals, signal);
-    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
-}
-
 // A signal that comes during a sweep is kept, so no test that is queued meanwhile is missed.
 void CRizDiagnostics::DiagThreadProc(CRizTpThread* thread, void* service)
 {
-    leaveSignalsToOthers();
+    blockEndingSignals();  // a handler that ends the process waits for the workers (Stop)
     const Queues queues = static_cast<CRizDiagnostics*>(service)->KnownQueues();  // the same until the workers are gone
     for (thread->WaitForSignal(-1); !thread->Terminated(); thread->WaitForSignal(-1)) {
         for (int worked = 1; worked && !thread->Terminated();) {

@@ -7,6 +7,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/DiagService.h"
+#include "rmapi/diag/dumps/AwaitedDump.h"
 
 // ---- The gate
 
@@ -63,6 +64,7 @@ RM_STATUS _IntDiagInit()
 void stopDiagnostics()
 {
     gMainDiagnostic().Stop();
+    AwaitedDump::awaitAll();
 }
 
 RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)

@@ -3,6 +3,16 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/firmware/chip/ChipCommands.h"
 
+sigset_t blockEndingSignals()
+{
+    sigset_t signals, before;
+    sigemptyset(&signals);
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
+        sigaddset(&signals, signal);
+    pthread_sigmask(SIG_BLOCK, &signals, &before);
+    return before;
+}
+
 RM_STATUS PortGuard::reset() const
 {
     return KDL_ResetAdapter(m_board, KDL_RESET_PORT) == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;

@@ -11,11 +11,15 @@
 // port's semaphore, but for the firmware log, which is the driver's.
 #pragma once
 
+#include <csignal>
 #include <optional>
 #include <utility>
 
 #include "RmTypes.h"
 #include "platform/kdl/Kdl.h"
+
+// For a thread that has guards: the signals that ask a process to end go to others, or wait. Its mask as it was.
+sigset_t blockEndingSignals();
 
 class PortGuard {
 public:

@@ -82,13 +82,22 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t room,
 
 namespace {
 
+// The links are counted by the name: a planted one that is taken away after the opening leaves the open file with one.
+bool isOnlyName(const Descriptor& directory, const char* name, const struct stat& opened)
+{
+    struct stat named;
+    return fstatat(directory.get(), name, &named, AT_SYMLINK_NOFOLLOW) == 0 && named.st_nlink == 1 &&
+           named.st_dev == opened.st_dev && named.st_ino == opened.st_ino && opened.st_nlink == 1;
+}
+
 class ServedFile {
 public:
     RM_STATUS open(const char* name, uint32_t& size)
     {
-        Descriptor file(openat(openDumpDirectory().get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+        const Descriptor directory = openDumpDirectory();
+        Descriptor file(openat(directory.get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
         struct stat state;
-        if (!file || fstat(file.get(), &state) != 0 || !S_ISREG(state.st_mode) || state.st_nlink != 1)
+        if (!file || fstat(file.get(), &state) != 0 || !S_ISREG(state.st_mode) || !isOnlyName(directory, name, state))
             return RM_STATUS_ERROR_FILE_NOT_FOUND;
         if (state.st_size > UINT32_MAX)
             return RM_STATUS_ERROR;

@@ -6,6 +6,7 @@
 #include "common/Semaphores.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
+#include "rmapi/diag/dumps/AwaitedDump.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpSteps.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
@@ -109,6 +110,9 @@ RM_STATUS dumpMemory(int board, const DumpFileSet& files, uint32_t family)
 {
     std::optional<AdapterLock> lock;
     if (!lockPatiently(lock, board))
+        return RM_STATUS_ERROR_HBA_BUSY;
+    const AwaitedDump awaited;
+    if (!awaited)
         return RM_STATUS_ERROR_HBA_BUSY;
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");

@@ -35,6 +35,21 @@ TEST_F(DumpFailures, AnOlderPortEndsOnline)
     EXPECT_EQ(dump(adapter), 12u);
 }
 
+TEST_F(DumpFailures, TheDriversDumpLeavesAnOlderPortToItsDriverOrOnline)
+{
+    const sim::Port& adapter = port(0xFE00);
+    sim::sweep({.prepare = startAfresh,
+                .operation = [&] { return dumpForDriver(adapter); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_TRUE(outcome.status == 0 || isOnline(adapter));
+                        EXPECT_TRUE(AdapterLock(adapter->board));
+                        EXPECT_TRUE(theFile(".dmp").ends_with('\x82'));
+                    },
+                .sampleAbove = 8,
+                .only = [](const sim::Call& call) { return call.command < 0; }});
+}
+
 TEST_F(DumpFailures, TheDriversDumpResetsTheChipOnEveryWayOut)
 {
     const sim::Port& adapter = port(0xFE05);

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "platform/testing/ModelTest.h"
+#include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/diag/dumps/tests/DumpFiles.h"
 
 class ConvergedDumps : public ModelTest, public DumpFiles {
@@ -78,6 +79,22 @@ TEST_F(ConvergedDumps, ADeadControllerIsFoundByItsAddresses)
     EXPECT_EQ(LRM_GenerateCoreDump(cases[2].first, "dead"), 249u);
     ASSERT_EQ(extensions(), ".core.core");
     EXPECT_EQ(contentOf(files()[0]), "dead core of KZ50217004\n");
+}
+
+TEST_F(ConvergedDumps, ADumpOfADeadControllerStopsTheAgentsWatcher)
+{
+    // A daemon of the agent's name that has no handler.
+    ASSERT_EQ(system("cp /bin/sleep /tmp/zadovaziro; /tmp/zadovaziro 1000000 &"), 0);
+    const auto comesTo = [](bool runs) {
+        for (int i = 0; i < 3000 && (GetAdmServerPid() > 0) != runs; ++i)
+            sleep(1);
+        return (GetAdmServerPid() > 0) == runs;
+    };
+    ASSERT_TRUE(comesTo(true));
+    EXPECT_EQ(RM_GenerateCoreDump(HERE, FIRST_NIC, "live"), 0u);
+    EXPECT_GT(GetAdmServerPid(), 0);
+    RM_GenerateCoreDump(HERE, FIRST_NIC, "dead");
+    EXPECT_TRUE(comesTo(false));
 }
 
 TEST_F(ConvergedDumps, TheWatcherDumpsWhatIsDeadTwiceOnce)

@@ -1,5 +1,6 @@
 // run: simhost --scenario none --net rrm-dumps=10.73.0.1
 #include <functional>
+#include <future>
 
 #include "RmDiag.h"
 #include "RmFirmwareLog.h"
@@ -199,4 +200,28 @@ TEST_F(DumpRequests, OnlyAWholeCopyReplacesTheEarlierOne)
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "link"), 178u);
     EXPECT_EQ(RM_GetDumpFile(host, PORT, "empty"), 0u);
     EXPECT_EQ(contentOf("empty") + contentOf("numbers"), "earlier");
+}
+
+TEST_F(DumpRequests, OfTwoWhoFetchAtOnceNeitherGetsTheOthersBytes)
+{
+    constexpr size_t SIZE = 10 * 9100;  // whole pieces, so that their lengths betray nothing
+    start("for name in a b; do head -c " + std::to_string(SIZE) + " /dev/zero | tr '\\0' $name > $name; done");
+    agent->tell("late 110 20");
+    const auto fetch = [&](const char* name, HBA_NAME way) {
+        return std::async(std::launch::async, [=] { return RM_GetDumpFile(way, PORT, name); });
+    };
+    std::future<RM_STATUS> fetches[] = {fetch("a", host), fetch("b", agent->plainHost())};
+    const auto whole = size_t(std::ranges::count_if(fetches, [](auto& each) { return each.get() == 0; }));
+    EXPECT_GE(whole, 1u);
+    EXPECT_EQ(files().size(), whole);
+    for (const std::string& name : files())
+        EXPECT_TRUE(contentOf(name) == std::string(SIZE, name[0])) << name;
+}
+
+TEST_F(DumpRequests, AnAdapterThatRestartsAfterItsDumpIsWaitedFor)
+{
+    start("", "second_host.scn");
+    agent->tell("refuse 11b ff 0 fe");
+    EXPECT_EQ(RM_GenerateDump(host, OLDER), 0u);
+    EXPECT_EQ(agent->received().size(), 2u);  // the dump is not asked for again
 }

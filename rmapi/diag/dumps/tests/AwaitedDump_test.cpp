@@ -1,0 +1,64 @@
+// run: simhost
+#include <csignal>
+#include <thread>
+
+#include "common/Semaphores.h"
+#include "platform/testing/Processes.h"
+#include "rmapi/diag/Diagnostics.h"
+#include "rmapi/diag/dumps/tests/DumpTest.h"
+
+class EndDuringADump : public DumpTest {
+protected:
+    EndDuringADump() { sim::inject({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .execute = true}); }
+
+    void waitUntilOffline() const
+    {
+        while (sim::callCount(adapter->board, "KDL_GetDriverDumpRegion") == 0)
+            usleep(1000);
+    }
+    void dumpBeside() const
+    {
+        std::thread([this] { dump(adapter); }).detach();
+        waitUntilOffline();
+    }
+    void TearDown() override
+    {
+        EXPECT_TRUE(isOnline(adapter));
+        EXPECT_TRUE(AdapterLock(adapter->board));
+        DumpTest::TearDown();
+    }
+
+    const sim::Port& adapter = port(0xFE00);
+};
+
+TEST_F(EndDuringADump, BySignal)
+{
+    const pid_t child = fork();
+    if (child == 0) {
+        dump(adapter);
+        _exit(0);
+    }
+    waitUntilOffline();
+    kill(child, SIGTERM);
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));
+}
+
+TEST_F(EndDuringADump, ByExit)
+{
+    EXPECT_TRUE(inOtherProcess([&]() -> bool {
+        atexit([] { _exit(0); });  // the rest of the test program is not taken down
+        dumpBeside();
+        exit(0);
+    }));
+}
+
+TEST_F(EndDuringADump, ByTheEndOfTheLibrary)
+{
+    EXPECT_TRUE(inOtherProcess([&] {
+        dumpBeside();
+        stopDiagnostics();
+        return true;
+    }));
+}
