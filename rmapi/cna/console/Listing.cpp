@@ -1,7 +1,6 @@
 #include "rmapi/cna/console/Listing.h"
 
 #include <algorithm>
-#include <cstdarg>
 
 #include "common/Bytes.h"
 #include "common/Log.h"
@@ -9,16 +8,6 @@
 #include "rmapi/cna/console/Routines.h"
 
 // ---- Listings
-
-std::string formatted(const char* format, ...)
-{
-    char text[2 * MAL_TEXT];
-    va_list arguments;
-    va_start(arguments, format);
-    vsnprintf(text, sizeof text, format, arguments);
-    va_end(arguments);
-    return text;
-}
 
 Listing& Listing::text(std::string text)
 {

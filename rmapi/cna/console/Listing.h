@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "common/FormattedText.h"
 #include "rmapi/cna/mal/MalRows.h"
 
 // ---- Listings: sections of fields, whose values stand in one column
@@ -30,8 +31,6 @@ using Fields = std::initializer_list<Field>;
     {                                                \
 #member, formatted(format, (record)->member) \
     }
-
-std::string formatted(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // The indents of fields.
 constexpr size_t NO_SECTION = 1, SECTION = 2, SUBSECTION = 3;

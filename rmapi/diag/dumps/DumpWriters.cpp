@@ -2,23 +2,11 @@
 
 #include <algorithm>
 #include <cctype>
-#include <cstdarg>
 
 #include "common/Bytes.h"
 #include "common/Log.h"
 
 thread_local DumpType gDumpType = DUMP_BY_USER;
-
-std::string formatted(const char* format, ...)
-{
-    va_list arguments;
-    va_start(arguments, format);
-    char* made = nullptr;
-    const int length = vasprintf(&made, format, arguments);
-    va_end(arguments);
-    const std::unique_ptr<char, FreeMemory> text(length < 0 ? nullptr : made);
-    return text ? text.get() : "";
-}
 
 DumpBuffer allocateDumpBuffer(size_t size)
 {

@@ -17,6 +17,7 @@
 #include <string>
 
 #include "RmTypes.h"
+#include "common/FormattedText.h"
 
 // Statuses of dumps alone.
 constexpr RM_STATUS DUMP_NOT_CLOSED = 34, DUMP_NO_TABLE = 36, DUMP_FAILED = 37;
@@ -36,8 +37,6 @@ enum DumpRecordId : uint8_t {
 
 enum DumpType : int32_t { DUMP_BY_USER = 0, DUMP_BY_DRIVER = 1, DUMP_FOR_TEMPERATURE = 2 };  // the last has no records
 extern thread_local DumpType gDumpType;  // of the dump that this thread writes
-
-std::string formatted(const char* format, ...) __attribute__((format(printf, 1, 2)));
 
 // For what an adapter or its driver says that it will deliver: zeros, or null without memory.
 struct FreeMemory {
