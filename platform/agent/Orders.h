@@ -10,6 +10,9 @@
 //     surplus NUMBER                                              add it to all counts of entries
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
 //     routes NUMBER                                               a new multipath driver, with so many invented routes
+//     crowd NUMBER                                                one with so many routes, free and exported paths
+//     invalid-route NUMBER                                        its route at this place lacks the valid bit
+//     invalid-path NUMBER                                         and so does the path with this number
 //     reload-driver                                               as adapterctl does
 //     adapterctl ARGUMENTS                                        run that tool on this host
 //     cut NUMBER                                                  on the plain port: close after so many bytes

@@ -1,6 +1,7 @@
 #include "platform/agent/answers/storage/MultipathDriver.h"
 
 #include <algorithm>
+#include <cstring>
 #include <mutex>
 #include <optional>
 
@@ -123,6 +124,9 @@ static Driver start()
                 if (port->board >= 0 && !lun.isNamespace && lun.number <= UINT8_MAX)
                     addPath(driver, port, target, lun.number);
     }
+    for (Path& path : driver.paths)
+        if (path.number < first->settingNumber("multipath.shared-paths"))
+            path.device = textIdentifier("shared disk");
     return driver;
 }
 
@@ -142,6 +146,41 @@ static std::string startWithRoutes(const std::string& count)
     return "ok";
 }
 static const Question routesOrder("routes", startWithRoutes);
+
+// Each route has one path, and its device a free and an exported one: LUNs 0 to 2 of a target of board 0 whose name is
+// the route's place, low byte first.
+static std::string startCrowded(const std::string& count)
+{
+    startWithRoutes(count);
+    driver().paths.clear();
+    uint64_t place = 0;
+    for (const Route& route : driver().routes) {
+        sim::Target target{};
+        memcpy(target.wwpn, &place, sizeof place);
+        ++place;
+        for (const uint32_t lun : {0, 1, 2})
+            driver().paths.push_back({.id = pathIdentifier(driver().type, *sim::Store::get()->byBoard(0), target, lun),
+                                      .device = route.device,
+                                      .number = uint32_t(driver().paths.size()),
+                                      .isExported = lun == 2,
+                                      .route = lun == 0 ? &route : nullptr});
+    }
+    return "ok";
+}
+static const Question crowdOrder("crowd", startCrowded);
+
+template <auto ENTRIES>
+static std::string invalidate(const std::string& number)
+{
+    auto& entries = driver().*ENTRIES;
+    const size_t place = strtoul(number.c_str(), nullptr, 10);
+    if (place >= entries.size())
+        return "?";
+    std::next(entries.begin(), long(place))->isValid = false;
+    return "ok";
+}
+static const Question invalidRoute("invalid-route", invalidate<&Driver::routes>);
+static const Question invalidPath("invalid-path", invalidate<&Driver::paths>);
 
 Path* Driver::findPath(const Identifier& id)
 {

@@ -2,7 +2,8 @@
 // a path; those to the same LUN of the same target node lead to one device. All are free at first.
 //
 // Settings of board 0: "multipath.type" is the kind of driver, 4 unless it says otherwise. Type 2 names paths by their
-// SCSI address, the others by port names. 0: there is none.
+// SCSI address, the others by port names. 0: there is none. "multipath.shared-paths": so many paths, from the first
+// on, lead to one device of their own, "shared disk".
 #pragma once
 
 #include <list>
@@ -31,6 +32,7 @@ struct Route {
     Identifier id;
     Identifier device;
     Bytes control;
+    bool isValid = true;
 };
 
 struct Path {
@@ -40,6 +42,7 @@ struct Path {
     std::string address;   // "host:bus:target:LUN"
     std::string udevName;  // of its device
     uint32_t status[10];   // its state, four counters and five values
+    bool isValid = true;
     bool isExported = false;
     const Route* route = nullptr;
 

@@ -51,7 +51,7 @@ Bytes routeList(bool onlyFree)
             continue;
         append(entries, route.id);
         append(entries, route.device);
-        appendNumber(entries, VALID);
+        appendNumber(entries, route.isValid ? VALID : 0);
     }
     appendEntries(list, entries, ROUTE_SIZE);
     return list;
@@ -111,7 +111,7 @@ Bytes pathEntries(uint16_t opcode, const Identifier& owner)
         append(entries, path.id);
         append(entries, path.device);
         appendNumber(entries, path.number);
-        appendNumber(entries, VALID | (isPrimary ? PRIMARY : 0));
+        appendNumber(entries, (path.isValid ? VALID : 0) | (isPrimary ? PRIMARY : 0));
     }
     return entries;
 }

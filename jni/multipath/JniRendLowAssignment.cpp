@@ -1,0 +1,193 @@
+// Giving paths to the chosen device's route, or to a new one.
+#include <charconv>
+
+#include "RmBindings.h"
+#include "jni/multipath/JniRendLow.h"
+#include "jni/support/JniSupportRoom.h"
+
+// ---- Where paths are named by numbers, a target must keep its number: it has to be bound by its port name.
+
+enum BindingRefusal : jint {
+    NOT_BOUND = 140,  // and the two behind it, for a second and third path
+    NOT_BOUND_BY_PORT_NAME = 144,
+    NO_BINDING_BY_PORT_NAME = 145,
+};
+
+static bool readNumberBehind(char letter, std::string_view text, uint32_t most, uint32_t* number)
+{
+    uint32_t read = 0;  // also without digits
+    const std::errc error = std::from_chars(text.data() + text.find(letter) + 1, text.data() + text.size(), read).ec;
+    if (error == std::errc::result_out_of_range || read > most)
+        return false;
+    *number = read;
+    return true;
+}
+
+// As in "frfc0t5d1". 0, or 1.
+static int parseRoutePath(std::string_view text, uint32_t* adapter, uint32_t* target)
+{
+    constexpr size_t SHORTEST = 6, LONGEST = 32;
+    constexpr uint32_t MOST_ADAPTERS = 256, MOST_TARGETS = 2048;
+    if (text.size() < SHORTEST || text.size() > LONGEST || text.find('c') == text.npos || text.find('t') == text.npos)
+        return 1;
+    return !readNumberBehind('c', text, MOST_ADAPTERS, adapter) || !readNumberBehind('t', text, MOST_TARGETS, target);
+}
+
+static jint checkBinding(const HBA_NAME& host, const HBA_NAME& port, uint32_t target, jint notBound)
+try {
+    const auto bindings = fetchList(
+        &RM_BindingList::entries, {.first = 16, .codes = {RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+        [&](RM_BindingList* list) { return RM_GetPersistentBinding(host, port, BINDINGS_CURRENT, list); });
+    if (bindings.status) {
+        jniPrint("\nverifyPathPersistentBinding: Error: bad status back from RM_GetPersistentBinding = %x.\n",
+                 bindings.status);
+        return RM_STATUS_ERROR_BUFFER_ALLOC;
+    }
+    const auto binding = std::ranges::find(bindings.entries, target, &RM_NodeInfoEntry::targetID);
+    if (binding == bindings.entries.end())
+        return notBound;
+    return binding->Type == NODE_BY_WWPN ? jint{RM_STATUS_OK} : NOT_BOUND_BY_PORT_NAME;
+} catch (const std::bad_alloc&) {
+    return RM_STATUS_ERROR_BUFFER_ALLOC;
+}
+
+static jint verifyPathPersistentBinding(const Rendlow& driver, std::string_view text, int pathIndex)
+{
+    constexpr uint32_t MOST_ADAPTERS = 128, MOST_TARGETS = 1024;
+    uint32_t adapter = 0, target = 0;
+    if (parseRoutePath(text, &adapter, &target) || adapter > MOST_ADAPTERS || target > MOST_TARGETS)
+        return RM_STATUS_ERROR;
+    HBA_NAME port{};
+    if (driver.call(RM_mplGetAdapterWwn, int32_t(adapter), &port) != RM_STATUS_OK)
+        return RM_STATUS_ERROR;
+    int32_t support = 0;
+    if (RM_GetBindingSupport(driver.host(), port, BINDINGS_CURRENT, &support) != RM_STATUS_OK ||
+        !(support & BIND_TO_WWPN))
+        return NO_BINDING_BY_PORT_NAME;
+    return checkBinding(driver.host(), port, target, NOT_BOUND + (pathIndex == 1 || pathIndex == 2 ? pathIndex : 0));
+}
+
+static void requireBinding(const Rendlow& driver, const std::string& path, const char* operation)
+{
+    if (const jint refused = verifyPathPersistentBinding(driver, path, 0)) {
+        jniPrint("\n%s: Error: bad status back from verifyPathPersistentBinding = %x.\n", operation, refused);
+        throw JavaFailure{refused};
+    }
+}
+
+// ---- A new route
+
+// It is named after its first path, which is the primary one.
+static RM_STATUS createRoute(const Rendlow& driver, Paths paths, size_t first)
+{
+    constexpr uint8_t FIRST_OPTIONS = 0x01 | 0x02;
+    constexpr uint32_t CONTROL_SIZE = offsetof(mplRouteControl, primary) + sizeof(mplPrimaryPath);
+    if (first != 0) {
+        std::swap(paths[0], paths[first]);
+        paths[0].pathFlags |= MPL_PATH_PRIMARY;
+        paths[first].pathFlags &= ~MPL_PATH_PRIMARY;
+    }
+    paths.resize(std::min<size_t>(paths.size(), MPL_MAX_PATHS));
+    const mplRouteControl control = {.controlType = MPL_CONTROL_ONE_PATH,
+                                     .optionBits = FIRST_OPTIONS,
+                                     .reserved = {CONTROL_SIZE, uint32_t(paths.size())},
+                                     .primary = {paths[0].pathId, paths[0].validationId}};
+    const RM_STATUS failed = driver.call(RM_mplCreateRoute, PathList(paths[0].pathId, paths), &control);
+    if (failed)
+        jniPrint("\nCreateRoute: Error: back from RM_mplCreateRoute; status = %d.\n", failed);
+    return failed;
+}
+
+jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint slotsToCheck, jbyteArray pathArg,
+                                    jint pathLength)
+{
+    return native(env, {.noMemory = NO_ROOM_FOR_PATHS}, [&](Java& java) -> jint {
+        constexpr Refusal NO_COUNT = {ITS_STATUS,
+                                      "\nCreateRoute: Error: Unable to get count of exported paths; status = %x.\n"};
+        constexpr Refusal NO_LIST = {
+            .noMemory = "\nCreateRoute: ZOZIRO_mplGetPathList: malloc error on exclusion path list; # paths = %d.\n"};
+        const Rendlow driver(java.name(port));
+        const std::string text = textArgument(java, pathArg, pathLength, NAME_LIMIT);
+
+        if (driver.platformType() == PLATFORM_SCSI_ADDRESSES && slotsToCheck >= 1)
+            requireBinding(driver, text, "CreateRoute");
+        const uint32_t count = driver.countPaths(driver.device(), Rendlow::EXPORTED, NO_COUNT);
+        Paths paths = driver.devicePaths(driver.device(), Rendlow::EXPORTED, count, NO_LIST);
+        mpFilterPathList(paths);
+        const mplPathEntry* first = findPathByBeginning(paths, text);
+        if (!first) {
+            jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
+            return RM_STATUS_ERROR;
+        }
+        if (driver.call(RM_mplImportPaths, PathList(driver.device(), paths)) != RM_STATUS_OK)
+            return RM_STATUS_ERROR;
+        return createRoute(driver, paths, size_t(first - paths.data()));
+    });
+}
+
+// ---- One more path
+
+namespace {
+
+struct RouteWithRoom {
+    mplIdentifier name, device;
+};
+
+}  // namespace
+
+// Here it is a route's first path that tells its device.
+static RouteWithRoom routeOfChosenDevice(const Rendlow& driver)
+{
+    for (const mplRouteEntry& route : driver.someRoutes()) {
+        Paths paths = driver.pathsOf(route).paths;
+        mpFilterPathList(paths);
+        if (paths.empty() || mpFormatDevId(paths[0].validationId) != driver.key())
+            continue;
+        if (paths.size() == MPL_MAX_PATHS)
+            break;
+        return {route.routeId, paths[0].validationId};
+    }
+    throw JavaFailure{RM_STATUS_ERROR};
+}
+
+// An exported path is imported first, and then goes to the route under the name of its device.
+static std::optional<PathList> importedPath(const Rendlow& driver, const RouteWithRoom& route, const std::string& text)
+{
+    const uint32_t count = driver.countPaths(route.device, Rendlow::EXPORTED, {ITS_STATUS});
+    Paths paths = driver.devicePaths(route.device, Rendlow::EXPORTED, count, {});
+    mpFilterPathList(paths);
+    const mplPathEntry* found = findPath(paths, text);
+    if (!found || driver.call(RM_mplImportPaths, PathList(route.device, {*found})) != RM_STATUS_OK)
+        return std::nullopt;
+    mplPathEntry path = *found;
+    path.validationId = route.device;
+    return PathList(route.device, {path});
+}
+
+// A free one goes there under the route's own name.
+static std::optional<PathList> freePath(const Rendlow& driver, const RouteWithRoom& route, const std::string& text)
+{
+    constexpr size_t LONGEST = 63;
+    const uint32_t count = driver.countPaths(route.device, Rendlow::FREE, {ITS_STATUS});
+    if (count == 0)
+        return std::nullopt;
+    const Paths paths = driver.devicePaths(route.device, Rendlow::FREE, count, {ITS_STATUS});
+    const mplPathEntry* path = text.size() <= LONGEST ? findPathByBeginning(paths, text) : nullptr;
+    return path ? std::optional(PathList(route.name, {*path})) : std::nullopt;
+}
+
+jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)
+{
+    return native(env, MULTIPATH, [&](Java& java) -> jint {
+        const Rendlow driver(java.name(port));
+        const std::string text = textArgument(java, pathArg, pathLength, NAME_LIMIT);
+
+        if (driver.platformType() == PLATFORM_SCSI_ADDRESSES)
+            requireBinding(driver, text, "AddPathToRoute");
+        const RouteWithRoom route = routeOfChosenDevice(driver);
+        std::optional<PathList> path = importedPath(driver, route, text);
+        if (!path)
+            path = freePath(driver, route, text);
+        return path ? jint(driver.call(RM_mplAddPathListToRoute, *path)) : RM_STATUS_ERROR;
+    });
+}
