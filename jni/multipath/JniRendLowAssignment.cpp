@@ -131,6 +131,7 @@ namespace {
 
 struct RouteWithRoom {
     mplIdentifier name, device;
+    Paths paths;
 };
 
 }  // namespace
@@ -145,35 +146,44 @@ static RouteWithRoom routeOfChosenDevice(const Rendlow& driver)
             continue;
         if (paths.size() == MPL_MAX_PATHS)
             break;
-        return {route.routeId, paths[0].validationId};
+        return {route.routeId, paths[0].validationId, paths};
     }
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
 // An exported path is imported first, and then goes to the route under the name of its device.
-static std::optional<PathList> importedPath(const Rendlow& driver, const RouteWithRoom& route, const std::string& text)
+static std::optional<PathList> importedPath(const Rendlow& driver, const RouteWithRoom& route, mplPathEntry path)
 {
-    const uint32_t count = driver.countPaths(route.device, Rendlow::EXPORTED, {ITS_STATUS});
-    Paths paths = driver.devicePaths(route.device, Rendlow::EXPORTED, count, {});
-    mpFilterPathList(paths);
-    const mplPathEntry* found = findPath(paths, text);
-    if (!found || driver.call(RM_mplImportPaths, PathList(route.device, {*found})) != RM_STATUS_OK)
+    if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
         return std::nullopt;
-    mplPathEntry path = *found;
     path.validationId = route.device;
     return PathList(route.device, {path});
 }
 
 // A free one goes there under the route's own name.
-static std::optional<PathList> freePath(const Rendlow& driver, const RouteWithRoom& route, const std::string& text)
+static std::optional<PathList> freePath(const Rendlow& driver, const RouteWithRoom& route, const std::string& text,
+                                        decltype(findPath)* find)
 {
     constexpr size_t LONGEST = 63;
     const uint32_t count = driver.countPaths(route.device, Rendlow::FREE, {ITS_STATUS});
     if (count == 0)
         return std::nullopt;
     const Paths paths = driver.devicePaths(route.device, Rendlow::FREE, count, {ITS_STATUS});
-    const mplPathEntry* path = text.size() <= LONGEST ? findPathByBeginning(paths, text) : nullptr;
+    const mplPathEntry* path = text.size() <= LONGEST ? find(paths, text) : nullptr;
     return path ? std::optional(PathList(route.name, {*path})) : std::nullopt;
+}
+
+static std::optional<PathList> pathToAdd(const Rendlow& driver, const RouteWithRoom& route, const std::string& text)
+{
+    const uint32_t count = driver.countPaths(route.device, Rendlow::EXPORTED, {ITS_STATUS});
+    Paths exported = driver.devicePaths(route.device, Rendlow::EXPORTED, count, {});
+    // The whole text of a path that cannot be added, as "...:lun:1", is not the beginning of another, as "...:lun:12".
+    const bool isWhole = findPath(exported, text) || findPath(route.paths, text);
+    mpFilterPathList(exported);
+    if (const mplPathEntry* path = findPath(exported, text))
+        if (auto imported = importedPath(driver, route, *path))
+            return imported;
+    return freePath(driver, route, text, isWhole ? findPath : findPathByBeginning);
 }
 
 jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)
@@ -184,10 +194,7 @@ jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jb
 
         if (driver.platformType() == PLATFORM_SCSI_ADDRESSES)
             requireBinding(driver, text, "AddPathToRoute");
-        const RouteWithRoom route = routeOfChosenDevice(driver);
-        std::optional<PathList> path = importedPath(driver, route, text);
-        if (!path)
-            path = freePath(driver, route, text);
+        const std::optional<PathList> path = pathToAdd(driver, routeOfChosenDevice(driver), text);
         return path ? jint(driver.call(RM_mplAddPathListToRoute, *path)) : RM_STATUS_ERROR;
     });
 }

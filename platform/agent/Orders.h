@@ -11,6 +11,7 @@
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
 //     routes NUMBER                                               a new multipath driver, with so many invented routes
 //     crowd NUMBER                                                one with so many routes, free and exported paths
+//     multipath NUMBER                                            one of this type, on ports that are as at the start
 //     invalid-route NUMBER                                        its route at this place lacks the valid bit
 //     invalid-path NUMBER                                         and so does the path with this number
 //     reload-driver                                               as adapterctl does

@@ -129,8 +129,15 @@ TEST_F(Changes, LunOneIsNotLunTwelve)
     makeRoute("payroll", {2}, 2);
     EXPECT_EQ(call("JniMpAddPathToRoute", {PORT, path(1)}), 0);
     EXPECT_EQ(places(), "frPfffffffff");
-    EXPECT_EQ(call("JniMpAddPathToRoute", {PORT, path(1)}), 0) << "now it is only a beginning";
-    EXPECT_EQ(places(), "rrPfffffffff");
+    EXPECT_EQ(call("JniMpAddPathToRoute", {PORT, path(1)}), 1) << "it is there already";
+    EXPECT_EQ(call("JniMpRemovePathFromRoute", {PORT, HERE, path(1)}), 0);
+    agent->tell("refuse 1a4 ff 1 1");
+    EXPECT_EQ(call("JniMpAddPathToRoute", {PORT, path(1)}), 1) << "it cannot be imported";
+    EXPECT_EQ(places(), "fxPfffffffff");
+
+    const std::string beginning = path(1).substr(0, path(1).rfind(':'));
+    EXPECT_EQ(call("JniMpAddPathToRoute", {PORT, beginning}), 0);
+    EXPECT_EQ(places(), "rxPfffffffff");
 }
 
 TEST_F(Changes, InvalidPathsAreLeftAlone)

@@ -19,15 +19,14 @@ protected:
     static constexpr HBA_NAME PORT{{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
     static constexpr HBA_NAME TARGETS[] = {{{0x50, 0, 0, 0, 0, 0, 0, 0xA0}}, {{0x50, 0, 0, 0, 0, 0, 0, 0xB1}}};
 
-    explicit MultipathTest(std::string network) : m_network(std::move(network)) {}
+    explicit MultipathTest(const std::string& network) : agent(&startedOnce(network)), host(agent->host()) {}
 
     // The front end then has chosen that host.
     void start(int type = 4)
     {
         m_type = type;
-        agent.reset();
-        agent.emplace(m_network, "adapterctl set 0 multipath.type " + std::to_string(type), "multipath.scn");
-        host = agent->host();
+        agent->tell("normal");
+        agent->tell("multipath " + std::to_string(type));
         all = freePaths();
         ASSERT_EQ(all.size(), 28u);
         ASSERT_EQ(native("JniGetMpHostEnabled", {host, PORT}), type);
@@ -118,11 +117,16 @@ protected:
         return (std::string(reinterpret_cast<const char*>(&records), sizeof records) + ...);
     }
 
-    std::optional<sim::TestAgent> agent;
-    HBA_NAME host{};
+    const sim::TestAgent* const agent;
+    const HBA_NAME host;
     Paths all;
 
 private:
-    const std::string m_network;
+    static const sim::TestAgent& startedOnce(const std::string& network)
+    {
+        static const sim::TestAgent agent(network, "", "multipath.scn");
+        return agent;
+    }
+
     int m_type = 0;
 };

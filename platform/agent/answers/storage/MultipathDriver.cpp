@@ -147,6 +147,14 @@ static std::string startWithRoutes(const std::string& count)
 }
 static const Question routesOrder("routes", startWithRoutes);
 
+static std::string startWithType(const std::string& type)
+{
+    sim::Store::get()->reset();
+    sim::Store::get()->byBoard(0)->changeSetting("multipath.type", type);
+    return startWithRoutes("0");
+}
+static const Question typeOrder("multipath", startWithType);
+
 // Each route has one path, and its device a free and an exported one: LUNs 0 to 2 of a target of board 0 whose name is
 // the route's place, low byte first.
 static std::string startCrowded(const std::string& count)
