@@ -1,0 +1,124 @@
+// The LUNs that a driver serves first, and the priority of their frames.
+#include <algorithm>
+
+#include "RmAttributes.h"
+#include "common/Bytes.h"
+#include "common/HexText.h"
+#include "jni/luns/JniLun.h"
+
+static constexpr uint8_t VERSION = 1;
+
+// A port that does not tell has none.
+static bool offers(const TargetPath& path, uint32_t feature)
+{
+    uint32_t value = 0;
+    return RM_GetHBAFeature(path.host, path.port, feature, &value) == RM_STATUS_OK && value == 1;
+}
+
+static HBA_NAME initiatorOf(const TargetPath& path)
+{
+    return path.virtualPort.value_or(path.port);
+}
+
+// ---- Reading
+
+static Priorities::Setting settingIn(const RM_OAS_LUN_ENTRY& entry)
+{
+    return {entry.state, 0};
+}
+
+static Priorities::Setting settingIn(const RM_OAS_LUN_ENTRY_V2& entry)
+{
+    return {entry.state, entry.priority};
+}
+
+template <typename Read>
+void Priorities::keep(const Read& read)
+{
+    if (read.status != RM_STATUS_OK)
+        return;
+    m_settings.emplace();
+    for (const auto& entry : read.entries)
+        m_settings->emplace(loadLe<FcpLun>(entry.fcpLun), settingIn(entry));
+}
+
+Priorities::Priorities(const TargetPath& path)
+{
+    if (!offers(path, FEATURE_OAS_SUPPORTED))
+        return;
+    const HBA_NAME initiator = initiatorOf(path);
+    if (offers(path, FEATURE_QUORVAL_SUPPORTED)) {
+        constexpr Retry ROOM = {.first = SIDE_LIST_ROOM, .codes = {}, .countAt = offsetof(RM_OAS_LUN_LIST_V2, count)};
+        keep(fetchList(&RM_OAS_LUN_LIST_V2::entries, ROOM, [&](RM_OAS_LUN_LIST_V2* list) {
+            list->version = VERSION;
+            return RM_GetOASLunListV2(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
+        }));
+    } else {
+        keep(fetchList(&RM_OAS_LUN_LIST::entries, {.first = SIDE_LIST_ROOM, .codes = {}}, [&](RM_OAS_LUN_LIST* list) {
+            return RM_GetOASLunList(path.host, path.port, initiator, path.target, OAS_CURRENT, list);
+        }));
+    }
+}
+
+Priorities::Setting Priorities::of(const FcpLun& lun) const
+{
+    constexpr Setting OFF = {0, 0}, NOT_KNOWN = {2, 0};
+    if (!m_settings)
+        return NOT_KNOWN;
+    const auto found = m_settings->find(lun);
+    return found == m_settings->end() ? OFF : found->second;
+}
+
+// ---- Changing, at once and for good
+
+static std::string digitsOf(const HBA_NAME& name)
+{
+    std::string digits = hexText(name.wwn, sizeof name.wwn, ":");
+    std::ranges::transform(digits, digits.begin(), toupper);
+    return digits;
+}
+
+// Without the end of its last line.
+static void traceRequest(const char* call, const TargetPath& path, jint lun, jint state)
+{
+    jniTrace("  calling %s():\nobjectHbaWwpn = %s\ninitiatorHbaWwpn = %s\nSCSI target = %s, oslun=%d, state=%d, ", call,
+             digitsOf(path.port).c_str(), digitsOf(initiatorOf(path)).c_str(), digitsOf(path.target).c_str(), lun,
+             state);
+}
+
+static RM_STATUS setState(const TargetPath& path, jint lun, jint state)
+{
+    const RM_STATUS status =
+        RM_SetOASLunState(path.host, path.port, initiatorOf(path), path.target, lun, state, OAS_BOTH);
+    jniTrace("  RM_SetOASLunState() returned status=%d\n", status);
+    return status;
+}
+
+jint Java_RmApiJni_JniSetLunOASState(JNIEnv* env, jobject, jobject host, jobject port, jobject initiator,
+                                     jobject target, jint lun, jint state)
+{
+    return native(env, [&](Java& java) {
+        const TargetPath path = pathOf(java, host, port, initiator, target);
+        traceRequest("RM_SetOASLunState", path, lun, state);
+        jniTrace("option=%d\n", OAS_BOTH);
+        return setState(path, lun, state);
+    });
+}
+
+jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject port, jobject initiator, jobject target,
+                                    jint lun, jint state, jbyte priority)
+{
+    return native(env, [&](Java& java) {
+        const TargetPath path = pathOf(java, host, port, initiator, target);
+        traceRequest("RM_SetOASLunInfo", path, lun, state);
+        jniTrace("priority=%d, option=%d\n", priority, OAS_BOTH);
+        if (!offers(path, FEATURE_QUORVAL_SUPPORTED))
+            return setState(path, lun, state);
+        const RM_OAS_LUN_INFO info{
+            .version = VERSION, .priority = uint8_t(priority), .lun = uint32_t(lun), .state = uint32_t(state)};
+        const RM_STATUS status =
+            RM_SetOASLunInfo(path.host, path.port, initiatorOf(path), path.target, OAS_BOTH, &info);
+        jniTrace("  RM_SetOASLunInfo() returned status=%d\n", status);
+        return status;
+    });
+}

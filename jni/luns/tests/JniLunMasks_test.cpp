@@ -1,0 +1,90 @@
+// run: simhost --scenario luns.scn --net javamasks=10.71.0.1 --speed 3
+#include <chrono>
+
+#include "RmLuns.h"
+#include "jni/luns/tests/LunTest.h"
+#include "rmapi/adapters/boards/EntryList.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr int STORED = 1, IN_FORCE = 2;                // scopes of a mask
+constexpr int OF_PORT = 1, OF_TARGET = 2, OF_LUN = 3;  // its levels
+
+class LunMasks : public LunTest {
+protected:
+    LunMasks() : LunTest("javamasks") {}
+};
+
+}  // namespace
+
+TEST_F(LunMasks, MaskedOnAnotherHostAndSeenByTheRefresh)
+{
+    choose(false, {"set 0 lun-0-maskable 0"});
+    const auto mask = [&](int scope, int level, int lun, bool masked) {
+        return native("JniSetLunMasking", {host, name, target, scope, level, lun, masked});
+    };
+    const auto heldThere = [&](uint32_t selector) {
+        const auto list = makeEntryList(&RM_LUN_LIST::count, 6);
+        EXPECT_EQ(RM_GetLunList(host, name, target, selector, list.get()), 0u);
+        std::string text;
+        for (const RM_LunEntry& entry : std::span(list->entries, list->count))
+            text += entry.flags ? '-' : 'm';
+        return text;
+    };
+    const auto unmasked = [&](int level, int selector) {
+        const Java value = make("GenericInt");
+        EXPECT_EQ(native("JniGetLunUnmaskOverride", {host, name, level == 1 ? target : Java(), level, selector, value}),
+                  0);
+        return value["value"].number();
+    };
+    const auto told = [](bool stored, bool inForce) { return JavaList{JavaList{stored, 1}, JavaList{inForce, 2}}; };
+
+    EXPECT_EQ(mask(IN_FORCE, OF_LUN, 1, true), 0);
+    EXPECT_EQ(heldThere(0) + heldThere(1),
+              "-m----"
+              "------");
+    const Java luns = listed(target);
+    EXPECT_EQ(luns[1].calls("setMasked"), told(false, true));
+    EXPECT_THAT(each(luns, "maskable"), ElementsAre(0, 1, 1, 1, 1, 1));
+
+    EXPECT_EQ(mask(STORED, OF_TARGET, 0, true), 0);
+    EXPECT_EQ(mask(STORED, OF_LUN, 2, false), 0);
+    EXPECT_EQ(heldThere(1), "mm-mmm");
+    const JavaList held = {make("LunInfo").set("fcpLun", luns[5]["fcpLun"]), make("LunInfo").set("fcpLun", target)};
+    EXPECT_EQ(native("JniGetLunMaskList", {host, name, target, held}), 0);
+    EXPECT_EQ(held[0].calls("setMasked"), told(true, false));
+    EXPECT_EQ(held[1].calls("setMasked"), told(false, false)) << "in no list";
+    EXPECT_THAT((Numbers{unmasked(1, 1), unmasked(1, 0), unmasked(0, 1)}), ElementsAre(0, 1, 1));
+
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(native("JniRescanLuns", {host, name, target}), 0);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_EQ(heldThere(0), "mm-mmm");
+
+    EXPECT_EQ(mask(STORED, OF_PORT, 0, false), 4);
+    EXPECT_EQ(mask(STORED, OF_TARGET, 0, false), 4);
+    EXPECT_EQ(mask(STORED, 7, 0, true), 21);
+    EXPECT_EQ(mask(STORED, OF_LUN, 255, true), 21);
+    EXPECT_EQ(mask(STORED, OF_PORT, 0, true), 0);
+    EXPECT_EQ(unmasked(2, 1), 0);
+
+    agent->tell("refuse 1e2 ff 0 1b");
+    EXPECT_NE(mask(IN_FORCE, OF_LUN, 2, true), 0);
+    agent->tell("normal");
+    const Java last = sweepCalls([&] { return mask(IN_FORCE, OF_LUN, 2, true); },
+                                 [&](const std::string& call, const Java& result) {
+                                     EXPECT_EQ(result, 1002) << call;
+                                     EXPECT_THAT(agent->received(), testing::IsEmpty()) << call;
+                                 });
+    EXPECT_EQ(last, 0);
+}
+
+TEST_F(LunMasks, ThisHostRefreshesNoMasks)
+{
+    choose(true);
+    const Java lun = make("LunInfo");
+    EXPECT_EQ(native("JniGetLunMaskList", {host, name, target, JavaList{lun}}), 2);
+    EXPECT_EQ(lun.arguments("setMasked"), nullptr);
+}

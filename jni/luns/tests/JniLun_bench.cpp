@@ -1,0 +1,96 @@
+// Lists of 100 and of 2000 LUNs, beside their management calls and their calls into Java made bare. Run on a simulated
+// host:
+//
+//     simhost --scenario luns.scn -- jni_luns_bench
+#include <benchmark/benchmark.h>
+#include <jni.h>
+
+#include "RmAttributes.h"
+#include "RmLuns.h"
+#include "RmParams.h"
+#include "RmScsi.h"
+#include "platform/adapters/Targets.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/Java.h"
+
+using sim::FrontEnd;
+
+namespace {
+
+// A port without masks, and a target of its own for each length.
+struct Site {
+    explicit Site(int64_t count) : target{{0x50, 0x2A, 0x5A, 0x5A, 1, 0, uint8_t(count >> 8), uint8_t(count)}}
+    {
+        [[maybe_unused]] static const sim::Java loaded = (FrontEnd::startUnchecked(), FrontEnd::native("JniLoadRmApi"));
+        std::vector<sim::Lun> luns(count, {.blockSize = 512, .blocks = 1000});
+        for (uint32_t number = 0; sim::Lun & lun : luns)
+            lun.number = number++;
+        sim::Target added{};
+        memcpy(added.wwpn, target.wwn, sizeof added.wwpn);
+        sim::addTarget(*sim::Store::get()->byBoard(1), added, luns);
+    }
+
+    const HBA_NAME host = {}, port = sim::nameOf(*sim::Store::get()->byBoard(1)), target;
+};
+
+void lunList(benchmark::State& state)
+{
+    const Site at(state.range());
+    for (auto _ : state)
+        if (FrontEnd::native("JniGetLunList", {at.host, at.port, at.target, FrontEnd::make("ArrayList")}) != 0)
+            state.SkipWithError("the call failed");
+}
+BENCHMARK(lunList)->Arg(100)->Arg(2000);
+
+void bareManagementCalls(benchmark::State& state)
+{
+    const Site at(state.range());
+    std::vector<uint64_t> luns(1 + state.range()), room(8192);
+    uint8_t sense[128];
+    for (auto _ : state) {
+        uint32_t size = 4096, count = 256, value = 0;
+        for (int i = 0; i < (state.range() > 256 ? 2 : 1); ++i)
+            RM_ScsiReportLUNs(at.host, at.port, at.target, luns.data(), int32_t(luns.size() * 8), sense, sizeof sense);
+        RM_GetHBAAttributes(at.host, at.port, reinterpret_cast<RM_AttributeBlock*>(room.data()), &size);
+        RM_GetHBAFeature(at.host, at.port, FEATURE_OAS_SUPPORTED, &value);
+        RM_GetHBAFeature(at.host, at.port, FEATURE_QUORVAL_SUPPORTED, &value);
+        room[0] = 1024;
+        RM_GetOASLunList(at.host, at.port, at.port, at.target, 0, reinterpret_cast<RM_OAS_LUN_LIST*>(room.data()));
+        RM_GetDriverType(at.host, at.port, &value);
+        RM_GetDriverParams(at.host, at.port, reinterpret_cast<RM_DriverParam*>(room.data()), &count);
+        for (const uint64_t lun : std::span(luns).subspan(1))
+            if (RM_ScsiInquiry(at.host, at.port, at.target, lun, room.data(), 255, sense, sizeof sense))
+                state.SkipWithError("the call failed");
+    }
+}
+BENCHMARK(bareManagementCalls)->Arg(100)->Arg(2000);
+
+void bareJavaCalls(benchmark::State& state)
+{
+    const Site at(state.range());
+    JNIEnv* env = FrontEnd::environment();
+    for (auto _ : state) {
+        const sim::Java list = FrontEnd::make("ArrayList");
+        env->PushLocalFrame(8);
+        const jclass type = env->FindClass("LunInfo");
+        const auto member = [&](const char* name, const char* code) { return env->GetMethodID(type, name, code); };
+        const jmethodID make = member("<init>", "()V"), setLun = member("SetLunInfo", "([BI)V"),
+                        setters[] = {member("setLunType", "(I)V"), member("setOasStatus", "(I)V"),
+                                     member("setFramePriority", "(B)V")},
+                        add = env->GetMethodID(env->FindClass("java/util/ArrayList"), "add", "(ILjava/lang/Object;)V");
+        const jbyteArray bytes = env->NewByteArray(8);
+        for (jint i = 0; i < state.range(); ++i) {
+            const jobject info = env->NewObject(type, make);
+            for (const jmethodID set : setters)
+                env->CallVoidMethod(info, set, 0);
+            env->SetByteArrayRegion(bytes, 0, 8, reinterpret_cast<const jbyte*>(at.target.wwn));
+            env->CallVoidMethod(info, setLun, bytes, i);
+            env->CallVoidMethod(list.object(), add, i, info);
+            env->DeleteLocalRef(info);
+        }
+        env->PopLocalFrame(nullptr);
+    }
+}
+BENCHMARK(bareJavaCalls)->Arg(100)->Arg(2000);
+
+}  // namespace
