@@ -1,9 +1,8 @@
 // The LUNs that a driver serves first, and the priority of their frames.
-#include <algorithm>
-
 #include "RmAttributes.h"
 #include "common/Bytes.h"
 #include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "jni/luns/JniLun.h"
 
 static constexpr uint8_t VERSION = 1;
@@ -73,9 +72,7 @@ Priorities::Setting Priorities::of(const FcpLun& lun) const
 
 static std::string digitsOf(const HBA_NAME& name)
 {
-    std::string digits = hexText(name.wwn, sizeof name.wwn, ":");
-    std::ranges::transform(digits, digits.begin(), toupper);
-    return digits;
+    return upperCase(hexText(name.wwn, sizeof name.wwn, ":"));
 }
 
 // Without the end of its last line.

@@ -324,6 +324,34 @@ TEST_F(Dhchap, NoFailurePassesForAChange)
     }
 }
 
+TEST_F(Dhchap, AFailedReadIsNotTakenForAPortWithoutEntries)
+{
+    ASSERT_EQ(set({entry(1)}), 0);
+    sim::inject({.call = "KDL_GetAuthConfigV2", .result = 1});
+    EXPECT_THAT(
+        native("JniGetAuthenticationCfgV2", {HERE, name, nullptr, nullptr, make("ArrayList"), true, 0}).number(),
+        Not(testing::AnyOf(0, 70)));
+}
+
+TEST_F(Dhchap, AFailedStartOrSaveIsReported)
+{
+    ASSERT_EQ(set({entry(1)}), 0);
+    ASSERT_EQ(setSecret(withSecret("Local", TEXT, 12, RIGHT)), 0);
+    const std::pair<const char*, JavaList> CALLS[] = {{"JniInitiateAuthentication", {HERE, name, entity(1)}},
+                                                      {"JniPersistAuthConfig", {HERE, name}}};
+    for (const auto& each : CALLS) {
+        const auto call = [&] { return uint32_t(native(each.first, each.second).number()); };
+        sim::sweep({.prepare = [] {},  // the entry and its secret stay
+                    .operation = call,
+                    .check =
+                        [&](const sim::Outcome& outcome) {
+                            EXPECT_NE(outcome.status, 0u);
+                            EXPECT_EQ(call(), 0u);
+                        },
+                    .only = [](const sim::Call& made) { return made.name.find("Auth") != std::string::npos; }});
+    }
+}
+
 // No port offers it, so 86 shows that all arguments were taken.
 TEST_F(Dhchap, TheFirstVersionConvertsAndReports)
 {

@@ -1,8 +1,9 @@
-// run: simhost --scenario luns.scn --net javamasks=10.71.0.1 --speed 3
+// run: simhost --scenario luns.scn --net javamasks=10.71.0.1
 #include <chrono>
 
 #include "RmLuns.h"
 #include "jni/luns/tests/LunTest.h"
+#include "platform/testing/CtTest.h"
 #include "rmapi/adapters/boards/EntryList.h"
 
 using testing::ElementsAre;
@@ -79,6 +80,17 @@ TEST_F(LunMasks, MaskedOnAnotherHostAndSeenByTheRefresh)
                                      EXPECT_THAT(agent->received(), testing::IsEmpty()) << call;
                                  });
     EXPECT_EQ(last, 0);
+}
+
+TEST_F(LunMasks, AnOldDriverGetsNoTimeForItsRescan)
+{
+    choose(false);
+    agent->tell(acceptWith("180", "00000000 00000002"));
+    agent->tell("refuse 1e5 ff 0 1b");
+    const auto begin = std::chrono::steady_clock::now();
+    for (int i = 0; i < 5; ++i)  // so that a busy machine is not taken for the pause
+        EXPECT_EQ(native("JniRescanLuns", {host, name, target}), 27);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5 * 3));
 }
 
 TEST_F(LunMasks, ThisHostRefreshesNoMasks)

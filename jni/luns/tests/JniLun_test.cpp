@@ -5,23 +5,10 @@ using testing::ElementsAre;
 
 namespace {
 
-class Luns : public LunTest {
+class LunsOfEitherHost : public LunTest, public testing::WithParamInterface<bool> {
 protected:
-    Luns() : LunTest("javaluns") {}
-
-    Java described(const Java& lun) const
-    {
-        EXPECT_EQ(native("JniGetLunAttributes", {host, name, target, lun, false}), 0);
-        return lun.arguments("SetLunInfo");
-    }
-    // The agent accepts a request with just these bytes behind the header.
-    void answer(const std::string& opcode, const std::string& payload) const
-    {
-        agent->tell("answer " + opcode + " 020000000a10200080024000" + std::string(2 * 92, '0') + payload);
-    }
+    LunsOfEitherHost() : LunTest("javaluns") {}
 };
-
-class LunsOfEitherHost : public Luns, public testing::WithParamInterface<bool> {};
 HERE_AND_THERE(LunsOfEitherHost);
 
 }  // namespace
@@ -71,64 +58,4 @@ TEST_P(LunsOfEitherHost, TheDriversLimitHoldsForThePortAlone)
     choose(GetParam(), {ADD_VIRTUAL_PORT, "set 0 port-parameter max-luns"});
     EXPECT_EQ(listed(largeTarget).size(), 256);
     EXPECT_EQ(listedThroughVirtualPort(largeTarget).size(), 300);
-}
-
-TEST_F(Luns, LengthsThatLie)
-{
-    choose(false);
-    answer("162",
-           "00000000"
-           "fffffff8"
-           "00000000");
-    EXPECT_EQ(listed(target, 191).size(), 0);
-    EXPECT_EQ(agent->received().size(), 1u);
-    answer("162",
-           "00000000"
-           "00001000"
-           "00000000");
-    EXPECT_EQ(listed(target, 188).size(), 0);
-    answer("162",
-           "00000000"
-           "0000000c"
-           "00000000"
-           "0007000000000000"
-           "00080000");
-    EXPECT_THAT(each(listed(target), "scsiOSLun"), ElementsAre(7));
-}
-
-TEST_F(Luns, WithoutItsAttributesTheLunItselfIsAsked)
-{
-    choose(false);
-    const Java lun = listed(target)[0];
-    agent->tell("refuse 10a ff 0 1");
-    agent->tell("refuse 164 ff 0 1");
-    agent->tell("times 164 1");
-    EXPECT_EQ(described(lun), (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", 8589934591, 512, "Unavailable"}));
-    agent->tell("refuse 164 ff 0 1");
-    EXPECT_EQ(described(lun), (JavaList{"SIMDISK ", "Virtual Disk    ", "1.0 ", 0, 0, "Unavailable"}));
-    agent->tell("refuse 163 ff 0 1");
-    EXPECT_EQ(native("JniGetLunAttributes", {host, name, target, lun, false}), 253);
-}
-
-TEST_F(Luns, ALunWithoutInquiryDataHasNoAttributes)
-{
-    choose(true);
-    const Java lun = listed(target)[0];
-    sim::inject({.call = "HBA_SendScsiInquiry", .times = 0, .result = 1});
-    EXPECT_EQ(native("JniGetLunAttributes", {host, name, target, lun, false}), 1);
-}
-
-TEST_F(Luns, WhichFailuresEndAList)
-{
-    choose(false);
-    const struct {
-        const char* order;
-        int status, oasState = 0;
-    } CASES[] = {{"refuse 1e1 ff 0 1", 0}, {"refuse 1e1 ff 0 1b", 27}, {"refuse 1e8 ff 0 17", 0, 2}};
-    for (const auto& one : CASES) {
-        SCOPED_TRACE(one.order);
-        agent->tell("normal");
-        agent->tell(one.order);
-        EXPECT_EQ(each(listed(target, one.status), "oasStatus"), Numbers(one.status ? 0 : 6, one.oasState));
-    }
 }

@@ -47,6 +47,11 @@ protected:
         EXPECT_EQ(native("JniGetVpLunList", {host, name, VIRTUAL_PORT, of, luns}), 0);
         return luns;
     }
+    Java described(const Java& lun) const
+    {
+        EXPECT_EQ(native("JniGetLunAttributes", {host, name, target, lun, false}), 0);
+        return lun.arguments("SetLunInfo");
+    }
     static Numbers each(const Java& luns, const char* value)
     {
         Numbers numbers;
