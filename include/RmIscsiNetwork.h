@@ -14,11 +14,13 @@ typedef struct _RM_NIC_CONFIG {
     uint16_t VLANID;
     uint8_t reserved;
     uint8_t VLANEnabled;
-    uint8_t value3[3];
+    uint8_t nicByteA; /* shown by the front end as it is; as the next */
+    uint8_t nicByteB;
+    uint8_t value3;
     uint8_t VLANPriority;
     uint8_t DHCPEnabled;
     uint8_t value4;
-    uint8_t reserved2;
+    uint8_t Ipv4Available; /* does not travel between hosts */
     uint8_t Ipv6Available; /* 0: what follows is not valid */
     uint8_t Ipv6AutoAssign;
     uint8_t padding;
@@ -34,10 +36,10 @@ static_assert(sizeof(_RM_NIC_CONFIG) == 164 && offsetof(_RM_NIC_CONFIG, Ipv6Avai
 
 /* Limits of one of two kinds. */
 typedef struct _RM_QOS_INFO {
-    uint16_t valid; /* 1: the values of the kind are there */
-    uint16_t kind;  /* 1 or 2 */
-    uint16_t value; /* of kind 1; as the next */
-    uint16_t value2;
+    uint16_t valid;            /* 1: the values of the kind are there */
+    uint16_t kind;             /* 1 or 2 */
+    uint16_t MaxBitsPerSecond; /* of kind 1; as the next */
+    uint16_t value;
     uint16_t MaxBytesPerSecond; /* of kind 2; as the next */
     uint16_t MaxIOsPerSecond;
 } _RM_QOS_INFO;

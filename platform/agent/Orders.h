@@ -21,6 +21,7 @@
 //     length NUMBER                                               cut all replies to so many bytes, or fill them up
 //     target-mode PORT                                            it has the target-mode driver, and its statistics
 //     lack NUMBER                                                 converged functions lack this capability
+//     tag NUMBER=[VALUE]                                          their blocks have this number or text, or lack it
 //     config-version NUMBER                                       of their adapters' records of ports and functions
 //     forget                                                      no request received yet
 //     normal                                                      none of these any more, and no request received yet
@@ -30,6 +31,9 @@
 //     set PATH=VALUE                                              a property of theirs
 //     remove PATH                                                 a node of theirs
 //     events NUMBER                                               their logs hold so many, invented behind the real
+//     neighbours NUMBER                                           the same for the ARP tables of iSCSI functions
+//     iscsi-luns NUMBER                                           and for the LUNs of their connected targets
+//     sessions NUMBER                                             and for the sessions of these, by further logins
 //
 //     property PATH                                               its value
 //     received                                                    the last 1000 requests, one a line
@@ -76,6 +80,7 @@ struct Orders {
     size_t length = 0;  // 0: as they are
     std::set<HBA_NAME> targetPorts;
     std::set<uint32_t> lacking;
+    std::map<uint16_t, std::string> tags;  // empty: it is missing
     uint32_t configVersion = 5;
     std::deque<Bytes> received;
     std::vector<uint16_t> receivedOpcodes;

@@ -84,7 +84,7 @@ Code addArpEntry(Node& tcpIp, const std::string& address, const std::string& mac
 {
     constexpr size_t MAC_BYTES = 6;
     Node& table = tcpIp.at("ARPTable");
-    if (!ipv4Of(address) || splitList(mac, '-').size() != MAC_BYTES)
+    if (shortestAddress(address).empty() || splitList(mac, '-').size() != MAC_BYTES)
         return INVALID_VALUE;
     if (table.findWith("ARPTableEntry", "IPAddress", address))
         return ENTRY_EXISTS;

@@ -20,24 +20,21 @@ constexpr char DATABASE[] = "iqn.2001-04.com.example:database";  // logged in
 constexpr char ARCHIVE[] = "iqn.2001-04.com.example:archive";    // with one-way CHAP
 constexpr char VAULT[] = "iqn.2001-04.com.example:vault";        // with mutual CHAP; not added yet
 
+// The agent that the tests of a file share, with its adapters as they were delivered and without orders.
+inline const sim::TestAgent& freshConvergedAgent(const std::string& network)
+{
+    static const sim::TestAgent agent(network, "", "converged.scn");
+    agent.tell("normal");
+    agent.tell("deliver");
+    return agent;
+}
+
 class ConvergedTest : public CtTest {
 protected:
-    explicit ConvergedTest(const std::string& network) : agent(startedOnce(network))
-    {
-        agent.tell("normal");
-        agent.tell("deliver");
-    }
+    explicit ConvergedTest(const std::string& network) : agent(freshConvergedAgent(network)) {}
 
     const sim::TestAgent& agent;
     const HBA_NAME host = agent.host();
-
-private:
-    // The tests of a file share it.
-    static const sim::TestAgent& startedOnce(const std::string& network)
-    {
-        static const sim::TestAgent agent(network, "", "converged.scn");
-        return agent;
-    }
 };
 
 // A list with exactly the room for so many entries, so that the sanitizer sees a write behind them.

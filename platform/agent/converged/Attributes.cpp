@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "platform/agent/Orders.h"
 #include "platform/agent/converged/Functions.h"
 
 namespace agent {
@@ -47,8 +48,9 @@ public:
             number(tag, node.number(property));
     }
 
-    RM_STATUS send(Reply& reply) const
+    RM_STATUS send(Reply& reply)
     {
+        followOrders();
         const auto count = uint32_t(m_entries.size());
         Bytes block;
         putBytes(block, 0, &count, sizeof count);
@@ -62,6 +64,18 @@ public:
     }
 
 private:
+    void followOrders()
+    {
+        for (const auto& [tag, value] : orders().tags) {
+            if (value.empty())
+                m_entries.erase(tag);
+            else if (isdigit(value[0]))
+                number(tag, std::stoul(value));
+            else
+                text(tag, value);
+        }
+    }
+
     void put(uint16_t tag, const void* value, size_t size)
     {
         m_entries[tag].clear();
@@ -319,6 +333,16 @@ static RM_STATUS tellStatistics(const Function& function, const Request&, Reply&
     addCounters(block, function.port, CnaStat1060, CnaStat1064);
     return block.send(reply);
 }
+
+static std::string orderTag(const std::string& assignment)
+{
+    const size_t sign = assignment.find('=');
+    if (sign == std::string::npos)
+        return "?";
+    orders().tags[uint16_t(atoi(assignment.c_str()))] = assignment.substr(sign + 1);
+    return "ok";
+}
+static const Question tagOrder("tag", orderTag);
 
 static const FunctionHandler HANDLERS[] = {
     {0x1B6, 8, tellDiscovery},

@@ -59,6 +59,15 @@ static RM_STATUS tellStatistics(const Function& function, const Request&, Reply&
     return RM_STATUS_OK;
 }
 
+// 0x457: the tag at byte 24, the size of the value at 28, the value at 32. Only booting can be set.
+static RM_STATUS setAttribute(const Function& function, const Request& request, Reply&)
+{
+    if (request.number(24) != IscsiBootBiosState || request.number(28) != sizeof(uint32_t))
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return takeFlags(function.node, request, 32, {"iSCSIBIOSEnable"}, "yes", "no") ? RM_STATUS_OK
+                                                                                   : RM_STATUS_ERROR_PARAM_VALUE;
+}
+
 // ---- Portals. The one that a request means stands at byte 16. Its flag is only kept.
 
 static constexpr char OPTIONS[] = "SendTargetPortalLoginOptions";
@@ -125,6 +134,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x302, 8, tellInitiator, ISCSI},
     {0x32B, 2324, setInitiator, ISCSI},
     {0x32C, 8, tellStatistics, ISCSI},
+    {0x457, 8, setAttribute, ISCSI},
     {0x309, 12, listPortals, ISCSI},
     {0x31F, 8, addPortal, ISCSI},
     {0x324, 8, withPortal<removePortal>, ISCSI},

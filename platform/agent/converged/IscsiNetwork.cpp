@@ -1,4 +1,5 @@
 // The network side of an iSCSI function.
+#include "platform/agent/Orders.h"
 #include "platform/agent/converged/IscsiRecords.h"
 
 namespace agent {
@@ -123,7 +124,7 @@ static RM_STATUS discoverServers(const Function& function, const Request&, Reply
 
 // ---- Limits: bandwidths are kind 1, bytes and operations kind 2. A reply is of the kind that was set last.
 
-static constexpr const char* LIMITS[] = {"MinBitsPerSecond", "MaxBitsPerSecond", "MaxBytesPerSecond",
+static constexpr const char* LIMITS[] = {"MaxBitsPerSecond", "MinBitsPerSecond", "MaxBytesPerSecond",
                                          "MaxIosPerSecond"};
 
 // 0x32D
@@ -182,6 +183,22 @@ static RM_STATUS removeNeighbour(const Function& function, const Request& reques
     const Node& table = function.tcpIp().at("ARPTable");
     return removeEntry(table.findWith("ARPTableEntry", "IPAddress", portalAt(request, 16).address));
 }
+
+static std::string inventNeighbours(const std::string& number)
+{
+    for (const Function& function : functions()) {
+        if (function.kind != ISCSI)
+            continue;
+        const Node& table = function.tcpIp().at("ARPTable");
+        for (size_t i = table.all("ARPTableEntry").size(); i < strtoul(number.c_str(), nullptr, 10); ++i) {
+            const auto high = uint8_t(i >> 8), low = uint8_t(i);
+            service::addArpEntry(function.tcpIp(), "172.16." + std::to_string(high) + "." + std::to_string(low),
+                                 macText({{0x06, 0xEE, 0, 0, high, low}}));
+        }
+    }
+    return "ok";
+}
+static const Question neighboursOrder("neighbours", inventNeighbours);
 
 // 0x338
 static RM_STATUS listRoutes(const Function& function, const Request& request, Reply& reply)

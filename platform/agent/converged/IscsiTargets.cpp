@@ -1,6 +1,7 @@
 // The targets of an iSCSI function, their sessions and LUNs.
 #include <algorithm>
 
+#include "platform/agent/Orders.h"
 #include "platform/agent/converged/IscsiRecords.h"
 
 namespace agent {
@@ -254,6 +255,40 @@ static RM_STATUS tellLun(Node& target, const Request& request, Reply& reply)
     reply.text(offset, (*found)->text("LUNNumber"), 228);
     return RM_STATUS_OK;
 }
+
+// ---- More than the description has
+
+static std::string growConnectedTargets(const char* type, const std::string& number, void (*addOne)(Node& target))
+{
+    for (const Function& function : functions()) {
+        if (function.kind != ISCSI)
+            continue;
+        for (Node* target : function.initiator().all("Target")) {
+            const size_t wanted = target->all("Session").empty() ? 0 : strtoul(number.c_str(), nullptr, 10);
+            for (size_t held = target->all(type).size(); held < wanted; ++held)
+                addOne(*target);
+        }
+    }
+    return "ok";
+}
+
+static void inventLun(Node& target)
+{
+    constexpr uint32_t FIRST_INVENTED = 1000;
+    Node& lun = target.add("LUN");
+    const uint32_t number = FIRST_INVENTED + lun.instance();
+    char text[17];
+    snprintf(text, sizeof text, "%014X%02X", number & 0xFF, number >> 8 & 0x3F);
+    lun.like("lun");
+    lun.set("LUNNumber", text);
+}
+
+static const Question lunsOrder("iscsi-luns", [](const std::string& number) {
+    return growConnectedTargets("LUN", number, inventLun);
+});
+static const Question sessionsOrder("sessions", [](const std::string& number) {
+    return growConnectedTargets("Session", number, [](Node& target) { service::login(target); });
+});
 
 static const FunctionHandler HANDLERS[] = {
     {0x301, 16, listTargets, ISCSI},

@@ -66,7 +66,7 @@ void swap_NicConfigIPv6(_RM_NIC_CONFIG* to, const _RM_NIC_CONFIG* from)
 
 namespace {
 SELECTION(QosKind, _RM_QOS_INFO, FIELD(valid), FIELD(kind))
-SELECTION(QosFirst, _RM_QOS_INFO, FIELD(value), FIELD(value2))
+SELECTION(QosFirst, _RM_QOS_INFO, FIELD(MaxBitsPerSecond), FIELD(value))
 SELECTION(QosSecond, _RM_QOS_INFO, FIELD(MaxBytesPerSecond), FIELD(MaxIOsPerSecond))
 }  // namespace
 

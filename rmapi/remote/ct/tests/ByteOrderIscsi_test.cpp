@@ -225,7 +225,9 @@ TEST(ByteOrderIscsi, NetworkSettings)
     nic.value2 = 0x0102;
     nic.VLANID = 0x0304;
     nic.VLANEnabled = 1;
-    memcpy(nic.value3, "\2\3\4", 3);
+    nic.nicByteA = 2;
+    nic.nicByteB = 3;
+    nic.value3 = 4;
     nic.VLANPriority = 5;
     nic.DHCPEnabled = 6;
     nic.value4 = 7;
@@ -257,7 +259,7 @@ TEST(ByteOrderIscsi, NetworkSettings)
         SCOPED_TRACE(testing::Message() << valid << kind);
         _RM_QOS_INFO qos = {uint16_t(valid), uint16_t(kind), 0x7777, 0x7777, 0x7777, 0x7777};
         if (*limits && kind == 1)
-            qos.value = 0x0102, qos.value2 = 0x0304;
+            qos.MaxBitsPerSecond = 0x0102, qos.value = 0x0304;
         if (*limits && kind == 2)
             qos.MaxBytesPerSecond = 0x0506, qos.MaxIOsPerSecond = 0x0708;
         const std::string head = "000" + std::to_string(valid) + "000" + std::to_string(kind);

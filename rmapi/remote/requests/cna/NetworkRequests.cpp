@@ -44,8 +44,8 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
 static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config, const char* builder)
 {
     _RM_NIC_CONFIG wire{};
-    if (const RM_STATUS failed =
-            Request(GET_IPV4_SETTINGS, host, port, builder).readBytes(8, &wire, offsetof(_RM_NIC_CONFIG, reserved2)))
+    if (const RM_STATUS failed = Request(GET_IPV4_SETTINGS, host, port, builder)
+                                     .readBytes(8, &wire, offsetof(_RM_NIC_CONFIG, Ipv4Available)))
         return failed;
     swap_NicConfig(config, &wire);
     return RM_STATUS_OK;

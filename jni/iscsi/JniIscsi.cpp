@@ -1,0 +1,186 @@
+#include "jni/iscsi/JniIscsi.h"
+
+#include <algorithm>
+
+// ---- The function
+
+PortAddress functionOf(Java& java, jobject hostWwn, jobject portMac)
+{
+    return {java.wwn(hostWwn), java.mac(portMac)};
+}
+
+std::string noMemberMessage(const char* native, const char* member)
+{
+    return std::string(" JNI: Java_RmApiJni_") + native + "(): no " + member + "MethodID.\n";
+}
+
+void lookUpByteGetters(Java& java, const char* nativeForWwn, const char* nativeForMac)
+{
+    java.find("Wwn").method<jbyte(jint)>("getWwnByte", noMemberMessage(nativeForWwn, "GetWwnByte").c_str());
+    java.find("Mac").method<jbyte(jint)>("getMacByte", noMemberMessage(nativeForMac, "GetMacByte").c_str());
+}
+
+// ---- Texts
+
+bool storeText(void* field, size_t size, std::string_view text)
+{
+    return text.copy(static_cast<char*>(field), size - 1) == text.size();
+}
+
+// ---- Addresses
+
+jint versionOf(const RM_IP_INFO& address)
+{
+    return (address.flags & RM_IP_V6) != 0;
+}
+
+size_t lengthOf(bool isV6)
+{
+    constexpr size_t IPV4_LENGTH = 4;
+    return isV6 ? sizeof(AddressBytes) : IPV4_LENGTH;
+}
+
+AddressBytes bytesOf(const uint8_t (&address)[16], bool isV6)
+{
+    AddressBytes bytes{};
+    std::copy_n(address, lengthOf(isV6), bytes.begin());
+    return bytes;
+}
+
+AddressBytes bytesOf(const RM_IP_INFO& address)
+{
+    return bytesOf(address.address, versionOf(address));
+}
+
+AddressReader::AddressReader(const JavaClass& type)
+    : m_getVersion(type.method<jint()>("getIpVersion")),
+      m_getPort(type.method<jint()>("getTcpPort")),
+      m_getByte(type.method<jbyte(jint)>("getIpAddrByte"))
+{
+}
+
+AddressReader AddressReader::withGroupTag(const JavaClass& type)
+{
+    type.method<jint()>("getGroupTag");
+    return AddressReader(type);
+}
+
+RM_IP_INFO AddressReader::withoutPort(jobject from) const
+{
+    const bool isV6 = m_getVersion(from) == 1;
+    RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
+    for (size_t i = 0; i < lengthOf(isV6); ++i)
+        address.address[i] = uint8_t(m_getByte(from, jint(i)));
+    return address;
+}
+
+RM_IP_INFO AddressReader::operator()(jobject from) const
+{
+    RM_IP_INFO address = withoutPort(from);
+    address.port = uint16_t(m_getPort(from));
+    return address;
+}
+
+const RM_IP_INFO* unlessPortless(const RM_IP_INFO& portal)
+{
+    return portal.port != 0 ? &portal : nullptr;
+}
+
+// ---- Sessions
+
+SessionReader::SessionReader(const JavaClass& type)
+    : m_getType(type.method<jint()>("getSessionIdType")), m_getId(type.method<jint()>("getSessionId")), m_portal(type)
+{
+}
+
+_RM_ISCSI_SESSION_ID SessionReader::withoutPortal(jobject from) const
+{
+    return {.SessionIdType = uint8_t(m_getType(from)), .SessionId = uint32_t(m_getId(from))};
+}
+
+_RM_ISCSI_SESSION_ID SessionReader::operator()(jobject from) const
+{
+    _RM_ISCSI_SESSION_ID session = withoutPortal(from);
+    session.portal = m_portal(from);
+    return session;
+}
+
+_RM_ISCSI_SESSION_ID SessionReader::forBooting(jobject from) const
+{
+    _RM_ISCSI_SESSION_ID session = withoutPortal(from);
+    if (session.SessionIdType != 0)
+        session.portal = m_portal.withoutPort(from);
+    return session;
+}
+
+// ---- Login options and CHAP
+
+LoginSettings::Side LoginSettings::lookUpSide(const JavaClass& type, const std::string& side)
+{
+    const std::string name = "get" + side + "ChapName", secret = "get" + side + "ChapSecret";
+    return {type.method<jboolean()>((name + "Valid").c_str()), type.method<jboolean()>((secret + "Valid").c_str()),
+            type.method<String()>(name.c_str()), type.method<String()>(secret.c_str())};
+}
+
+LoginSettings::LoginSettings(const JavaClass& type, const char* methodGetter)
+    : m_isChosen(type.method<jint()>("getUserSpecified")),
+      m_getMethod(type.method<jint()>(methodGetter)),
+      m_getHeaderDigest(type.method<jint()>("getHeaderDigest")),
+      m_getDataDigest(type.method<jint()>("getDataDigest")),
+      m_getImmediateData(type.method<jbyte()>("getImmediateData")),
+      m_getInitialR2T(type.method<jbyte()>("getInitialR2T")),
+      m_target(lookUpSide(type, "Target")),
+      m_initiator(lookUpSide(type, "Initiator"))
+{
+}
+
+void LoginSettings::readTargetSide(jobject from)
+{
+    const bool hasName = m_target.hasName(from);
+    m_auth.TargetSecretValid = m_target.hasSecret(from);
+    if (hasName)
+        storeText(m_auth.TargetCHAPName, sizeof m_auth.TargetCHAPName, m_target.getName(from));
+    if (m_auth.TargetSecretValid)
+        storeText(m_auth.TargetSecret, sizeof m_auth.TargetSecret, m_target.getSecret(from));
+}
+
+void LoginSettings::readInitiatorSide(jobject from)
+{
+    const bool hasName = m_initiator.hasName(from);
+    m_auth.InitSecretValid = m_initiator.hasSecret(from);
+    if (m_auth.InitSecretValid)
+        storeText(m_auth.InitSecret, sizeof m_auth.InitSecret, m_initiator.getSecret(from));
+    if (hasName)
+        storeText(m_auth.InitCHAPName, sizeof m_auth.InitCHAPName, m_initiator.getName(from));
+}
+
+void LoginSettings::read(jobject from)
+{
+    constexpr uint32_t NO_CHAP = 0, MUTUAL_CHAP = 2;
+    m_isGiven = m_isChosen(from) != 0;
+    if (!m_isGiven)
+        return;
+    m_auth.AuthMethod = uint32_t(m_getMethod(from));
+    if (m_auth.AuthMethod != NO_CHAP)
+        readTargetSide(from);
+    if (m_auth.AuthMethod == MUTUAL_CHAP)
+        readInitiatorSide(from);
+    // An empty name is none, but an empty secret is one.
+    m_auth.InitNameValid = m_auth.InitCHAPName[0] != '\0';
+    m_auth.TargetNameValid = m_auth.TargetCHAPName[0] != '\0';
+
+    m_login.HeaderDigest = uint8_t(m_getHeaderDigest(from));
+    m_login.DataDigest = uint8_t(m_getDataDigest(from));
+    m_login.ImmediateData = uint8_t(m_getImmediateData(from));
+    m_login.InitialR2T = uint8_t(m_getInitialR2T(from));
+}
+
+// ---- Booting
+
+uint32_t bootValueOf(const IntHolder& holder)
+{
+    const jint value = holder.get();
+    if (value <= 0)
+        throw JavaFailure{RM_STATUS_ERROR_PARAM_VALUE};
+    return uint32_t(value - 1);
+}

@@ -1,0 +1,132 @@
+// The initiator of an iSCSI function: its names, login options and CHAP settings.
+#include <functional>
+
+#include "jni/iscsi/JniIscsi.h"
+
+namespace {
+
+// Looks up the getters of the front end's properties. Each comes back as a step that copies its value into a field.
+class InitiatorGetters {
+public:
+    using Step = std::function<void(jobject from)>;
+
+    explicit InitiatorGetters(const JavaClass& type) : m_type(type) {}
+
+    // Part of a name or of a secret would be another one, so a text that does not fit ends the native with 1.
+    template <typename Byte, size_t SIZE>
+    Step text(const char* name, Byte (&field)[SIZE]) const
+    {
+        return [get = lookUp<String>(name, name), &field](jobject from) {
+            if (!storeText(field, SIZE, get(from)))
+                throw JavaFailure{RM_STATUS_ERROR};
+        };
+    }
+
+    Step flag(const char* name, uint8_t& field) const
+    {
+        return [get = lookUp<jboolean>(name, name), &field](jobject from) { field = get(from); };
+    }
+
+    template <typename Number>
+    Step number(const char* name, Number& field, const char* inMessage = nullptr) const
+    {
+        return [get = lookUp<jint>(name, inMessage ? inMessage : name), &field](jobject from) {
+            field = Number(get(from));
+        };
+    }
+
+private:
+    template <typename Result>
+    Method<Result()> lookUp(const char* name, const char* inMessage) const
+    {
+        return m_type.method<Result()>(name, noMemberMessage("JniIscsiSetInitiatorProperties", inMessage).c_str());
+    }
+
+    const JavaClass m_type;
+};
+
+}  // namespace
+
+jint Java_RmApiJni_JniIscsiGetInitiatorProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
+                                                  jobject holder)
+{
+    using SetInitiator = void(String, String, String, jint, String, String, String, String, jboolean, jboolean,
+                              jboolean, jboolean, jboolean, jboolean, jint, jint);
+    return native(env, [&](Java& java) -> jint {
+        constexpr char SETTER[] = "SetIscsiInitiatorProperties";
+        const JavaClass type = java.find("IscsiInitiatorProperties");
+        lookUpByteGetters(java, "JniIscsiIscsiGetInitiatorProperties", "JniIscsiIscsiGetInitiatorProperties");
+        const auto setInitiator =
+            type.method<SetInitiator>(SETTER, noMemberMessage("JniIscsiGetInitiatorProperties", SETTER).c_str());
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
+        _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
+        if (const RM_STATUS failed = RM_iSCSI_GetInitiatorProperties(host, port, &initiator, &defaults))
+            return failed;
+
+        const _RM_ISCSI_AUTH_INFO& auth = initiator.auth;
+        const _RM_ISCSI_LOGIN_INFO& login = initiator.login;
+        setInitiator(holder, initiator.InitiatoriScsiName, initiator.InitiatorAlias, initiator.DefaultiScsiName,
+                     auth.AuthMethod, auth.TargetCHAPName, auth.InitCHAPName, auth.TargetSecret, auth.InitSecret,
+                     auth.TargetNameValid, auth.InitNameValid, auth.TargetSecretValid, auth.InitSecretValid,
+                     login.InitialR2T, login.ImmediateData, jint(login.HeaderDigest), jint(login.DataDigest));
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniIscsiSetInitiatorProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
+{
+    return native(env, [&](Java& java) {
+        const InitiatorGetters get(java.find("IscsiInitiatorProperties"));
+        lookUpByteGetters(java, "JniIscsiIscsiSetInitiatorProperties", "JniIscsiIscsiSetInitiatorProperties");
+        Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
+        const InitiatorGetters::Step steps[] = {
+            get.text("getInitiatorScsiName", initiator.InitiatoriScsiName),
+            get.text("getInitiatorAlias", initiator.InitiatorAlias),
+            get.text("getDefaultScsiName", initiator.DefaultiScsiName),
+            get.number("getAuthenticationMethod", initiator.auth.AuthMethod, "getAuthinticationMethod"),
+            get.text("getTargetChapName", initiator.auth.TargetCHAPName),
+            get.text("getInitiatorChapName", initiator.auth.InitCHAPName),
+            get.text("getTargetChapSecret", initiator.auth.TargetSecret),
+            get.text("getInitiatorChapSecret", initiator.auth.InitSecret),
+            get.flag("getTargetNameValid", initiator.auth.TargetNameValid),
+            get.flag("getInitiatorNameValid", initiator.auth.InitNameValid),
+            get.flag("getTargetSecretValid", initiator.auth.TargetSecretValid),
+            get.flag("getInitiatorSecretValid", initiator.auth.InitSecretValid),
+            get.flag("getInitialR2T", initiator.login.InitialR2T),
+            get.flag("getImmediateData", initiator.login.ImmediateData),
+            get.number("getHeaderDigest", initiator.login.HeaderDigest),
+            get.number("getDataDigest", initiator.login.DataDigest),
+        };
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        for (const InitiatorGetters::Step& step : steps)
+            step(from);
+        return RM_iSCSI_SetInitiatorProperties(host, port, &initiator);
+    });
+}
+
+jint Java_RmApiJni_JniIscsiGetInitiatorDefaultLoginOptions(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
+                                                           jobject holder)
+{
+    using SetOptions = void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jboolean, jboolean, jint, jint);
+    return native(env, [&](Java& java) -> jint {
+        constexpr char NATIVE[] = "JniIscsiGetInitiatorDefaultLoginOptions";
+        constexpr char SETTER[] = "SetIscsiInitiatorDefaultLoginOptions";
+        const JavaClass type = java.find("IscsiInitiatorDefaultLoginOptions");
+        lookUpByteGetters(java, NATIVE, "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions");
+        const auto setOptions = type.method<SetOptions>(SETTER, noMemberMessage(NATIVE, SETTER).c_str());
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        Wiped<_RM_ISCSI_INITIATOR_PROPERTIES> initiator;
+        _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults{};
+        if (const RM_STATUS failed = RM_iSCSI_GetInitiatorProperties(host, port, &initiator, &defaults))
+            return failed;
+
+        const _RM_ISCSI_LOGIN_INFO& login = defaults.login;
+        setOptions(holder, defaults.MaxConnections, defaults.MaxOutstandingR2T, defaults.FirstBurstLength,
+                   defaults.MaxBurstLength, defaults.MaxRecvDataSegLength, jint(defaults.DefaultTime2Wait),
+                   jint(defaults.DefaultTime2Retain), jint(defaults.ErrorRecoveryCycle), jint(defaults.DataPDUInOrder),
+                   jint(defaults.DataSeqInOrder), login.InitialR2T, login.ImmediateData, jint(login.HeaderDigest),
+                   jint(login.DataDigest));
+        return RM_STATUS_OK;
+    });
+}

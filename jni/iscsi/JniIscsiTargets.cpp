@@ -1,0 +1,188 @@
+// The targets of an iSCSI function and their settings.
+#include "common/Bytes.h"
+#include "jni/iscsi/JniIscsi.h"
+
+// The alias is never used, but the natives that change the list of targets insist on its getter.
+static Method<StringOrNull()> lookUpAlias(Java& java)
+{
+    return java.method<StringOrNull()>("IscsiTargetListEntry", "getAlias");
+}
+
+static Method<String()> lookUpName(Java& java)
+{
+    return java.method<String()>("IscsiTargetListEntry", "getName");
+}
+
+// ---- The list
+
+jint Java_RmApiJni_JniIscsiGetTargetList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
+{
+    constexpr uint8_t THIRD_FLAG = 0x20;
+    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR}, [&](Java& java) -> jint {
+        const JavaClass type = java.find("IscsiTargetList");
+        const auto getRefresh = type.method<jint()>("getRefreshTargets");
+        const auto setSize = type.method<void(jint, jint)>("SetListSizeInfo");
+        const auto addEntry = type.method<void(String, String, jbyte, jbyte, jbyte)>("SetListEntry");
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto refresh = uint8_t(getRefresh(list));
+
+        const auto targets =
+            fetchList(&_RM_ISCSI_TARGET_LIST::entries, ROOM_FOR_TARGETS,
+                      [&](_RM_ISCSI_TARGET_LIST* room) { return RM_iSCSI_GetTargets(host, port, refresh, room); });
+        if (targets.status != RM_STATUS_OK)
+            return targets.status;
+        setSize(list, targets.list->value, jint(targets.entries.size()));
+        for (const _RM_ISCSI_TARGET& target : targets.entries) {
+            const auto has = [&](uint8_t flag) { return (target.flags & flag) != 0; };
+            addEntry(list, target.name, target.alias, has(ISCSI_TARGET_CONNECTED), has(ISCSI_TARGET_SESSIONS),
+                     has(THIRD_FLAG));
+        }
+        return RM_STATUS_OK;
+    });
+}
+
+namespace {
+
+// How a target is to be reached, when it is added and when the function logs in to it.
+class TargetAccess {
+public:
+    TargetAccess(Java& java, const JavaClass& ofInfo)
+        : settings(ofInfo, "getAuthenticationMethod"),
+          m_getName(lookUpName(java)),
+          m_readPortal(AddressReader::withGroupTag(ofInfo)),
+          m_getAutoLogin(ofInfo.method<jbyte()>("getAutoLogin"))
+    {
+        lookUpAlias(java);
+    }
+
+    void read(jobject entry, jobject info)
+    {
+        portal = m_readPortal(info);
+        autoLogin = uint8_t(m_getAutoLogin(info));
+        copyText(name, m_getName(entry).view());
+        settings.read(info);
+    }
+
+    char name[LONGEST_TARGET_NAME + 1] = "";
+    RM_IP_INFO portal{};
+    uint8_t autoLogin = 0;
+    LoginSettings settings;
+
+private:
+    const Method<String()> m_getName;
+    const AddressReader m_readPortal;
+    const Method<jbyte()> m_getAutoLogin;
+};
+
+}  // namespace
+
+jint Java_RmApiJni_JniIscsiAddTarget(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
+                                     jobject info)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.find("IscsiTargetInfo");
+        const auto getBoot = type.method<jbyte()>("getEnableBoot");
+        TargetAccess target(java, type);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        target.read(entry, info);
+        const auto add = getBoot(info) ? RM_iSCSI_AddBootTarget : RM_iSCSI_AddTarget;
+        return add(host, port, target.autoLogin, target.name, &target.portal, target.settings.login(),
+                   target.settings.auth());
+    });
+}
+
+jint Java_RmApiJni_JniIscsiTargetLogin(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
+                                       jobject info)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        TargetAccess target(java, java.find("IscsiTargetInfo"));
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        target.read(entry, info);
+        return RM_iSCSI_TargetLogin(host, port, target.name, target.autoLogin, unlessPortless(target.portal),
+                                    target.settings.login(), target.settings.auth());
+    });
+}
+
+jint Java_RmApiJni_JniIscsiRemoveTarget(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto getName = lookUpName(java);
+        const auto getAlias = lookUpAlias(java);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getName(entry).cut(LONGEST_TARGET_NAME);
+        getAlias(entry);
+        return RM_iSCSI_RemoveTarget(host, port, target.c_str());
+    });
+}
+
+// ---- The extended time-out
+
+jint Java_RmApiJni_JniIscsiGetTargetProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
+                                               jobject holder)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto getName = lookUpName(java);
+        const auto setTimeout = java.method<void(jboolean, jint, jint, jint)>("IscsiTargetInfo", "SetIscsiTargetEto");
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getName(entry).cut(LONGEST_TARGET_NAME);
+
+        _RM_ISCSI_TARGET_INFO info{};
+        const RM_STATUS status = RM_iSCSI_GetTargetProperties(host, port, target.c_str(), &info);
+        const auto withSign = [](uint16_t seconds) { return jint(int16_t(seconds)); };
+        if (status == RM_STATUS_OK)
+            setTimeout(holder, info.ETO_supported, info.ETO_supported ? withSign(info.ETO) : 0, withSign(info.ETO_min),
+                       withSign(info.ETO_max));
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniIscsiSetTargetProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject from)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.find("IscsiTargetInfo");
+        const auto getName = type.method<String()>("getName");
+        const auto getTimeout = type.method<jint()>("getEto");
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        _RM_ISCSI_TARGET_INFO info{};
+        copyText(info.target.name, getName(from).view());
+        info.ETO = uint16_t(getTimeout(from));
+        return RM_iSCSI_SetTargetProperties(host, port, info.target.name, &info);
+    });
+}
+
+// ---- Login options and CHAP
+
+jint Java_RmApiJni_JniIscsiGetTargetLoginAuthProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
+                                                        jobject entry, jobject holder)
+{
+    using SetLogin = void(jint, String, String, String, String, jboolean, jboolean, jboolean, jboolean, jboolean,
+                          jboolean, jint, jint);
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto getName = lookUpName(java);
+        const auto setLogin = java.method<SetLogin>("IscsiTargetInfo", "SetIscsiTargetLoginInfo");
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getName(entry).cut(LONGEST_TARGET_NAME);
+
+        Wiped<_RM_ISCSI_AUTH_INFO> auth;
+        _RM_ISCSI_LOGIN_INFO login{};
+        const RM_STATUS status = RM_iSCSI_GetTargetLoginAuthProperties(host, port, target.c_str(), &auth, &login);
+        if (status == RM_STATUS_OK)
+            setLogin(holder, auth.AuthMethod, auth.TargetCHAPName, auth.InitCHAPName, auth.TargetSecret,
+                     auth.InitSecret, auth.TargetNameValid, auth.InitNameValid, auth.TargetSecretValid,
+                     auth.InitSecretValid, login.InitialR2T, login.ImmediateData, jint(login.HeaderDigest),
+                     jint(login.DataDigest));
+        return status;
+    });
+}
+
+// It stores nothing: settings reach a target when it is added, or with a login.
+jint Java_RmApiJni_JniIscsiSetTargetLoginAuthProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
+                                                        jobject from)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto getName = java.method<StringOrNull()>("IscsiTargetInfo", "getName");
+        functionOf(java, hostArg, portArg);
+        getName(from);
+        return RM_STATUS_OK;
+    });
+}

@@ -1,0 +1,220 @@
+// Where an iSCSI function finds its targets: their own portals, portals that are asked for targets, and iSNS servers.
+#include <utility>
+
+#include "jni/iscsi/JniIscsi.h"
+
+namespace {
+
+// An IscsiIpEntityList.
+class AddressList {
+public:
+    AddressList(Java& java, jobject list)
+        : m_setSize(java.method<void(jint, jint, jint)>("IscsiIpEntityList", "SetListSizeInfo")),
+          m_addEntry(java.method<void(jint, jint, jint, ByteArray)>("IscsiIpEntityList", "SetListEntry")),
+          m_list(list)
+    {
+    }
+
+    template <typename Entry>
+    void fill(uint32_t listWord, std::span<Entry> entries, uint8_t isnsState = 0) const
+    {
+        m_setSize(m_list, listWord, jint(entries.size()), jint(isnsState));
+        for (const Entry& entry : entries)
+            add(entry);
+    }
+
+private:
+    void add(const RM_IP_INFO& address, jint groupTag = 0) const
+    {
+        m_addEntry(m_list, groupTag, versionOf(address), jint(address.port), bytesOf(address));
+    }
+    void add(const _RM_ISCSI_TARGET_PORTAL& portal) const { add(portal.portal, portal.group_tag); }
+
+    const Method<void(jint, jint, jint)> m_setSize;
+    const Method<void(jint, jint, jint, ByteArray)> m_addEntry;
+    const jobject m_list;
+};
+
+// A native that hands one IscsiIpEntity to a call.
+jint callWithAddress(JNIEnv* env, jobject hostArg, jobject portArg, jobject entity,
+                     RM_STATUS (*call)(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address))
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto readAddress = AddressReader::withGroupTag(java.find("IscsiIpEntity"));
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const RM_IP_INFO address = readAddress(entity);
+        return call(host, port, &address);
+    });
+}
+
+}  // namespace
+
+// ---- Portals of a target
+
+jint Java_RmApiJni_JniIscsiGetTargetPortalList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
+                                               jobject listArg)
+{
+    using List = _RM_ISCSI_TARGET_PORTAL_LIST;
+    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR}, [&](Java& java) {
+        const auto getName = java.method<String()>("IscsiTargetInfo", "getName");
+        const AddressList list(java, listArg);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getName(info).cut(LONGEST_TARGET_NAME);
+
+        const auto portals = fetchList(&List::entries, ROOM_FOR_TARGET_PORTALS, [&](List* room) {
+            return RM_iSCSI_GetTargetPortals(host, port, target.c_str(), room);
+        });
+        if (portals.status == RM_STATUS_OK)
+            list.fill(portals.list->max_entries, portals.entries);
+        return portals.status;
+    });
+}
+
+// No host can store them.
+jint Java_RmApiJni_JniIscsiSetTargetPortalProperties(JNIEnv*, jobject, jobject, jobject, jobject, jobject)
+{
+    return RM_STATUS_OK;
+}
+
+// ---- Portals that are asked for targets
+
+jint Java_RmApiJni_JniIscsiGetSendTargetPortalList(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
+                                                   jobject listArg)
+{
+    using List = _RM_ISCSI_SEND_TARGET_PORTAL_LIST;
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const AddressList list(java, listArg);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const auto portals = fetchList(&List::entries, ROOM_FOR_PORTALS,
+                                       [&](List* room) { return RM_iSCSI_GetSendTargetPortals(host, port, room); });
+        if (portals.status == RM_STATUS_OK)
+            list.fill(portals.list->max_entries, portals.entries);
+        return portals.status;
+    });
+}
+
+jint Java_RmApiJni_JniIscsiAddSendTargetPortal(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity,
+                                               jobject properties)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto readPortal = AddressReader::withGroupTag(java.find("IscsiIpEntity"));
+        const JavaClass type = java.find("IscsiSendTargetPortalProperties");
+        const auto getPersist = type.method<jint()>("getPersist");
+        LoginSettings settings(type, "getAuthMethod");
+
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const RM_IP_INFO portal = readPortal(entity);
+        const auto persists = uint8_t(getPersist(properties));
+        settings.read(properties);
+        return RM_iSCSI_AddSendTargetPortal(host, port, unlessPortless(portal), persists, settings.login(),
+                                            settings.auth());
+    });
+}
+
+jint Java_RmApiJni_JniIscsiRemoveSendTargetPortal(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
+{
+    return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveSendTargetPortal);
+}
+
+// It asks nobody: every portal is shown without authentication and digests.
+jint Java_RmApiJni_JniIscsiGetSendTargetPortalProperties(JNIEnv* env, jobject, jobject hostArg, jobject portArg,
+                                                         jobject entity, jobject holder)
+{
+    using SetProperties = void(jint, jint, String, String, String, String, jboolean, jboolean, jint, jint);
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto readPortal = AddressReader::withGroupTag(java.find("IscsiIpEntity"));
+        const auto setProperties =
+            java.method<SetProperties>("IscsiSendTargetPortalProperties", "SetIscsiSendTargetPortalProperties");
+        functionOf(java, hostArg, portArg);
+        readPortal(entity);
+        setProperties(holder, 0, 0, "", "", "", "", false, false, 0, 0);
+        return RM_STATUS_OK;
+    });
+}
+
+// It stores nothing: settings reach a portal when it is added.
+jint Java_RmApiJni_JniIscsiSetSendTargetPortalProperties(JNIEnv*, jobject, jobject, jobject, jobject, jobject)
+{
+    return RM_STATUS_OK;
+}
+
+// ---- iSNS
+
+// The servers are handed over even when the state cannot be read.
+jint Java_RmApiJni_JniIscsiGetSnsList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const AddressList list(java, listArg);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        uint32_t listWord = 4;  // no host fills it; the front end has always got this, or 0 after a second call
+        const auto servers =
+            fetchList(&_RM_ISNS_SERVER_LIST::entries, ROOM_FOR_NAME_SERVERS, [&](_RM_ISNS_SERVER_LIST* room) {
+                room->reserved = std::exchange(listWord, 0);
+                return RM_iSCSI_GetiSNSServers(host, port, room);
+            });
+        if (servers.status != RM_STATUS_OK)
+            return servers.status;
+
+        uint8_t state = 0;
+        const RM_STATUS status = RM_iSCSI_GetiSNSState(host, port, &state);
+        if (status != RM_STATUS_OK) {
+            jniPrint("\nJniIscsi: error calling RMAPI RM_iSCSI_GetiSnsState function.");
+            state = 0;
+        }
+        list.fill(servers.list->reserved, servers.entries, state);
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniIscsiAddSns(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
+{
+    return callWithAddress(env, host, port, entity, RM_iSCSI_AddiSNSServer);
+}
+
+jint Java_RmApiJni_JniIscsiRemoveSns(JNIEnv* env, jobject, jobject host, jobject port, jobject entity)
+{
+    return callWithAddress(env, host, port, entity, RM_iSCSI_RemoveiSNSServer);
+}
+
+// The Mac that names the function gets the state.
+jint Java_RmApiJni_JniIscsiGetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto setState = java.method<void(jint)>("Mac", "setSnsEnabled");
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        uint8_t state = 0;
+        const RM_STATUS status = RM_iSCSI_GetiSNSState(host, port, &state);
+        if (status == RM_STATUS_OK)
+            setState(portArg, jint(state));
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniIscsiSetSnsState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint state)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        return RM_iSCSI_SetiSNSState(host, port, uint8_t(state));
+    });
+}
+
+jint Java_RmApiJni_JniIscsiDiscoveriSNSServersViaDHCP(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        return RM_iSCSI_DiscoveriSNSServersViaDHCP(host, port);
+    });
+}
+
+// ---- Whether an address can be reached: 1 or 0, and -1 when the function could not try
+
+jint Java_RmApiJni_JniIscsiPingIpAddress(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entity)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const AddressReader readAddress(java.find("IscsiIpEntity"));
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const RM_IP_INFO address = readAddress(entity);
+        uint8_t answer = 0;
+        return RM_Ping(host, port, &address, &answer) == RM_STATUS_OK ? jint(answer != 0) : -1;
+    });
+}

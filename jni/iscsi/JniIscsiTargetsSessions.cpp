@@ -1,0 +1,140 @@
+// The sessions that an iSCSI function holds with a target.
+#include "jni/iscsi/JniIscsi.h"
+
+namespace {
+
+// The five setters of an IscsiSessionInfo.
+class SessionSetters {
+public:
+    explicit SessionSetters(const JavaClass& type)
+        : m_setLogin(type.method<SetLogin>("SetIscsiSessionNegotiatedLoginOptions")),
+          m_setStatistics(type.method<SetStatistics>("SetIscsiSessionStatistics")),
+          m_setConnection(type.method<SetConnection>("SetIscsiConnNegotiatedLoginOptions")),
+          m_setAddresses(type.method<SetAddresses>("SetConnectionTcpIpInfo")),
+          m_setIdentity(type.method<SetIdentity>("SetIscsiSessionInfo"))
+    {
+    }
+
+    void operator()(jobject holder, const _RM_ISCSI_SESSION_INFO& session) const
+    {
+        setLogin(holder, session.login);
+        setStatistics(holder, session.statistics);
+        setConnection(holder, session.connection);
+        m_setIdentity(holder, session.value, session.SessionISID, session.value2, jint(session.TSIH),
+                      jint(session.iScsiBoot), jint(session.value3), session.SessionInitiatorName);
+    }
+
+private:
+    using SetLogin = void(jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint);
+    using SetStatistics = void(String, jint, jint, jint, jint, jint, jint, jint);
+    using SetConnection = void(jint, jint, jint, jint, jint, jint, jint);
+    using SetAddresses = void(jint, jint, ByteArray, jint, jint, ByteArray, jint, jint, ByteArray);
+    using SetIdentity = void(jlong, jint, jint, jint, jint, jint, String);
+
+    void setLogin(jobject holder, const RM_IscsiSessionLogin& login) const
+    {
+        m_setLogin(holder, login.MAXConnections, login.MAXOutstandingR2T, login.FirstBurstLength, login.MAXBurstLength,
+                   jint(login.InitialR2T), jint(login.ImmediateData), jint(login.DefaultTimeToWait),
+                   jint(login.DefaulttimeToRetain), jint(login.DataPDUInOrder), jint(login.ErrorRecoveryLevel),
+                   jint(login.DataSequnceInOrder));
+    }
+
+    void setStatistics(jobject holder, const RM_IscsiSessionStatistics& all) const
+    {
+        m_setStatistics(holder, all.SessionTargetAlias, all.CmdPDUs, all.ResponsePDUs, all.TransmitDataOctets,
+                        all.RecievDataOctets, all.DigestErrors, all.ConnectionTimeoutErrors, all.SessionDirection);
+    }
+
+    void setConnection(jobject holder, const RM_IscsiConnection& connection) const
+    {
+        m_setConnection(holder, connection.AuthenticationMethod, connection.MaxSendDataSegmentLength, connection.TCPMSS,
+                        jint(connection.HeaderDigest), jint(connection.DataDigest), connection.ConnectionStatus,
+                        connection.iScsiConnectionID);
+        const RM_IP_INFO& to = connection.DestinationIPAddress;
+        const RM_IP_INFO& from = connection.SourceIPAddress;
+        const RM_IP_INFO& redirected = connection.RedirectedDestinationIPAddress;
+        m_setAddresses(holder, versionOf(to), jint(to.port), bytesOf(to), versionOf(from), jint(from.port),
+                       bytesOf(from), versionOf(redirected), jint(redirected.port), bytesOf(redirected));
+    }
+
+    const Method<SetLogin> m_setLogin;
+    const Method<SetStatistics> m_setStatistics;
+    const Method<SetConnection> m_setConnection;
+    const Method<SetAddresses> m_setAddresses;
+    const Method<SetIdentity> m_setIdentity;
+};
+
+}  // namespace
+
+jint Java_RmApiJni_JniIscsiGetSessionList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
+{
+    using List = _RM_ISCSI_SESSION_LIST;
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.find("IscsiSessionList");
+        const auto getTarget = type.method<String()>("getTargetName");
+        const auto setSize = type.method<void(jint, jint)>("SetListSizeInfo");
+        const auto addEntry = type.method<void(jint, jint, jint, jint, ByteArray)>("SetListEntry");
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getTarget(list).cut(LONGEST_TARGET_NAME);
+
+        const auto sessions = fetchList(&List::entries, ROOM_FOR_SESSIONS, [&](List* room) {
+            return RM_iSCSI_GetSessions(host, port, target.c_str(), room);
+        });
+        if (sessions.status != RM_STATUS_OK)
+            return sessions.status;
+        setSize(list, sessions.list->max_entries, jint(sessions.entries.size()));
+        for (const _RM_ISCSI_SESSION_ID& session : sessions.entries)
+            addEntry(list, session.SessionId, jint(session.SessionIdType), versionOf(session.portal),
+                     jint(session.portal.port), bytesOf(session.portal));
+        return RM_STATUS_OK;
+    });
+}
+
+// The entry names the session, the holder its target.
+jint Java_RmApiJni_JniIscsiGetSessionInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject entry,
+                                          jobject holder)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const SessionReader readSession(java.find("IscsiSessionListEntry"));
+        const JavaClass type = java.find("IscsiSessionInfo");
+        const auto getTarget = type.method<String()>("getTargetName");
+        const SessionSetters setSession(type);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getTarget(holder).cut(LONGEST_TARGET_NAME);
+        const _RM_ISCSI_SESSION_ID session = readSession(entry);
+
+        _RM_ISCSI_SESSION_INFO info{};
+        const RM_STATUS status = RM_iSCSI_GetSessionInfo(host, port, target.c_str(), &session, &info);
+        if (status == RM_STATUS_OK)
+            setSession(holder, info);
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniIscsiTargetLogout(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.find("IscsiSessionInfo");
+        const auto getTarget = type.method<String()>("getTargetName");
+        const SessionReader readSession(type);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getTarget(info).cut(LONGEST_TARGET_NAME);
+        const _RM_ISCSI_SESSION_ID session = readSession(info);
+        return RM_iSCSI_TargetLogout(host, port, target.c_str(), &session);
+    });
+}
+
+jint Java_RmApiJni_JniIscsiSetSessionBootState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,
+                                               jobject valueArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.find("IscsiSessionInfo");
+        const auto getTarget = type.method<String()>("getTargetName");
+        const SessionReader readSession(type);
+        const IntHolder value = java.intHolder(valueArg);
+        const auto [host, port] = functionOf(java, hostArg, portArg);
+        const JavaText target = getTarget(info).cut(LONGEST_TARGET_NAME);
+        const _RM_ISCSI_SESSION_ID session = readSession.forBooting(info);
+        return RM_iSCSI_SetBootSession(host, port, target.c_str(), &session, bootValueOf(value));
+    });
+}

@@ -1,0 +1,355 @@
+// run: simhost --scenario small_host.scn --net jni-iscsi-port=10.171.0.1
+#include "RmAttributes.h"
+#include "common/AttributeList.h"
+#include "jni/iscsi/tests/IscsiTest.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+constexpr HBA_NAME F = ISCSI_FUNCTION;
+constexpr int ADD = 1, DELETE = 0;
+
+class IscsiPort : public IscsiTest {
+protected:
+    IscsiPort() : IscsiTest("jni-iscsi-port=10.171.0.2") {}
+
+    uint32_t portAttribute(uint16_t tag) const
+    {
+        uint32_t block[512], size = sizeof block;
+        EXPECT_EQ(RM_GetPortAttributes(host, F, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
+        return AttributeValues(block, sizeof block).number(tag, UINT32_MAX);
+    }
+
+    _RM_NIC_CONFIG network() const
+    {
+        _RM_NIC_CONFIG config{};
+        EXPECT_EQ(RM_Ini_GetNetworkProperties(host, F, &config), 0u);
+        return config;
+    }
+
+    _RM_ISCSI_INITIATOR_PROPERTIES initiator() const
+    {
+        _RM_ISCSI_INITIATOR_PROPERTIES properties{};
+        _RM_ISCSI_DEFAULT_LOGIN_OPTIONS defaults;
+        EXPECT_EQ(RM_iSCSI_GetInitiatorProperties(host, F, &properties, &defaults), 0u);
+        return properties;
+    }
+};
+
+}  // namespace
+
+// ---- Attributes
+
+TEST_F(IscsiPort, AttributesOfTheAdapter)
+{
+    const struct {
+        int tag;
+        bool isText;
+        Java missing;  // null: it is required
+    } rows[] = {{515, true, nullptr},   {528, true, "Unknown"}, {522, true, nullptr},  {562, false, 2},
+                {534, true, "Unknown"}, {521, true, "Unknown"}, {516, true, nullptr},  {525, true, "Unknown"},
+                {533, true, "Unknown"}, {526, false, nullptr},  {557, false, nullptr}, {523, false, nullptr},
+                {561, false, nullptr},  {556, false, nullptr},  {532, false, 0}};
+    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes")["driverName"], "friscsi");
+
+    const auto give = [&](const auto& row) {
+        const std::string tag = std::to_string(row.tag);
+        agent.tell("tag " + tag + (row.isText ? "=text" : "=") + tag);
+        return row.isText ? Java("text" + tag) : Java(row.tag);
+    };
+    JavaList all;
+    std::ranges::transform(rows, std::back_inserter(all), give);
+    EXPECT_EQ(read("JniGetIscsiHbaAttributes", "IscsiHbaAttributes").arguments("SetIscsiHbaAttributes"), all);
+
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.tag);
+        agent.tell("tag " + std::to_string(row.tag) + "=");
+        JavaList rest = all;
+        rest[size_t(&row - rows)] = row.missing;
+        const Java holder = make("IscsiHbaAttributes");
+        EXPECT_EQ(ask("JniGetIscsiHbaAttributes", {holder}), row.missing == nullptr ? 1004 : 0);
+        EXPECT_EQ(holder.arguments("SetIscsiHbaAttributes"), row.missing == nullptr ? Java() : rest);
+        give(row);
+    }
+}
+
+TEST_F(IscsiPort, AttributesOfThePort)
+{
+    const auto arguments = [&] {
+        return read("JniGetIscsiPortAttributes", "IscsiPortAttributes").arguments("SetIscsiPortAttributes");
+    };
+    for (const char* value : {"778=260", "779=8", "774=6"})
+        agent.tell(std::string("tag ") + value);
+    EXPECT_EQ(arguments(), (JavaList{F, 0, 8342, 25, 90, 4, 8, 6, 2, 16}));
+
+    for (const int tag : {784, 785, 786, 778, 779, 774, 802, 801})
+        agent.tell("tag " + std::to_string(tag) + "=");
+    EXPECT_EQ(arguments(), (JavaList{F, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+
+    agent.tell("tag 770=");
+    const Java holder = make("IscsiPortAttributes").set("mac", SECOND_NIC);
+    EXPECT_EQ(ask("JniGetIscsiPortAttributes", {holder}), 1004);
+    EXPECT_EQ(holder["mac"], SECOND_NIC);
+}
+
+TEST_F(IscsiPort, Statistics)
+{
+    EXPECT_EQ(read("JniIscsiGetPortStatistics", "IscsiPortStatistics").arguments("SetIscsiPortStatistics"),
+              // clang-format off
+              (JavaList{120, 130, 110, 1, 210, 200, 180, 220, 50, 10, 21, 70, 80, 30, 40, 60, 90, 100, 170, 150, 140, 160,
+                        "Authentication", "Connection timeout", "192.168.20.99", "iqn.2001-04.com.example:gone",
+                        "iqn.2001-04.com.example:locked"}));
+    // clang-format on
+}
+
+TEST_F(IscsiPort, GoesOutOfServiceAndBack)
+{
+    for (const auto& [enabled, reported] : {std::pair{false, 22u}, {true, 2u}}) {
+        const Java state = make("PortState").set("portEnabled", enabled);
+        EXPECT_EQ(ask("JniSetPortState", {state}), 0);
+        EXPECT_EQ(state.arguments("setDynamicProperty"), JavaList{0});
+        EXPECT_EQ(portAttribute(PhysicalPortState), reported);
+    }
+    EXPECT_EQ(read("JniGetPortState", "PortState").arguments("setPortEnabled"), JavaList{false});
+
+    agent.tell(acceptWith("431", "00000000 00000000 00000005"));
+    EXPECT_EQ(read("JniSetPortState", "PortState")["dynamicProperty"], 5);
+}
+
+TEST_F(IscsiPort, BootsOrNot)
+{
+    for (const auto& [value, status, boots] : {std::tuple{1, 0, 0u}, {0, 21, 0u}, {-1, 21, 0u}, {2, 0, 1u}}) {
+        agent.tell("forget");
+        EXPECT_EQ(ask("JniIscsiSetPortBootEnable", {number(value)}), status);
+        EXPECT_EQ(agent.received().empty(), status != 0);
+        EXPECT_EQ(portAttribute(IscsiBootBiosState), boots);
+    }
+}
+
+// ---- LUNs
+
+TEST_F(IscsiPort, MoreLunsThanTheFirstRoom)
+{
+    agent.tell("iscsi-luns 300");
+    set("LogicalHBA0/Target2/LUN3/LUNType=12");
+    const Java luns = make("ArrayList");
+    ASSERT_EQ(ask("JniGetIscsiLunList", {DATABASE, luns}), 0);
+    EXPECT_EQ(agent.ask("opcodes"), "306\n306\n");
+    ASSERT_EQ(luns.size(), 300);
+    EXPECT_EQ(luns[1].arguments("SetIscsiLunInfo"), (JavaList{5, 12}));
+    EXPECT_EQ(luns[299]["lunNumber"], 1301);
+
+    ASSERT_EQ(ask("JniGetIscsiLunAttributes", {DATABASE, luns[1]}), 0);
+    EXPECT_EQ(luns[1].arguments("SetIscsiLunInfo"),
+              (JavaList{"DB-0005", "4096", "2048 GB", "Array 9000", "EXAMPLE", "0000000000000500"}));
+
+    const Java none = make("ArrayList");
+    EXPECT_EQ(ask("JniGetIscsiLunList", {ARCHIVE, none}), 0);
+    EXPECT_EQ(ask("JniGetIscsiLunList", {nullptr, none}), 1000);
+    agent.tell("surplus 300");
+    EXPECT_EQ(ask("JniGetIscsiLunList", {DATABASE, none}), 21);
+    EXPECT_EQ(none.size(), 0);
+}
+
+// ---- Network
+
+TEST_F(IscsiPort, NetworkSettingsAreWrittenAndReadBack)
+{
+    const _RM_NIC_CONFIG before = network();
+    const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
+    EXPECT_EQ(ask("JniSetIscsiNicConfig", {settings}), 0);
+    EXPECT_EQ(hex(bytesOf(network())), hex(bytesOf(before)));
+
+    settings.set("ipv4Address", tcpIp("10.9.1.5")).set("subnetMask", tcpIp("255.255.0.0"));
+    settings.set("ipv4DefaultGateway", tcpIp("10.9.0.1")).set("vlanID", 0x10102).set("priority", 6);
+    ASSERT_EQ(ask("JniSetIscsiNicConfig", {settings}), 0);
+    const _RM_NIC_CONFIG after = network();
+    EXPECT_THAT((std::array{text(after.IPAddress), text(after.SubnetMask), text(after.Gateway)}),
+                ElementsAre("10.9.1.5", "255.255.0.0", "10.9.0.1"));
+    EXPECT_THAT((std::array<int, 4>{after.VLANID, after.VLANPriority, after.VLANEnabled, after.DHCPEnabled}),
+                ElementsAre(0x102, 6, 1, 0));
+
+    const JavaList all = read("JniGetIscsiNicConfig", "IscsiNicConfig").arguments("SetIscsiNicConfigBrief").elements();
+    std::vector<std::string> addresses;
+    for (const Java& address : std::span(all).first(7))
+        addresses.push_back(textOf(address));
+    EXPECT_THAT(addresses, ElementsAre("10.9.1.5", "255.255.0.0", "10.9.0.1", "fe80::d0:f0ff:fe51:13", "fd20::5",
+                                       "fd21::5", "fd20::1"));
+    EXPECT_EQ(Java(JavaList(all.begin() + 7, all.end())), (JavaList{0x102, 6, false, false, true, false, 0, 0, true}));
+
+    ASSERT_EQ(ask("JniSetIscsiNicConfig", {settings.set("dhcpEnabled", true).set("vlanEnabled", false)}), 0);
+    EXPECT_THAT((std::array{network().DHCPEnabled, network().VLANEnabled}), ElementsAre(1, 0));
+}
+
+TEST_F(IscsiPort, WhatTheFrontEndDoesNotCarryIsSentBack)
+{
+    _RM_NIC_CONFIG wire{
+        .IPAddress = ip("fd20::9"), .nicByteA = 0xA1, .nicByteB = 0xB2, .value3 = 3, .Ipv6Available = 1};
+    wire.IPAddress.flags = 0;  // an IPv4 address with more behind it
+    wire.Ipv6Gateway = wire.IPAddress;
+    agent.tell(acceptWith("33c", "00000000 00000000" + hex(bytesOf(wire))));
+    const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
+    EXPECT_EQ((Java{JavaList{settings["nicByteA"], settings["nicByteB"]}}), (JavaList{0xA1, 0xB2}));
+    EXPECT_EQ(settings["ipv4Address"]["ipAddr"], addressBytes("fd20::"));
+    EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], addressBytes("fd20::9"));
+    EXPECT_EQ(hex(requestOf("JniSetIscsiNicConfig", {settings}).substr(24, 80)), hex(bytesOf(wire).substr(0, 80)));
+}
+
+TEST_F(IscsiPort, Ipv6AddressesAreOnlyAskedForWhenTheyAreSetByHand)
+{
+    for (const auto& [state, isAssigned, asked] :
+         {std::tuple{"Manual", false, 1}, {"Manual", true, 0}, {"N/A", false, 0}}) {
+        set(std::string("Network/TCPIPConfiguration/IPv6Configuration/IPv6State=") + state);
+        const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig").set("ipv6AutoAssign", isAssigned);
+        EXPECT_EQ(settings["ipv6Gateway"]["ipAddr"], addressBytes(state[0] == 'M' ? "fd20::1" : "::"));
+        EXPECT_EQ(ask("JniSetIscsiNicConfig", {settings}), 0);
+        EXPECT_EQ(std::ranges::count(callsIntoJava(), "IscsiNicConfig.getIpv6Gateway"), asked) << state;
+    }
+}
+
+TEST_F(IscsiPort, LimitsOfBothKinds)
+{
+    const Java limits = make("QosInfo");
+    limits.set("maxBytesPerSecond", 0x10000 + 50000).set("maxIOsPerSecond", 700).set("maxBitsPerSecond", 80);
+    const std::tuple<int, _RM_QOS_INFO, JavaList> rows[] = {
+        {0x10002, {1, 2, 0, 0, 50000, 700}, {50000, 700, 0}},
+        {1, {1, 1, 80}, {0, 0, 80}},
+    };
+    for (const auto& [kind, record, shown] : rows) {
+        ASSERT_EQ(ask("JniSetQOSInfo", {kind, limits}), 0);
+        _RM_QOS_INFO held{};
+        EXPECT_EQ(RM_GetQoS(host, F, &held), 0u);
+        EXPECT_EQ(hex(bytesOf(held)), hex(bytesOf(record)));
+        EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").arguments("SetQosInfo"), shown);
+    }
+}
+
+TEST_F(IscsiPort, RoutesAreAddedListedAndDeleted)
+{
+    const auto held = [&] {
+        const Room<_RM_ROUTE_TABLE> table(4);
+        EXPECT_EQ(RM_Ini_GetRouteTable(host, F, table), 0u);
+        return std::vector(table->entries, table->entries + table->num_entries);
+    };
+    const std::array<const char*, 3> routes[] = {{"fd30::1", "ffff::2", "fd20::3"},
+                                                 {"10.7.0.0", "255.255.0.0", "10.0.0.3"}};
+    for (const auto& [destination, mask, gateway] : routes) {
+        const Java route = make("RoutingInfo").set("destination", tcpIp(destination)).set("subnetMask", tcpIp(mask));
+        route.set("gateway", tcpIp(gateway)).set("ipVersion", route["gateway"]["version"]);
+        EXPECT_EQ(ask("JniAddOrDeleteRoute", {route, ADD}), 0);
+        EXPECT_THAT(held().back().Gateway, testing::ElementsAreArray(addressBytes(gateway)));
+    }
+    const Java list = read("JniGetIscsiRoutingTable", "ArrayList");
+    ASSERT_EQ(list.size(), 3);
+    for (int i = 0; i < 2; ++i) {
+        const Java route = list[i + 1];
+        EXPECT_THAT((std::array{textOf(route["destination"]), textOf(route["subnetMask"]), textOf(route["gateway"])}),
+                    testing::ElementsAreArray(routes[i]));
+        EXPECT_EQ(ask("JniAddOrDeleteRoute", {route, i ? DELETE : 2}), 0);
+    }
+    EXPECT_EQ(held().size(), 1u);
+}
+
+TEST_F(IscsiPort, NeighboursAreAddedListedAndDeleted)
+{
+    constexpr HBA_NAME MAC = {{6, 5, 4, 3, 2, 1}}, KEY = {{6, 5, 4, 3, 2, 1, 9, 9}};
+    const Room<_RM_ARP_TABLE> table(300);
+    agent.tell("neighbours 298");
+    for (const char* address : {"fd20::77", "192.168.20.77"})
+        EXPECT_EQ(ask("JniAddOrDeleteArp", {make("ArpInfo").set("ipAddress", tcpIp(address)).set("mac", KEY), ADD}), 0);
+    ASSERT_EQ(RM_Ini_GetARPTable(host, F, table), 0u);
+    EXPECT_EQ(bytesOf(table->entries[298]), bytesOf(_RM_ARP_TABLE_ENTRY{ip("fd20::77"), {{6, 5, 4, 3, 2, 1}}}));
+
+    const Java list = read("JniGetIscsiArpTable", "ArrayList");
+    ASSERT_EQ(list.size(), 300);
+    for (const auto& [place, address] : {std::pair{298, "fd20::77"}, {299, "192.168.20.77"}}) {
+        EXPECT_EQ(textOf(list[place]["ipAddress"]), address);
+        EXPECT_EQ(list[place]["mac"], MAC);
+        EXPECT_EQ(ask("JniAddOrDeleteArp", {list[place], DELETE}), 0);
+    }
+    ASSERT_EQ(RM_Ini_GetARPTable(host, F, table), 0u);
+    EXPECT_EQ(table->num_entries, 298u);
+}
+
+// ---- Initiator
+
+TEST_F(IscsiPort, TheInitiatorIsWrittenAndReadBack)
+{
+    constexpr char NAME[] = "iqn.2001-04.com.example:new", DEFAULT[] = "iqn.2001-04.com.example:02-d0-f0-51-00-13";
+    const std::string before = bytesOf(initiator());
+    const Java properties = read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties");
+    EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties}), 0);
+    EXPECT_TRUE(bytesOf(initiator()) == before);
+
+    JavaList all = {NAME, "New", DEFAULT, 2, "vault", "host-five", "vault-secret", "initiator-secret", true, true, true,
+                    true, true,  false,   0, 1};
+    properties.call("SetIscsiInitiatorProperties", all);
+    ASSERT_EQ(ask("JniIscsiSetInitiatorProperties", {properties.set("dataDigest", 257)}), 0);
+    _RM_ISCSI_INITIATOR_PROPERTIES wanted = {
+        "", "New", "", {1, 0, 0, 1}, {2, "host-five", "vault", "initiator-secret", "vault-secret", 1, 1, 1, 1}};
+    strcpy(wanted.InitiatoriScsiName, NAME);
+    strcpy(wanted.DefaultiScsiName, DEFAULT);
+    EXPECT_TRUE(bytesOf(initiator()) == bytesOf(wanted));
+    const auto shown = [&] { return read("JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties"); };
+    EXPECT_EQ(shown().arguments("SetIscsiInitiatorProperties"), all);
+
+    // Each of the four marks, which stand from byte 2320 of the request on.
+    const std::pair<const char*, const char*> marks[] = {{"initiatorNameValid", "InitiatorCHAPName"},
+                                                         {"targetNameValid", "TargetCHAPName"},
+                                                         {"initiatorSecretValid", "InitiatorSecret"},
+                                                         {"targetSecretValid", "TargetSecret"}};
+    for (size_t i = 0; i < std::size(marks); ++i) {
+        EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties}), 0);
+        set(std::string("LogicalHBA0/InitiatorLoginOptions/Authentication/") + marks[i].second + "=");
+        const Java lacking = shown();
+        EXPECT_EQ(lacking[marks[i].first], false);
+        EXPECT_EQ(requestOf("JniIscsiSetInitiatorProperties", {lacking}).substr(2320, 4),
+                  std::string(4, 1).replace(i, 1, 1, 0));
+    }
+}
+
+TEST_F(IscsiPort, TextsOfTheInitiatorAreNeverCut)
+{
+    const std::pair<const char*, size_t> rows[] = {
+        {"initiatorScsiName", 255}, {"initiatorAlias", 255},   {"defaultScsiName", 255},    {"targetChapName", 511},
+        {"initiatorChapName", 511}, {"targetChapSecret", 255}, {"initiatorChapSecret", 255}};
+    for (const auto& [name, longest] : rows) {
+        const Java properties = make("IscsiInitiatorProperties");
+        EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest, 'a'))}), 0) << name;
+        agent.tell("forget");
+        EXPECT_EQ(ask("JniIscsiSetInitiatorProperties", {properties.set(name, std::string(longest + 1, 'a'))}), 1);
+        EXPECT_EQ(agent.ask("opcodes"), "") << name;
+    }
+}
+
+TEST_F(IscsiPort, DefaultLoginOptions)
+{
+    const Java options = read("JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions");
+    EXPECT_EQ(options.arguments("SetIscsiInitiatorDefaultLoginOptions"),
+              (JavaList{4, 3, 8192, 262144, 65536, 5, 20, 2, 1, 0, true, false, 0, 1}));
+}
+
+TEST_F(IscsiPort, SomeNativesTellWhichMemberIsMissing)
+{
+    const std::array<const char*, 4> rows[] = {
+        {"JniIscsiGetInitiatorProperties", "IscsiInitiatorProperties", "Wwn.getWwnByte",
+         "JniIscsiIscsiGetInitiatorProperties(): no GetWwnByte"},
+        {"JniIscsiSetInitiatorProperties", "IscsiInitiatorProperties",
+         "IscsiInitiatorProperties.getAuthenticationMethod",
+         "JniIscsiSetInitiatorProperties(): no getAuthinticationMethod"},
+        {"JniIscsiGetInitiatorDefaultLoginOptions", "IscsiInitiatorDefaultLoginOptions", "Mac.getMacByte",
+         "JniIscsiGetIscsiInitiatorGetDefaultLoginOptions(): no GetMacByte"},
+        {"JniIscsiGetPortStatistics", "IscsiPortStatistics", "IscsiPortStatistics.SetIscsiPortStatistics",
+         "JniIscsiGetPortStatistics(): no SetIscsiPortStatistics"},
+    };
+    for (const auto& [name, type, member, message] : rows) {
+        const Java holder = make(type);
+        testing::internal::CaptureStdout();
+        hide(member);
+        const int status = ask(name, {holder});
+        EXPECT_EQ(testing::internal::GetCapturedStdout(),
+                  std::string(" JNI: Java_RmApiJni_") + message + "MethodID.\n");
+        EXPECT_EQ(status, 1001);
+    }
+}
