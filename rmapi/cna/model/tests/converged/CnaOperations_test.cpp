@@ -203,6 +203,8 @@ TEST_F(Operations, NoFailedCallGoesUnreported)
         {[] { return RizCNAEraseConfig(FIRST_NIC, 102); }, isSet(PORT, ".Erased", "yes"), 247},
         {[] { return RizCNAEraseConfig(THIRD_NIC, 103); }, isSet(converged::NIC, ".Erased", "yes"), 247},
         {[] { return RizCNAEraseConfig(ISCSI_FUNCTION, 103); }, isSet(converged::ISCSI, ".Erased", "yes")},
+        {[] { return RizCNAChangeAdapterPersonality(FIRST_NIC, "iSCSI"); },
+         isSet(OLDER, "Personality/ConfiguredPersonality", "iSCSI")},
         {[] { return RizClearCNAEventLog(FIRST_NIC); }, isSet(OLDER, "EventLog/EventLogEntry0/Severity", "")},
         {[&] { return loopback(9, 7); }, isSet(OLDER, "Diagnostics/TotalCompleteCycles", "7")},
     };
