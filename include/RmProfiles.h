@@ -47,8 +47,9 @@ typedef struct RM_PORT_CONFIG {
 } RM_PORT_CONFIG;
 
 enum RM_ProfileConfigFlag {
-    PROFILE_SRIOV_ENABLED = 0x0001, /* on the first NIC function of every port that has one */
-    PROFILE_MAX_FUNCTIONS = 0x00FC, /* a number, as the next; 0 when it cannot be set */
+    PROFILE_SRIOV_ENABLED = 0x0001,  /* on the first NIC function of every port that has one */
+    PROFILE_FRONT_END_FLAG = 0x0002, /* only the front end knows its meaning */
+    PROFILE_MAX_FUNCTIONS = 0x00FC,  /* a number, as the next; 0 when it cannot be set */
     PROFILE_IPL_MAX_FUNCTIONS = 0x3F00,
     PROFILE_SRIOV_MIXED = 0x4000, /* on some of them */
 };
@@ -67,8 +68,12 @@ enum RM_AdapterConfigCapability {
     CONFIG_STORAGE = 0x02,               /* a port can have storage functions */
     CONFIG_CONCURRENT_STORAGE = 0x04,    /* those of both protocols at once */
     CONFIG_TWO_STORAGE_FUNCTIONS = 0x08, /* two of either protocol */
+    CONFIG_FRONT_END_FLAG_1 = 0x10,      /* only the front end knows the meaning of these two */
+    CONFIG_FRONT_END_FLAG_2 = 0x20,
     CONFIG_ROCE = 0x40,
 };
+
+#define PROTOCOL_LIMIT_COUNT 32
 
 typedef struct RM_ADAPTER_CONFIG_INFO {
     uint32_t version; /* 5 */
@@ -77,7 +82,10 @@ typedef struct RM_ADAPTER_CONFIG_INFO {
     uint32_t MaxFCoEPFCount;
     uint32_t MaxiSCSIPFCount;
     uint32_t capabilities; /* RM_AdapterConfigCapability */
-    uint32_t reserved[64];
+    struct {
+        uint32_t key;                       /* RM_FunctionProtocol; 0: the pair is not used */
+        uint32_t value;                     /* the most functions with it */
+    } protocolLimits[PROTOCOL_LIMIT_COUNT]; /* no call fills them */
     uint32_t rebootRequired;
     RM_PROFILE_CONFIG Active;
     RM_PROFILE_CONFIG Configured; /* in force after the next reboot */

@@ -1,0 +1,66 @@
+#include "jni/cna/JniCnaConfig.h"
+
+#include <bit>
+
+namespace {
+
+class LibraryRecords : public CnaRecords {
+public:
+    explicit LibraryRecords(const PortAddress& address) : m_host(address.host), m_port(address.port) {}
+
+    RM_STATUS readMode(RM_CHANNEL_CNA_INFO& mode) override { return RM_GetChannelMgmtCNAInfo(m_host, m_port, &mode); }
+    RM_STATUS readChannels(RM_CHANNEL_PORT_INFO& channels) override
+    {
+        return RM_GetChannelMgmtPortInfo(m_host, m_port, &channels);
+    }
+    RM_STATUS writeChannels(const RM_CHANNEL_PORT_INFO& channels) override
+    {
+        return RM_SetChannelMgmtPortInfo(m_host, m_port, &channels);
+    }
+    RM_STATUS readConfig(RM_ADAPTER_CONFIG_INFO& config) override
+    {
+        return RM_GetAdapterPortConfig(m_host, m_port, &config);
+    }
+    RM_STATUS writeConfig(RM_ADAPTER_CONFIG_INFO& config) override
+    {
+        return RM_SetAdapterPortConfig(m_host, m_port, &config);
+    }
+    RM_STATUS restoreConfig() override { return RM_SetAdapterPortConfigDefaults(m_host, m_port); }
+    RM_STATUS setFunctionCount(int32_t count) override { return RM_SetAriFuncs(m_host, m_port, count); }
+    RM_STATUS listProfiles(RM_PROFILE_LIST* list) override { return RM_ListProfiles(m_host, m_port, list); }
+
+private:
+    const HBA_NAME m_host, m_port;
+};
+
+}  // namespace
+
+std::unique_ptr<CnaRecords> cnaRecords(const PortAddress& address)
+{
+    if (auto invented = demoRecords(address.port))
+        return invented;
+    return std::make_unique<LibraryRecords>(address);
+}
+
+std::unique_ptr<CnaRecords> cnaRecords(Java& java, jobject host, jobject port)
+{
+    java.method<jbyte(jint)>("Mac", "getMacByte");
+    return cnaRecords(java.address(host, port));
+}
+
+HBA_NAME paddedMac(const uint8_t (&mac)[6])
+{
+    HBA_NAME name{};
+    memcpy(name.wwn, mac, sizeof mac);
+    return name;
+}
+
+uint32_t profileNumber(const RM_PROFILE_CONFIG& profile, uint32_t mask)
+{
+    return (profile.flags & mask) >> std::countr_zero(mask);
+}
+
+void setProfileNumber(RM_PROFILE_CONFIG& profile, uint32_t mask, uint32_t number)
+{
+    profile.flags = (profile.flags & ~mask) | (number << std::countr_zero(mask) & mask);
+}

@@ -1,0 +1,48 @@
+#include "jni/cna/JniCnaDcb.h"
+
+#include "RmAttributes.h"
+
+PortAddress dcbAddress(Java& java, jobject host, jobject port, jint portKind)
+{
+    constexpr jint NAMED_BY_MAC = 3;
+    const auto getMac = java.method<Mac()>("Wwn", "getMac");
+    if (portKind != NAMED_BY_MAC)
+        return java.address(host, port);
+    const HBA_NAME hostAddress = java.wwn(host);
+    const jobject mac = getMac(port);
+    if (!mac)
+        throw JavaFailure{BRIDGE_EXCEPTION};
+    return {hostAddress, java.mac(mac)};
+}
+
+QcnOffer askForQcn(const PortAddress& address)
+{
+    constexpr uint32_t IS_ROCE = 439, HAS_QCN = FEATURE_CNA_445;
+    for (const uint32_t capability : {IS_ROCE, HAS_QCN}) {
+        uint32_t value = 0;
+        const RM_STATUS status = RM_GetHBAFeature(address.host, address.port, capability, &value);
+        if (status != RM_STATUS_OK || value != 1)
+            return {status, false};
+    }
+    return {RM_STATUS_OK, true};
+}
+
+void traceFeature(const RM_CEE_FEATURE& feature)
+{
+    const std::pair<const char*, uint32_t> words[] = {{"fName", feature.nFeatureId}, {"enabled", feature.bEnabled},
+                                                      {"willing", feature.bWilling}, {"advertise", feature.bAdvertise},
+                                                      {"error", feature.bError},     {"sync", feature.bSync}};
+    for (const auto& [name, value] : words)
+        jniTrace("\n %s from feature=====%d", name, value);
+}
+
+jint Java_RmApiJni_JniGetCnaDcbAvailability(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
+{
+    return native(env, [&](Java& java) {
+        const IntHolder available = java.intHolder(holder);
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_CEE_DCBX dcbx{};
+        available.set(jint(RM_CNA_GetDcbxPortVars(host, port, &dcbx) == RM_STATUS_OK && dcbx.DCBXState != CEE_NO_DCB));
+        return RM_STATUS_OK;
+    });
+}

@@ -1,0 +1,156 @@
+// The settings of data centre bridging become objects of the front end. It has two of most: first what is in force,
+// then what is configured.
+#include "jni/cna/JniCnaDcb.h"
+#include "jni/support/JniSupportMembers.h"
+
+namespace {
+
+class DcbReader {
+public:
+    explicit DcbReader(Java& java) : m_java(java) {}
+
+    // qcn: null for a port without it.
+    void fill(jobject info, const RM_CEE_PARAMS& params, const RM_QCN_PARAMS* qcn) const
+    {
+        const jobject qcnActive = qcn ? readQcn(qcn->operational) : nullptr;
+        const jobject qcnConfig = qcn ? readQcn(qcn->administered) : nullptr;
+        const jobject lldp = readLldp(params.lldp), dcbx = readDcbx(params.dcbx);
+        const jobject pfcActive = readPfc(params.pfcOperational), pfcConfig = readPfc(params.pfcAdministered);
+        const jobjectArray tlvActive = readTLVArray(params.tlvOperational);
+        const jobjectArray tlvConfig = readTLVArray(params.tlvAdministered);
+        const jobject groupsActive = readGroups(params.pgOperational), groupsConfig = readGroups(params.pgAdministered);
+        m_setInfo(info, lldp, dcbx, pfcActive, pfcConfig, tlvActive, tlvConfig, groupsActive, groupsConfig, qcnActive,
+                  qcnConfig);
+    }
+
+private:
+    jintArray readCeePriorityArray(uint32_t bitmap) const
+    {
+        jint priorities[PRIORITY_COUNT];
+        for (size_t i = 0; i < PRIORITY_COUNT; ++i)
+            priorities[i] = bitmap >> i & 1;
+        return jintArray(m_java.make<IntArray>(priorities));
+    }
+
+    jobjectArray readPriorityGroupMatrix(std::span<const uint32_t> groups) const
+    {
+        const jobjectArray matrix = m_rowType.newArray(groups.size());
+        for (size_t group = 0; group < groups.size(); ++group) {
+            jniTrace("\n priority bitmap for priorityGroup=%d ........", int(group));
+            m_java.setElement(matrix, group, readCeePriorityArray(groups[group]));
+        }
+        return matrix;
+    }
+
+    jobject readCeeFeatureData(const RM_CEE_FEATURE& feature) const
+    {
+        traceFeature(feature);
+        return m_newFeature(feature.nFeatureId, feature.bEnabled != 0, feature.bWilling != 0, feature.bAdvertise != 0,
+                            feature.bSync != 0, feature.bError != 0);
+    }
+
+    // Entries keep their places; an empty one is null.
+    jobjectArray readTLVArray(const RM_CEE_APP_TLV& tlv) const
+    {
+        const jobjectArray array = m_tlvType.newArray(std::size(tlv.entries));
+        for (size_t i = 0; i < std::size(tlv.entries); ++i) {
+            const RM_CEE_APP_ENTRY& entry = tlv.entries[i];
+            if (entry.ProtocolID != 0)
+                m_java.setElement(array, i,
+                                  m_newTlv(readCeeFeatureData(tlv.feature), entry.ProtocolSelector, entry.ProtocolID,
+                                           readCeePriorityArray(entry.PriorityBitMap)));
+        }
+        return array;
+    }
+
+    jobject readLldp(const RM_CEE_LLDP& lldp) const
+    {
+        jniTrace("\n transmitFlag======%d\n receiveFlag======%d", lldp.TxState, lldp.RxState);
+        jniTrace("\n portDescFlag======%d\n sysDescFlag======%d\n sysNameFlag======%d\n sysCapFlag======%d",
+                 lldp.PortDescriptionTLV, lldp.SystemDescriptionTLV, lldp.SystemNameTLV, lldp.SystemCapabilitiesTLV);
+        return m_newLldp(lldp.TxState != 0, lldp.PortDescriptionTLV != 0, lldp.SystemDescriptionTLV != 0,
+                         lldp.SystemNameTLV != 0, lldp.SystemCapabilitiesTLV != 0, lldp.RxState != 0);
+    }
+
+    jobject readDcbx(const RM_CEE_DCBX& dcbx) const
+    {
+        jniTrace("\n dcbxState======%d\n dcbxMode======%d\n operatingVersion======%d\n maxVersion======%d",
+                 dcbx.DCBXState, dcbx.DCBXMode, dcbx.OperatingVersion, dcbx.MaxVersion);
+        return m_newDcbx(dcbx.DCBXState != 0, dcbx.DCBXMode, dcbx.OperatingVersion, dcbx.MaxVersion);
+    }
+
+    jobject readPfc(const RM_CEE_PFC& pfc) const
+    {
+        return m_newPfc(readCeeFeatureData(pfc.feature), readCeePriorityArray(pfc.PriorityBitMap));
+    }
+
+    jobject readGroups(const RM_CEE_PG_SETTINGS& groups) const
+    {
+        for (int group = 0; group < CEE_PRIORITY_GROUP_COUNT; ++group)
+            jniTrace("\n bandwidth value for priority=%d is........%d", group, groups.Bandwidth[group]);
+        return m_newGroups(readCeeFeatureData(groups.feature), readPriorityGroupMatrix(groups.PriorityMembership),
+                           readCeePriorityArray(groups.PG15PriorityMembership), groups.Bandwidth,
+                           groups.NumPGSupported);
+    }
+
+    jobject readQcn(const RM_QCN_SETTING& qcn) const
+    {
+        return m_newQcn(readCeeFeatureData(qcn.feature), readCeePriorityArray(qcn.CNPVBitMap),
+                        readCeePriorityArray(qcn.ReadyBitMap));
+    }
+
+    using SetInfo = void(CeeLLDPInfo, CeeDCBXInfo, CeePFCInfo, CeePFCInfo, ArrayOf<CeeTLVInfo>, ArrayOf<CeeTLVInfo>,
+                         CeePriorityGroup, CeePriorityGroup, CeeQCNInfo, CeeQCNInfo);
+
+    Java& m_java;
+    const JavaClass m_rowType = m_java.find("[I"), m_tlvType = m_java.find("CeeTLVInfo");
+    const Method<SetInfo> m_setInfo = lookUp(m_java.find("CnaCeeInfo"), "setCnaCeeInfo");
+    const Constructor<jint, jboolean, jboolean, jboolean, jboolean, jboolean> m_newFeature =
+        lookUp(m_java.find("CeeFeatureInfo"));
+    const Constructor<jboolean, jboolean, jboolean, jboolean, jboolean, jboolean> m_newLldp =
+        lookUp(m_java.find("CeeLLDPInfo"));
+    const Constructor<jboolean, jint, jint, jint> m_newDcbx = lookUp(m_java.find("CeeDCBXInfo"));
+    const Constructor<CeeFeatureInfo, IntArray> m_newPfc = lookUp(m_java.find("CeePFCInfo"));
+    const Constructor<CeeFeatureInfo, jint, jint, IntArray> m_newTlv = lookUp(m_tlvType);
+    const Constructor<CeeFeatureInfo, ArrayOf<IntArray>, IntArray, IntArray, jint> m_newGroups =
+        lookUp(m_java.find("CeePriorityGroup"));
+    const Constructor<CeeFeatureInfo, IntArray, IntArray> m_newQcn = lookUp(m_java.find("CeeQCNInfo"));
+};
+
+bool readParams(const PortAddress& address, bool wantsDefaults, RM_CEE_PARAMS& params)
+{
+    if (wantsDefaults)
+        jniTrace(" JNI: Java_RmApiJni_JniGetCnaCeeInfo()->Getting CEE Defaults\n");
+    params.defaults = wantsDefaults;
+    const RM_STATUS status = RM_CNA_GetCEE_Params(address.host, address.port, &params);
+    jniTrace(" JNI: Java_RmApiJni_JniGetCnaCeeInfo()->RM_CNA_GetCEE_Params status===%d...\n", status);
+    return status == RM_STATUS_OK;
+}
+
+bool readQcnParams(const PortAddress& address, RM_QCN_PARAMS& params)
+{
+    const RM_STATUS status = RM_CNA_GetQCN_Params(address.host, address.port, &params);
+    jniTrace("JNI: Java_RmApiJni_JniGetCnaCeeInfo()->RM_CNA_GetQCN_Params status===%d\n", status);
+    return status == RM_STATUS_OK;
+}
+
+}  // namespace
+
+// The front end is not told why a read has failed.
+jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind,
+                                    jboolean wantsDefaults)
+{
+    return native(env, {.noMemory = DCB_NO_MEMORY}, [&](Java& java) -> jint {
+        const DcbReader reader(java);
+        const PortAddress address = dcbAddress(java, hostArg, portArg, portKind);
+        RM_CEE_PARAMS params{};
+        if (!readParams(address, wantsDefaults, params))
+            return RM_STATUS_ERROR;
+        const auto [failed, hasQcn] = askForQcn(address);
+        RM_QCN_PARAMS qcn{};
+        if (failed || (hasQcn && !readQcnParams(address, qcn)))
+            return RM_STATUS_ERROR;
+        reader.fill(info, params, hasQcn ? &qcn : nullptr);
+        return RM_STATUS_OK;
+    });
+}

@@ -1,0 +1,272 @@
+// The parts of a port's bridging settings that the user has modified are written one by one, and each is told its own
+// status: a refused part does not hold the others up.
+#include <algorithm>
+
+#include "jni/cna/JniCnaDcb.h"
+#include "jni/support/JniSupportMembers.h"
+
+namespace {
+
+// ---- The front end's classes
+
+struct FeatureType {
+    const JavaClass type;
+    const Method<jint()> getName = lookUp(type, "getFeatureName");
+    const Method<jboolean()> isEnabled = lookUp(type, "isEnabled"), isWilling = lookUp(type, "isWilling"),
+                             isAdvertise = lookUp(type, "isAdvertise"), isError = lookUp(type, "isError"),
+                             isSync = lookUp(type, "isSync");
+};
+
+struct PartType {
+    const JavaClass type;
+    const Method<jboolean()> getModified = lookUp(type, "isModified");
+    const Method<void(jint)> setCommitStatus = lookUp(type, "setCommitStatus");
+
+    bool isModified(jobject part) const { return part && getModified(part); }
+};
+
+struct DcbxType : PartType {
+    const Method<jboolean()> isEnabled = lookUp(type, "isEnabled");
+    const Method<jint()> getMode = lookUp(type, "getDCBXMode"),
+                         getOperatingVersion = lookUp(type, "getOperatingVersion"),
+                         getMaxVersion = lookUp(type, "getMaxVersion");
+};
+
+struct LldpType : PartType {
+    const Method<jboolean()> transmits = lookUp(type, "isTransmitEnabled"), receives = lookUp(type, "isReceiveEnabled"),
+                             tellsPortDescription = lookUp(type, "isTransmitPortDescEnabled"),
+                             tellsSystemDescription = lookUp(type, "isTransmitSystemDescEnabled"),
+                             tellsSystemName = lookUp(type, "isTransmitSystemNameEnabled"),
+                             tellsSystemCapabilities = lookUp(type, "isTransmitSystemCapEnabled");
+};
+
+struct NegotiatedType : PartType {
+    const Method<CeeFeatureInfo()> getFeature = lookUp(type, "getFeature");
+};
+
+struct PfcType : NegotiatedType {
+    const Method<IntArray()> getPriorities = lookUp(type, "getPriorityList");
+};
+
+struct TlvType : PfcType {
+    const Method<jint()> getSelector = lookUp(type, "getProtocolSelector"), getProtocol = lookUp(type, "getProtocolId");
+};
+
+struct GroupsType : NegotiatedType {
+    const Method<IntArray()> getBandwidths = lookUp(type, "getBandwidthList"),
+                             getGroup15 = lookUp(type, "getPriorityGroup15");
+    const Method<ArrayOf<IntArray>()> getMatrix = lookUp(type, "getPriorityMatrix");
+};
+
+struct InfoType {
+    const JavaClass type;
+    const Method<CeeLLDPInfo()> getLldp = lookUp(type, "getLLDPObj");
+    const Method<CeeDCBXInfo()> getDcbx = lookUp(type, "getDCBXObj");
+    const Method<CeePFCInfo()> getPfc = lookUp(type, "getPfcConfig"), getActivePfc = lookUp(type, "getPfcActive");
+    const Method<CeeTLVInfo(jint)> getTlv = lookUp(type, "getTlvConfig"), getActiveTlv = lookUp(type, "getTlvActive");
+    const Method<CeeQCNInfo()> getQcn = lookUp(type, "getQcnConfig");
+    const Method<CeePriorityGroup()> getGroups = lookUp(type, "getPriorityGroupConfig"),
+                                     getActiveGroups = lookUp(type, "getPriorityGroupActive");
+};
+
+// ---- Application TLVs
+
+constexpr size_t EDITED_TLVS = 2;
+
+// The front end edits the first two entries, but a write replaces all, and takes an empty one for the end.
+RM_CEE_APP_TLV withOtherEntries(const RM_CEE_APP_TLV& edited, const RM_CEE_APP_TLV& present)
+{
+    const auto given = std::span(edited.entries).first<EDITED_TLVS>();
+    const auto isUsed = [](const RM_CEE_APP_ENTRY& entry) { return entry.ProtocolID != 0; };
+    const auto stays = [&](const RM_CEE_APP_ENTRY& entry) {
+        return isUsed(entry) && std::ranges::none_of(given, [&](const RM_CEE_APP_ENTRY& other) {
+                   return other.ProtocolSelector == entry.ProtocolSelector && other.ProtocolID == entry.ProtocolID;
+               });
+    };
+    RM_CEE_APP_TLV all{.feature = edited.feature};
+    RM_CEE_APP_ENTRY* const next = std::ranges::copy_if(given, all.entries, isUsed).out;
+    std::ranges::copy_if(std::span(present.entries).subspan(EDITED_TLVS), next, stays);
+    return all;
+}
+
+// ---- The parts
+
+class DcbWriter {
+public:
+    DcbWriter(Java& java, const PortAddress& address) : m_java(java), m_address(address) {}
+
+    // The status of the questions about congestion notification, or 0 when the priority groups were modified.
+    RM_STATUS write(jobject info) const
+    {
+        writeDcbx(m_info.getDcbx(info));
+        writeLldp(m_info.getLldp(info));
+        writePfc(m_info.getPfc(info));
+        const jobject firstTlv = m_info.getTlv(info, 0);
+        writeTlvs(firstTlv, m_info.getTlv(info, 1));
+        const QcnOffer offer = askForQcn(m_address);
+        if (offer.isOffered || offer.status != RM_STATUS_OK)
+            writeQcn(m_info.getQcn(info), offer.status);
+        return writeGroups(m_info.getGroups(info)) ? RM_STATUS(RM_STATUS_OK) : offer.status;
+    }
+
+private:
+    void setCeeFeatureData(jobject from, RM_CEE_FEATURE& feature) const
+    {
+        feature = {.nFeatureId = uint32_t(m_feature.getName(from)),
+                   .bEnabled = m_feature.isEnabled(from),
+                   .bWilling = m_feature.isWilling(from),
+                   .bAdvertise = m_feature.isAdvertise(from),
+                   .bError = m_feature.isError(from),
+                   .bSync = m_feature.isSync(from)};
+        jniTrace("\n printing Feature data");
+        traceFeature(feature);
+    }
+
+    void setCeePriorityBitMap(jintArray from, uint32_t& bitmap) const
+    {
+        jint priorities[PRIORITY_COUNT];
+        m_java.readInts(from, priorities);
+        bitmap = 0;
+        for (size_t i = 0; i < PRIORITY_COUNT; ++i) {
+            jniTrace("\npriorityValue[%d] === %d", int(i), priorities[i]);
+            bitmap |= uint32_t(priorities[i]) << i;
+        }
+        jniTrace("\n pPriorityBitmap === %x", bitmap);
+    }
+
+    void setCeePriorityGroupMatrix(jobjectArray from, std::span<uint32_t> groups) const
+    {
+        for (size_t group = 0; group < groups.size(); ++group)
+            setCeePriorityBitMap(jintArray(m_java.element(from, group)), groups[group]);
+    }
+
+    void setCeePGBandWidthList(jintArray from, std::span<uint32_t> shares) const
+    {
+        m_java.readInts(from, {reinterpret_cast<jint*>(shares.data()), shares.size()});
+    }
+
+    void setCeePriorityGroupData(jobject from, RM_CEE_PG_SETTINGS& groups) const
+    {
+        setCeeFeatureData(m_groups.getFeature(from), groups.feature);
+        setCeePGBandWidthList(m_groups.getBandwidths(from), groups.Bandwidth);
+        setCeePriorityGroupMatrix(m_groups.getMatrix(from), groups.PriorityMembership);
+        setCeePriorityBitMap(m_groups.getGroup15(from), groups.PG15PriorityMembership);
+    }
+
+    void setCeePFCData(jobject from, RM_CEE_PFC& pfc) const
+    {
+        setCeeFeatureData(m_pfc.getFeature(from), pfc.feature);
+        setCeePriorityBitMap(m_pfc.getPriorities(from), pfc.PriorityBitMap);
+    }
+
+    void setCeeTlvData(jobject first, jobject second, RM_CEE_APP_TLV& tlv) const
+    {
+        const auto take = [&](jobject from, jint protocol, RM_CEE_APP_ENTRY& entry) {
+            entry = {.ProtocolSelector = uint32_t(m_tlv.getSelector(from)), .ProtocolID = uint32_t(protocol)};
+            setCeePriorityBitMap(m_tlv.getPriorities(from), entry.PriorityBitMap);
+        };
+        setCeeFeatureData(m_tlv.getFeature(first), tlv.feature);
+        take(first, m_tlv.getProtocol(first), tlv.entries[0]);
+        if (const jint protocol = second ? m_tlv.getProtocol(second) : 0)
+            take(second, protocol, tlv.entries[1]);
+    }
+
+    template <typename Record>
+    RM_STATUS send(RM_STATUS (*call)(HBA_NAME, HBA_NAME, const Record*), const Record& record, const char* line) const
+    {
+        const RM_STATUS status = call(m_address.host, m_address.port, &record);
+        jniTrace("\n %s=%d", line, status);
+        return status;
+    }
+
+    void writeDcbx(jobject part) const
+    {
+        if (!m_dcbx.isModified(part))
+            return;
+        RM_CEE_DCBX dcbx{.DCBXState = m_dcbx.isEnabled(part)};
+        dcbx.DCBXMode = m_dcbx.getMode(part);
+        dcbx.OperatingVersion = m_dcbx.getOperatingVersion(part);
+        dcbx.MaxVersion = m_dcbx.getMaxVersion(part);
+        m_dcbx.setCommitStatus(part, send(RM_CNA_SetDcbxPortVars, dcbx, "RM_CNA_SetDcbxPortVars moduleStatus"));
+    }
+
+    void writeLldp(jobject part) const
+    {
+        if (!m_lldp.isModified(part))
+            return;
+        const RM_CEE_LLDP lldp{.TxState = m_lldp.transmits(part),
+                               .RxState = m_lldp.receives(part),
+                               .PortDescriptionTLV = m_lldp.tellsPortDescription(part),
+                               .SystemDescriptionTLV = m_lldp.tellsSystemDescription(part),
+                               .SystemNameTLV = m_lldp.tellsSystemName(part),
+                               .SystemCapabilitiesTLV = m_lldp.tellsSystemCapabilities(part)};
+        m_lldp.setCommitStatus(part, send(RM_CNA_SetLldp, lldp, "RM_CNA_SetLldp moduleStatus"));
+    }
+
+    void writePfc(jobject part) const
+    {
+        if (!m_pfc.isModified(part))
+            return;
+        RM_CEE_PFC pfc{};
+        setCeePFCData(part, pfc);
+        m_pfc.setCommitStatus(part, send(RM_CNA_SetPFC, pfc, "RM_CNA_SetPFC moduleStatus"));
+    }
+
+    // The two are one part, whose status the first gets.
+    void writeTlvs(jobject first, jobject second) const
+    {
+        if (!m_tlv.isModified(first) && !m_tlv.isModified(second))
+            return;
+        RM_CEE_APP_TLV edited{}, present{};
+        setCeeTlvData(first, second, edited);
+        RM_STATUS status = RM_CNA_GetTLV(m_address.host, m_address.port, &present, CEE_ADMINISTERED);
+        if (status == RM_STATUS_OK)
+            status = send(RM_CNA_SetTLV, withOtherEntries(edited, present), "RM_CNA_SetTLV status");
+        m_tlv.setCommitStatus(first, status);
+    }
+
+    // status: of the question whether the port has it.
+    void writeQcn(jobject part, RM_STATUS status) const
+    {
+        if (!m_qcn.isModified(part))
+            return;
+        if (status == RM_STATUS_OK) {
+            const bool isOn = m_feature.isEnabled(m_qcn.getFeature(part));
+            const RM_QCN_SETTING qcn{.feature = {.bEnabled = isOn, .bWilling = isOn, .bAdvertise = isOn}};
+            status = send(RM_CNA_SetQCN_Params, qcn, "RM_CNA_SetQCN_Params moduleStatus");
+        }
+        m_qcn.setCommitStatus(part, status);
+    }
+
+    // Whether they were modified.
+    bool writeGroups(jobject part) const
+    {
+        if (!m_groups.isModified(part))
+            return false;
+        RM_CEE_PG_SETTINGS groups{};
+        setCeePriorityGroupData(part, groups);
+        m_groups.setCommitStatus(part, send(RM_CNA_SetPGSetting, groups, "RM_CNA_SetPGSetting moduleStatus"));
+        return true;
+    }
+
+    Java& m_java;
+    const PortAddress m_address;
+    const InfoType m_info{m_java.find("CnaCeeInfo")};
+    const FeatureType m_feature{m_java.find("CeeFeatureInfo")};
+    const DcbxType m_dcbx{{m_java.find("CeeDCBXInfo")}};
+    const LldpType m_lldp{{m_java.find("CeeLLDPInfo")}};
+    const PfcType m_pfc{{{m_java.find("CeePFCInfo")}}};
+    const TlvType m_tlv{{{{m_java.find("CeeTLVInfo")}}}};
+    const NegotiatedType m_qcn{{m_java.find("CeeQCNInfo")}};
+    const GroupsType m_groups{{{m_java.find("CeePriorityGroup")}}};
+};
+
+}  // namespace
+
+jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind)
+{
+    return native(env, {.trace = NO_TRACE, .noMemory = DCB_NO_MEMORY}, [&](Java& java) {
+        jniTrace("\n JNI: Java_RmApiJni_JniSetRMCnaCeeInfo");
+        return DcbWriter(java, dcbAddress(java, hostArg, portArg, portKind)).write(info);
+    });
+}

@@ -1,0 +1,164 @@
+// The invented adapters of demo mode.
+#include <algorithm>
+
+#include "MakerIds.h"
+#include "jni/cna/JniCnaConfig.h"
+#include "jni/cna/JniCnaDemo.h"
+
+namespace {
+
+// ---- Their descriptions
+
+constexpr RM_PROFILE_ENTRY CATALOGUE[] = {
+    {18, "ISCSI initiator + Target", 0},        {19, "FCOE initiator + Target, with DIF", 0},
+    {20, "ROCE", PROFILE_OFFERS_ROCE},          {21, "ROCE NDKPI", PROFILE_OFFERS_ROCE},
+    {22, "FCOE initiator + Target, noDIF", 0},  {23, "NIC-Only", PROFILE_NIC_ONLY},
+    {24, "NIC-Only, No ETS", PROFILE_NIC_ONLY}, {25, "NIC-Only, high octane", PROFILE_NIC_ONLY},
+};
+constexpr RM_PROFILE_ENTRY FURTHER_PROFILES[] = {{30, "NIC", PROFILE_NIC_ONLY},
+                                                 {31, "NIC-Only, high octane", PROFILE_NIC_ONLY}};
+constexpr uint32_t USUAL_PROFILE = 20;
+
+// A text for each port, with a letter for each of its functions.
+using Ports = std::array<std::string_view, std::extent_v<decltype(MockAdapterRecord::portInfo)>>;
+constexpr std::string_view LETTERS = "-NIF";  // by RM_FunctionProtocol
+
+struct Description {
+    Ports active;
+    RM_ChannelMode mode;
+    uint32_t offeredModes;
+    uint32_t capabilities;
+    uint32_t profileCount;             // of the catalogue
+    bool hasFurtherProfiles = false;   // and its list names the first of them as the one in use
+    uint32_t profile = USUAL_PROFILE;  // that its two configurations name
+    Ports configured = {};             // the ports that differ from the active ones
+    uint32_t version = 2;
+    uint32_t storageFunctions = 4;  // the most of either protocol
+    uint32_t maxFunctions = 0;
+    std::array<uint32_t, 4> limits = {2, 2, 2, 2};  // of the protocols from NIC on
+    bool hasSriov = false;
+};
+
+constexpr uint32_t BASIC = CONFIG_FRONT_END_FLAG_1, STORAGE = CONFIG_STORAGE | CONFIG_CONCURRENT_STORAGE;
+constexpr uint32_t OFFERS_VNICS = CHANNEL_OFFERS_VNIC1 | CHANNEL_OFFERS_VNIC2 | CHANNEL_OFFERS_VOZ;
+
+// clang-format off
+constexpr Description ADAPTERS[] = {
+    {.active = {"NINN", "NFNN"}, .mode = CHANNEL_MODE_NONE, .offeredModes = CHANNEL_OFFERS_QEV,
+     .capabilities = BASIC | CONFIG_STORAGE, .profileCount = 8, .configured = {"-INN"}, .storageFunctions = 2},
+    {.active = {"NIFN", "NFIN", "NFIN", "NFIN"}, .mode = CHANNEL_MODE_NONE, .offeredModes = CHANNEL_OFFERS_QEV,
+     .capabilities = BASIC | STORAGE, .profileCount = 7, .limits = {2, 2, 2, 1}},
+    {.active = {"NNNN", "NNNN"}, .mode = CHANNEL_MODE_QEV, .offeredModes = CHANNEL_OFFERS_QEV,
+     .capabilities = STORAGE, .profileCount = 6, .limits = {8, 2, 2, 2}},
+    {.active = {"NI--", "NI--"}, .mode = CHANNEL_MODE_NONE, .offeredModes = CHANNEL_OFFERS_QEV,
+     .capabilities = BASIC | STORAGE, .profileCount = 8, .configured = {"N---", "N---"}},
+    {.active = {"NINNNNNN", "NFNNNNNN"}, .mode = CHANNEL_MODE_VNIC1, .offeredModes = OFFERS_VNICS,
+     .capabilities = BASIC | STORAGE, .profileCount = 7, .limits = {16, 2, 2, 2}},
+    {.active = {"NNNN", "NNNN", "NNNN", "NNNN"}, .mode = CHANNEL_MODE_VNIC2, .offeredModes = OFFERS_VNICS,
+     .capabilities = BASIC | STORAGE, .profileCount = 7, .hasFurtherProfiles = true, .profile = 30, .limits = {16, 4, 4, 4}},
+    {.active = {"NINN", "NFNN"}, .mode = CHANNEL_MODE_VOZ, .offeredModes = OFFERS_VNICS,
+     .capabilities = BASIC | STORAGE, .profileCount = 7},
+    {.active = {"NINN", "NFNN"}, .mode = CHANNEL_MODE_NPAR, .offeredModes = CHANNEL_OFFERS_NPAR,
+     .capabilities = BASIC, .profileCount = 7, .version = 4, .maxFunctions = 8, .hasSriov = true},
+    {.active = {"N---", "N---"}, .mode = CHANNEL_MODE_NONE, .offeredModes = CHANNEL_OFFERS_QEV,
+     .capabilities = BASIC | STORAGE, .profileCount = 7, .profile = 23, .configured = {"NN--", "NN--"}, .maxFunctions = 8},
+    {.active = {"NI", "NF", "NF", "NF"}, .mode = CHANNEL_MODE_NPAR, .offeredModes = CHANNEL_OFFERS_NPAR,
+     .capabilities = BASIC, .profileCount = 7, .maxFunctions = 8},
+    {.active = {"NINNNINN", "NINNNFNN"}, .mode = CHANNEL_MODE_NPAR, .offeredModes = CHANNEL_OFFERS_NPAR,
+     .capabilities = BASIC, .profileCount = 7, .version = 4, .maxFunctions = 16},
+    {.active = {"NNNN", "NNNN"}, .mode = CHANNEL_MODE_ZJFLEX, .offeredModes = CHANNEL_OFFERS_ZJQEV,
+     .capabilities = STORAGE, .profileCount = 6, .limits = {8, 2, 2, 2}},
+    {.active = {"NNNN", "NNNN"}, .mode = CHANNEL_MODE_ZJFLEXQBG, .offeredModes = 0,
+     .capabilities = STORAGE, .profileCount = 6, .limits = {8, 2, 2, 2}},
+};
+// clang-format on
+
+// ---- Their records
+
+// The ports take turns in numbering their functions.
+RM_PROFILE_CONFIG activeProfile(const Description& adapter, size_t slot)
+{
+    RM_PROFILE_CONFIG profile{.profileId = int32_t(adapter.profile), .flags = PROFILE_SRIOV_ENABLED};
+    setProfileNumber(profile, PROFILE_MAX_FUNCTIONS, adapter.maxFunctions);
+    setProfileNumber(profile, PROFILE_IPL_MAX_FUNCTIONS, adapter.maxFunctions);
+    const auto portCount = uint32_t(std::ranges::find(adapter.active, "") - adapter.active.begin());
+    profile.PortList.count = portCount;
+    for (uint32_t index = 0; index < portCount; ++index) {
+        RM_PORT_CONFIG& port = profile.PortList.Port[index];
+        port.mcType = adapter.mode;
+        for (const char letter : adapter.active[index]) {
+            const uint32_t number = port.functionCount * portCount + index;
+            port.funcConfig.Function[port.functionCount++] = {
+                .protocol = int32_t(LETTERS.find(letter)),
+                .functionNumber = number,
+                .mac = {uint8_t(MAKER_COMPANY_ID >> 16), uint8_t(MAKER_COMPANY_ID >> 8), uint8_t(MAKER_COMPANY_ID),
+                        0xDE, uint8_t(slot), uint8_t(number)}};
+        }
+    }
+    return profile;
+}
+
+// Only here do functions tell what they can be.
+RM_PROFILE_CONFIG configuredProfile(const Description& adapter, RM_PROFILE_CONFIG profile)
+{
+    const int ofAll = FUNCTION_NIC_AVAILABLE | FUNCTION_MAY_BE_OFF | (adapter.hasSriov ? SRIOV_Enabled : 0);
+    for (size_t port = 0; port < profile.PortList.count; ++port) {
+        const std::string_view letters = adapter.configured[port];
+        const auto functions = functionsOf(profile.PortList.Port[port]);
+        for (size_t i = 0; i < functions.size(); ++i) {
+            functions[i].flags = uint8_t(
+                ofAll | (i == 0 ? FUNCTION_ROCE_AVAILABLE : FUNCTION_ISCSI_AVAILABLE | FUNCTION_FCOE_AVAILABLE));
+            if (i < letters.size())
+                functions[i].protocol = int32_t(LETTERS.find(letters[i]));
+        }
+    }
+    return profile;
+}
+
+RM_CHANNEL_PORT_INFO channelsOf(const RM_PORT_CONFIG& port)
+{
+    constexpr uint32_t MAXIMA[] = {65, 75, 85, 95};
+    RM_CHANNEL_PORT_INFO info{.channelCount = port.functionCount};
+    for (uint32_t i = 0; i < port.functionCount; ++i)
+        info.channels[i] = {.functionNumber = port.funcConfig.Function[i].functionNumber,
+                            .lpvid = 10 * (i + 1),
+                            .minBandwidth = std::min(25u, 100 / port.functionCount),
+                            .maxBandwidth = MAXIMA[i % std::size(MAXIMA)]};
+    return info;
+}
+
+void fillConfig(RM_ADAPTER_CONFIG_INFO& config, const Description& adapter, size_t slot)
+{
+    config.version = adapter.version;
+    config.MaxFCoEPFCount = config.MaxiSCSIPFCount = adapter.storageFunctions;
+    config.capabilities = adapter.capabilities;
+    for (uint32_t i = 0; i < adapter.limits.size(); ++i)
+        config.protocolLimits[i] = {PROTOCOL_NIC + i, adapter.limits[i]};
+    config.Active = activeProfile(adapter, slot);
+    config.Configured = configuredProfile(adapter, config.Active);
+    config.portNodes = config.portCount = config.Active.PortList.count;
+}
+
+void fillSlot(MockAdapterRecord& record, const Description& adapter, size_t slot)
+{
+    record.cnaInfo.supportedModes = adapter.offeredModes;
+    fillConfig(record.portConfig, adapter, slot);
+    std::ranges::transform(portsOf(record.portConfig.Active), record.portInfo, channelsOf);
+
+    auto& profiles = record.profiles;
+    RM_PROFILE_ENTRY* end = std::copy_n(CATALOGUE, adapter.profileCount, profiles.entries);
+    if (adapter.hasFurtherProfiles)
+        end = std::ranges::copy(FURTHER_PROFILES, end).out;
+    profiles.count = uint32_t(end - profiles.entries);
+    profiles.activeProfile = profiles.configuredProfile =
+        adapter.hasFurtherProfiles ? FURTHER_PROFILES[0].id : USUAL_PROFILE;
+}
+
+}  // namespace
+
+void initializeMockMorvaneStructures(MockAdapterList& adapters)
+{
+    adapters.fill({});
+    for (size_t slot = 0; slot < std::size(ADAPTERS); ++slot)
+        fillSlot(adapters[slot], ADAPTERS[slot], slot);
+}
