@@ -1,0 +1,260 @@
+// run: simhost --net jni-config=10.88.0.1
+#include "RmProfiles.h"
+#include "jni/cna/tests/CnaTest.h"
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+enum Write { MODE = 0x602, CHANNELS = 0x604, CONFIG = 0x704 };
+
+constexpr size_t EXTENDED_HEADER = 240;  // of these requests and their replies
+
+class CnaConfig : public CnaTest {
+protected:
+    CnaConfig() : CnaTest("jni-config=10.88.0.2") {}
+
+    Java channels() const
+    {
+        const Java info = make("ChannelInfo");
+        EXPECT_EQ(native("JniGetChannelInfo", {host, FIRST_NIC, info, false}), 0);
+        return info;
+    }
+    Java writeChannels(const Java& info, int gate = 1, bool locked = false) const
+    {
+        return native("JniSetChannelInfo", {host, FIRST_NIC, info, gate, locked});
+    }
+    Java setMode(int enable, int mode) const
+    {
+        return native("JniSetChannelMgmtState", {host, FIRST_NIC, make("GenericInt").set("value", enable),
+                                                 make("GenericInt").set("value", mode)});
+    }
+    RM_CHANNEL_PORT_INFO heldChannels() const
+    {
+        RM_CHANNEL_PORT_INFO info{};
+        EXPECT_EQ(RM_GetChannelMgmtPortInfo(host, FIRST_NIC, &info), 0u);
+        return info;
+    }
+    // The kinds of change in the writes of channels since the last call of this.
+    std::vector<int> takeKinds() const
+    {
+        constexpr size_t KIND = EXTENDED_HEADER + 27;
+        const std::vector<std::string> requests = agent.received();
+        const std::vector<sim::Call> calls = sim::AgentCalls(agent).calls();
+        std::vector<int> kinds;
+        for (size_t i = 0; i < calls.size(); ++i)
+            if (calls[i].command == CHANNELS)
+                kinds.push_back(requests.at(i).at(KIND));
+        agent.tell("normal");
+        return kinds;
+    }
+
+    Java config() const
+    {
+        const Java info = make("AdapterConfigInfo");
+        EXPECT_EQ(native("JniGetAdapterConfigInfo", {host, ROCE_NIC, info}), 0);
+        return info;
+    }
+    Java writeConfig(const Java& info) const { return native("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}); }
+    RM_ADAPTER_CONFIG_INFO heldConfig() const
+    {
+        RM_ADAPTER_CONFIG_INFO info{};
+        EXPECT_EQ(RM_GetAdapterPortConfig(host, ROCE_NIC, &info), 0u);
+        return info;
+    }
+    static Java functionsOf(const Java& config, int port) { return config["portConfigs"][port]["functionConfigs"]; }
+};
+
+}  // namespace
+
+TEST_F(CnaConfig, TheConfiguredModeChoosesTheFormOfAChannelAndIsActiveAfterAReboot)
+{
+    constexpr HBA_NAME MAC = {{0x02, 0xD0, 0xF0, 0x51, 0, 0x14}};
+    const Java info = channels();
+    EXPECT_EQ(info.arguments("setChannelInfo"), (JavaList{1, 1, 1, 1, 0x17}));
+    EXPECT_EQ(info["channelList"][2].arguments("SetQEVChannelEntry"), (JavaList{4, 1, MAC, 1, 103, 20, 40}));
+    EXPECT_EQ(column(info["channelList"], "functionType"), (JavaList{1, 2, 1, 1}));
+    EXPECT_EQ(column(info["channelList"], "logicalLinkStatus"), (JavaList{1, 1, 1, 0}));
+
+    EXPECT_EQ(setMode(1, CHANNEL_MODE_QEV), 0);
+    EXPECT_THAT(takeRequests({MODE}), IsEmpty());
+    EXPECT_EQ(setMode(1, CHANNEL_MODE_VNIC1), 0);
+    EXPECT_EQ(channels()["channelList"][2].arguments("SetVNICChannelEntry"),
+              (JavaList{4, 1, MAC, 1, "backup", 103, 203, 20, 40}));
+    EXPECT_EQ(channels().arguments("setChannelInfo"), (JavaList{1, 2, 1, 1, 0x17}));
+    agent.tell("reboot");
+    RM_CHANNEL_CNA_INFO mode{};
+    ASSERT_EQ(RM_GetChannelMgmtCNAInfo(host, FIRST_NIC, &mode), 0u);
+    EXPECT_EQ(mode.currentMode, CHANNEL_MODE_VNIC1);
+
+    agent.tell("set Bandcore1/ChannelManagement/ConfiguredManagementType=VOZ");
+    EXPECT_EQ(channels()["channelList"][2].arguments("SetVOZChannelEntry"),
+              (JavaList{4, 1, MAC, 1, "backup", 203, 20, 40}));
+
+    EXPECT_EQ(setMode(0, CHANNEL_MODE_NONE), 0);
+    const Java modeOnly = make("ChannelInfo");
+    EXPECT_EQ(native("JniGetChannelInfo", {host, FIRST_NIC, modeOnly, true}), 0);
+    EXPECT_EQ(modeOnly.arguments("setChannelInfo"), (JavaList{2, 0, 0, 1, 0x17}));
+    EXPECT_EQ(modeOnly["channelList"].size(), 0);
+}
+
+TEST_F(CnaConfig, EachKindOfChangeToChannelsIsOneWrite)
+{
+    const Java info = channels(), list = info["channelList"];
+    EXPECT_EQ(writeChannels(info), 0);
+    EXPECT_THAT(takeKinds(), IsEmpty());
+
+    list[0].set("lpvid", 77).set("bandwidthMinimumInt", -1).set("bandwidthMaximumInt", 60);
+    list[2].set("lpvid", 78).set("bandwidthMinimumInt", 10).set("bandwidthMaximumInt", -1);
+    info.set("channelList",
+             JavaList{list[3], list[2], list[1], list[0]});  // channels go by their functions, not by their places
+    EXPECT_EQ(writeChannels(info), 0);
+    EXPECT_THAT(takeKinds(), ElementsAre(CHANNEL_LPVID, CHANNEL_BANDWIDTH));
+    const RM_CHANNEL_PORT_INFO now = heldChannels();
+    const auto valuesAt = [&](int i) {
+        return std::array{now.channels[i].lpvid, now.channels[i].minBandwidth, now.channels[i].maxBandwidth};
+    };
+    EXPECT_THAT(valuesAt(0), ElementsAre(77, 30, 60));
+    EXPECT_THAT(valuesAt(1), ElementsAre(102, 50, 90));
+    EXPECT_THAT(valuesAt(2), ElementsAre(78, 10, 40));
+
+    list[0].set("functionType", CHANNEL_ISCSI).set("logicalLinkStatus", 0).set("innerVlanID", 5);
+    const struct {
+        int gate;
+        bool locked;
+        std::vector<int> kinds;
+    } rows[] = {{1, false, {0x10, 0x01, 0x04, 0x20, 0x08}},
+                {0, false, {0x01, 0x04, 0x20, 0x08}},
+                {1, true, {0x04, 0x20, 0x08}}};
+    for (const auto& [gate, locked, kinds] : rows) {
+        deliver();
+        EXPECT_EQ(writeChannels(info, gate, locked), 0);
+        EXPECT_EQ(takeKinds(), kinds);
+    }
+}
+
+TEST_F(CnaConfig, AListOfChannelsThatIsTooShortOrTooLongIsRefused)
+{
+    const Java info = channels();
+    JavaList list = info["channelList"].elements();
+    list[0].set("lpvid", 77);
+    shorten(info, "channelList");
+    EXPECT_EQ(writeChannels(info), 4);
+    for (int function = 20; list.size() < 17; ++function)
+        list.push_back(make("ChannelEntry").set("functionNumber", function));
+    EXPECT_EQ(writeChannels(info.set("channelList", list)), 4);
+    EXPECT_THAT(takeKinds(), IsEmpty());
+    shorten(info, "channelList");
+    EXPECT_EQ(writeChannels(info), 0);
+}
+
+TEST_F(CnaConfig, BothConfigurationsAndTheProfilesAreRead)
+{
+    const Java info = config(), configured = info["rebootConfig"];
+    EXPECT_EQ(info.arguments("SetAdapterConfigInfo"),
+              (JavaList{5, 2, 2, 1, 2, true, true, false, false, false, JavaList(32, 0), false, true}));
+    EXPECT_EQ(info["activeConfig"].arguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 0, 0, false}));
+    EXPECT_EQ(configured.arguments("SetAdapterConfig"), (JavaList{21, true, false, 2, 5, 8, 16, false}));
+    const auto mac = [](uint8_t last) { return HBA_NAME{{0x02, 0xD0, 0xF0, 0x53, 0, last}}; };
+    EXPECT_EQ(functionsOf(configured, 0)[0].arguments("SetFunctionConfig"),
+              (JavaList{4, false, true, true, false, false, false, 0, mac(0x20)}));
+    EXPECT_EQ(functionsOf(configured, 1)[2].arguments("SetFunctionConfig"),
+              (JavaList{0, true, true, false, true, true, false, 5, mac(0x25)}));
+    EXPECT_EQ(functionsOf(info["activeConfig"], 1)[0].arguments("SetFunctionConfig"),
+              (JavaList{1, false, false, false, false, false, true, 1, mac(0x21)}));
+    EXPECT_EQ(column(info["profileList"], "profileId"), (JavaList{16, 17, 18, 21}));
+    EXPECT_EQ(info["profileList"][0].arguments("SetProfileConfig"), (JavaList{16, "NIC only", false, true}));
+    EXPECT_EQ(info["profileList"][3].arguments("SetProfileConfig"), (JavaList{21, "NIC with RoCE", true, false}));
+}
+
+TEST_F(CnaConfig, OnlyTheProfilesForUsersAreListed)
+{
+    constexpr uint32_t COUNT = 20;
+    std::vector<uint8_t> reply(EXTENDED_HEADER + 20 + COUNT * 72);
+    storeBe(&reply[EXTENDED_HEADER + 16], COUNT);
+    for (uint32_t id = 0; id < COUNT; ++id) {
+        uint8_t* entry = &reply[EXTENDED_HEADER + 20 + id * 72];
+        storeBe(entry, id);
+        memset(entry + 4, 'w', 64);  // its description fills the field
+    }
+    acceptWith("706", reply);
+    const Java profiles = config()["profileList"];
+    ASSERT_EQ(profiles.size(), 4);
+    EXPECT_EQ(profiles[0]["profileId"], 16);
+    EXPECT_EQ(profiles[3]["profileId"], 19);
+    EXPECT_THAT(profiles[0]["description"].text(), testing::MatchesRegex("w{63,64}"));
+}
+
+TEST_F(CnaConfig, AConfigurationIsActiveAfterARebootAndDefaultsComeBack)
+{
+    const Java info = config(), wanted = info["rebootConfig"];
+    wanted.set("profileID", 17);
+    wanted["portConfigs"][1].set("mcType", CHANNEL_MODE_NPAR);
+    functionsOf(wanted, 0)[0].set("functionProtocol", PROTOCOL_NIC).set("sriovEnabled", true);
+    functionsOf(wanted, 1)[0].set("sriovEnabled", false);
+    functionsOf(wanted, 1)[2].set("functionProtocol", PROTOCOL_ISCSI);
+    EXPECT_EQ(writeConfig(info), 0);
+    EXPECT_EQ(heldConfig().Active.profileId, 21);
+    EXPECT_EQ(config()["rebootRequired"], true);
+
+    agent.tell("reboot");
+    const RM_PROFILE_CONFIG active = heldConfig().Active;
+    const auto& ports = active.PortList.Port;
+    EXPECT_EQ(active.profileId, 17);
+    EXPECT_EQ(ports[1].mcType, CHANNEL_MODE_NPAR);
+    EXPECT_EQ(ports[1].funcConfig.Function[2].protocol, PROTOCOL_ISCSI);
+    EXPECT_EQ(ports[0].funcConfig.Function[0].flags, SRIOV_Enabled);
+    EXPECT_EQ(ports[1].funcConfig.Function[0].flags, 0);
+    EXPECT_EQ(config()["activeConfig"]["sriovMixed"], true);
+
+    EXPECT_EQ(native("JniSetAriFuncs", {host, ROCE_NIC, 16}), 0);
+    EXPECT_EQ(heldConfig().Configured.flags & PROFILE_MAX_FUNCTIONS, 16u << 2);
+    EXPECT_EQ(native("JniSetAriFuncs", {host, ROCE_NIC, 5}), 4);
+    EXPECT_EQ(native("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), 0);
+    EXPECT_EQ(heldConfig().Configured.profileId, 16);
+}
+
+TEST_F(CnaConfig, MorePortsOrFunctionsThanARecordHoldsAreRefused)
+{
+    for (const bool ports : {true, false}) {
+        const Java info = config();
+        const Java list = ports ? info["rebootConfig"]["portConfigs"] : functionsOf(info["rebootConfig"], 1);
+        while (list.size() < 17)
+            list.call("add", {list[0]});
+        EXPECT_EQ(writeConfig(info), 4);
+    }
+    EXPECT_THAT(takeRequests({CONFIG}), IsEmpty());
+}
+
+TEST_F(CnaConfig, NothingIsWrittenWhenJavaThrows)
+{
+    const Java channelInfo = channels(), configInfo = config();
+    channelInfo["channelList"][0].set("lpvid", 77);
+    const std::function<Java()> operations[] = {[&] { return writeChannels(channelInfo); },
+                                                [&] { return writeConfig(configInfo); },
+                                                [&] { return setMode(1, CHANNEL_MODE_NPAR); }};
+    for (const auto& operation : operations) {
+        const auto check = [&](const std::string& call, const Java& result) {
+            const bool isAValue = call == "PortConfig.getMCType" || call.starts_with("FunctionConfig.");
+            EXPECT_EQ(result, isAValue ? 1003 : 1002) << call;
+            EXPECT_THAT(takeRequests({MODE, CHANNELS, CONFIG}), IsEmpty()) << call;
+        };
+        EXPECT_EQ(sweepCalls(operation, check), 0);
+        EXPECT_EQ(takeRequests({MODE, CHANNELS, CONFIG}).size(), 1u);
+    }
+}
+
+TEST_F(CnaConfig, EachRefusedRequestIsTold)
+{
+    const Java channelInfo = channels(), configInfo = config();
+    channelInfo["channelList"][0].set("lpvid", 77).set("bandwidthMaximumInt", 60);
+    expectEachRefusalIsTold([&] { return writeChannels(channelInfo); });
+    expectEachRefusalIsTold([&] { return setMode(1, CHANNEL_MODE_NPAR); });
+    expectEachRefusalIsTold([&] { return writeConfig(configInfo); });
+    expectEachRefusalIsTold([&] { return native("JniSetAdapterConfigDefaults", {host, ROCE_NIC}); });
+    expectEachRefusalIsTold([&] { return native("JniGetChannelInfo", {host, FIRST_NIC, make("ChannelInfo"), false}); });
+    expectEachRefusalIsTold([&] {
+        return native("JniGetAdapterConfigInfo", {host, ROCE_NIC, make("AdapterConfigInfo")});
+    });
+}
