@@ -46,8 +46,9 @@ static bool readAll(int fd, std::string& content, size_t limit)
 bool readWholeFile(const char* path, std::string& content, size_t limit)
 {
     content.clear();
-    const Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
-    return file && readAll(file.get(), content, limit);
+    // A planted pipe must neither hold us nor pass for an empty file: it cannot be rewound.
+    const Descriptor file(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    return file && readWholeFile(file.get(), content, limit);
 }
 
 bool readWholeFile(int fd, std::string& content, size_t limit)

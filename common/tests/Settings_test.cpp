@@ -1,6 +1,7 @@
 #include "common/Settings.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -76,6 +77,17 @@ TEST(Settings, WritesMissingFilesButNoLineThatWouldReadBackOtherwise)
         EXPECT_EQ(replaceKeyValue(file.c_str(), "Key", value.c_str()), 200u);
     }
     EXPECT_EQ(folder.read("file"), "Key:1\n");
+}
+
+TEST(Settings, APlantedPipeIsRefusedAndNotWaitedFor)
+{
+    const TestFolder folder;
+    const std::string path = folder.path("settings");
+    ASSERT_EQ(mkfifo(path.c_str(), 0666), 0);
+    char value[8];
+    EXPECT_EQ(getKeyValue(path.c_str(), "Key", value, sizeof value), 200u);
+    EXPECT_EQ(setKeyValue(path.c_str(), "Key", "1"), 200u);
+    EXPECT_EQ(replaceKeyValue(path.c_str(), "Key", "1"), 200u);
 }
 
 TEST(Settings, SplitsPaths)
