@@ -186,6 +186,17 @@ TEST_F(CnaConfig, OnlyTheProfilesForUsersAreListed)
     EXPECT_THAT(profiles[0]["description"].text(), testing::MatchesRegex("w{63,64}"));
 }
 
+TEST_F(CnaConfig, CountsThatLieEndWithTheirRecords)
+{
+    std::vector<uint8_t> reply(EXTENDED_HEADER);
+    reply.resize(EXTENDED_HEADER + 64 + sizeof(RM_ADAPTER_CONFIG_INFO), 0x7F);
+    acceptWith("703", reply);
+    const Java info = config();
+    EXPECT_EQ(info["protocolLimits"], JavaList(32, 0));
+    EXPECT_EQ(info["rebootConfig"]["portConfigs"].size(), 16);
+    EXPECT_EQ(functionsOf(info["rebootConfig"], 15).size(), 16);
+}
+
 TEST_F(CnaConfig, AConfigurationIsActiveAfterARebootAndDefaultsComeBack)
 {
     const Java info = config(), wanted = info["rebootConfig"];

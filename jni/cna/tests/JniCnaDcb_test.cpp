@@ -9,6 +9,7 @@ namespace {
 
 enum Write { DCBX = 0x404, LLDP = 0x402, PFC = 0x406, TLV = 0x414, QCN = 0x435, GROUPS = 0x412 };
 constexpr int BY_WWN = 0, BY_MAC = 3;
+constexpr size_t RECORD = 104 + 4;  // in the reply with all settings
 
 class Dcb : public CnaTest {
 protected:
@@ -133,7 +134,6 @@ TEST_F(Dcb, AnFcoePortTellsWhatItTookFromItsPartnerAndItsDefaults)
 
 TEST_F(Dcb, TlvsKeepTheirPlacesAndSyncIsNotError)
 {
-    constexpr size_t RECORD = 104 + 4;  // in the reply
     std::vector<uint8_t> reply(RECORD + sizeof(RM_CEE_PARAMS));
     for (const size_t place : {2, 14})
         storeBe<uint32_t>(&reply[RECORD + 1208 + 40 + 16 * place + 4], uint32_t(100 + place));
@@ -145,6 +145,16 @@ TEST_F(Dcb, TlvsKeepTheirPlacesAndSyncIsNotError)
         EXPECT_EQ(tlvs[place] != nullptr, place == 2 || place == 14) << place;
     EXPECT_EQ(tlvs[14]["protocolId"], 114);
     EXPECT_EQ(featureOf(tlvs[14]), (JavaList{0, false, false, false, false, true}));
+}
+
+TEST_F(Dcb, ARecordWithEveryBitSetIsReadWhole)
+{
+    std::vector<uint8_t> reply(RECORD);
+    reply.resize(RECORD + sizeof(RM_CEE_PARAMS), 0xFF);
+    acceptWith("415", reply);
+    const Java info = read();
+    for (const char* block : {"tlvActive", "tlvConfig"})
+        EXPECT_EQ(tlvOf(info[block][14]), (JavaList{-1, -1, JavaList(8, 1)}));
 }
 
 TEST_F(Dcb, OnlyOneKindOfPortGoesByItsMac)
