@@ -1,0 +1,194 @@
+// Dumps, their files, and the firmware log.
+#include "RmDiag.h"
+#include "RmFirmwareLog.h"
+#include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportRoom.h"
+
+// ---- Dumps
+
+jint Java_RmApiJni_JniGenerateDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    return native(env, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_GenerateDump(host, port);
+    });
+}
+
+jint Java_RmApiJni_JniGenerateEfdDump(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint snapshotMode)
+{
+    return native(env, [&](Java& java) {
+        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        return RM_GenerateEfdDump(host, port, uint32_t(snapshotMode), 0);
+    });
+}
+
+jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    return native(env, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_DeleteDumpFiles(host, port);
+    });
+}
+
+// ---- The directory
+
+jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    constexpr RM_STATUS NOT_CONFIGURED = 70;
+    return nativeText(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        char directory[256] = "";
+        const RM_STATUS status = RM_GetDumpDirectoryA(host, port, directory, sizeof directory);
+        return std::string(status == NOT_CONFIGURED ? "<Not Configured>" : textOf(directory));
+    });
+}
+
+jint Java_RmApiJni_JniSetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint count)
+{
+    return native(env, {.trace = "JniSetDumpFileRetentionCount"}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_SetDumpRetentionCount(host, port, uint32_t(count));
+    });
+}
+
+jint Java_RmApiJni_JniGetDumpRetentionCount(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject countArg)
+{
+    return native(env, [&](Java& java) {
+        const IntHolder holder = java.intHolder(countArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+        int32_t count = 0;
+        const RM_STATUS status = RM_GetDumpRetentionCount(host, port, &count);
+        if (status == RM_STATUS_OK)
+            holder.set(count);
+        return status;
+    });
+}
+
+// ---- Its files
+
+static auto fetchNames(HBA_NAME host, HBA_NAME port)
+{
+    constexpr uint32_t MOST_NAMES = 1 << 20;  // another host may claim any number
+    constexpr Retry RETRY = {.first = 4, .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}, .limit = MOST_NAMES};
+    int calls = 0;
+    try {
+        auto names = fetchList(&RM_DUMP_FILE_LIST::names, RETRY, [&](RM_DUMP_FILE_LIST* list) {
+            ++calls;
+            return RM_GetDumpFileNames(host, port, list);
+        });
+        if (names.status != RM_STATUS_OK && calls > 1)
+            jniPrint("\nERROR: GetDumpFileNames: RM_GetDumpFileNames call failed (%d)\n", names.status);
+        return names;
+    } catch (const std::bad_alloc&) {
+        jniPrint(calls == 0 ? "\nERROR:  Unable to allocate buffer\n"
+                            : "\nERROR: ZOZIRO_GetDumpFileNames: Unable to allocate buffer\n");
+        throw;
+    }
+}
+
+jint Java_RmApiJni_JniGetDumpFileNames(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
+{
+    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR}, [&](Java& java) {
+        const JavaList list = java.list(listArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+        const auto names = fetchNames(host, port);
+        for (const auto& slot : names.entries) {
+            if (const std::string_view name = textOf(slot).substr(0, RM_DUMP_NAME_SIZE - 1); !name.empty())
+                java.scope([&] { list.append(java.make<String>(name)); });
+        }
+        return names.status;
+    });
+}
+
+// All of them, so that a bad one is met before any file is fetched.
+static std::vector<std::string> readNames(Java& java, jobject listArg, jint count)
+{
+    const auto asText = java.method<String()>("java/lang/String", "toString");  // refuses other classes
+    const JavaList list = java.list(listArg);
+    std::vector<std::string> names;
+    for (jint i = 0; i < count; ++i) {
+        java.scope([&] {
+            const jobject element =
+                java.step({" unable to get Object val ", BRIDGE_NO_OBJECT}, [&] { return list.at(i); });
+            names.emplace_back(
+                java.step({" unable to get file Chars ", BRIDGE_NO_OBJECT}, [&] { return asText(element); }).view());
+        });
+    }
+    return names;
+}
+
+// The names of those that did not come, one a line.
+static std::string fetchFiles(HBA_NAME host, HBA_NAME port, const std::vector<std::string>& names)
+{
+    std::string failed;
+    for (const std::string& name : names) {
+        if (RM_GetDumpFile(host, port, name.c_str()) != RM_STATUS_OK) {
+            jniTrace(" Error transferring file :%s  ", name.c_str());
+            failed += name + "\n";
+        }
+    }
+    return failed;
+}
+
+jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg, jint count,
+                                   jobject failures)
+{
+    constexpr jint SOME_FAILED = -2;
+    const jint result = native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+        const JavaClass integer = java.find("java/lang/Integer", " unable to find integer class ");
+        const auto append =
+            java.find("java/lang/StringBuffer", " unable to find StringBuffer class ")
+                .method<Object<"java/lang/StringBuffer">(String)>("append", " unable to find append method");
+        integer.method<jint()>("intValue", " unable to find intValue method ");
+        java.find("Wwn", " unable to find WWN class ")
+            .method<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+        const auto [host, port] = java.address(hostArg, portArg);
+        const std::vector<std::string> names = readNames(java, listArg, count);
+        if (!names.empty())
+            java.require(failures);
+
+        const std::string failed = fetchFiles(host, port, names);
+        if (failed.empty())
+            return RM_STATUS_OK;
+        if (!java.survives([&] { append(failures, failed); }))
+            jniPrint(" exception in environment , string buffer append method");
+        return SOME_FAILED;
+    });
+    if (result == RM_STATUS_ERROR_MEMORY)
+        jniTrace(" Error in allocating memory ");
+    return result;
+}
+
+// ---- The firmware log
+
+jint Java_RmApiJni_JniSetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint action, jint level)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_SetFWLog(host, port, uint8_t(action), uint8_t(level));
+    });
+}
+
+jint Java_RmApiJni_JniGetFwLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_GetFWLog(host, port);
+    });
+}
+
+jint Java_RmApiJni_JniGetFwLogConfig(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg,
+                                     jobject levelArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const IntHolder stateHolder = java.intHolder(stateArg), levelHolder = java.intHolder(levelArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+        uint8_t state = 0, level = 0;
+        const RM_STATUS status = RM_GetFWLogConfig(host, port, &state, &level);
+        if (status == RM_STATUS_OK) {
+            stateHolder.set(jint(state));
+            levelHolder.set(jint(level));
+        }
+        return status;
+    });
+}

@@ -1,0 +1,106 @@
+// What the firmware of a converged adapter logs, module by module, and where to.
+#include <algorithm>
+#include <array>
+
+#include "RmDiag.h"
+#include "common/Bytes.h"
+#include "jni/diagnostics/JniDiagnostics.h"
+
+namespace {
+
+constexpr char MODULE_CLASS[] = "BCEventLogModuleInfo";
+
+// In the order in which Java takes them and the adapter is given them.
+constexpr struct {
+    const char* name;
+    const char *getPortMask, *getFunctionMask, *getTraceLevel;
+} DESTINATIONS[] = {
+    {"UART", "getUartPortMask", "getUartFunctionMask", "getUartTraceLevel"},
+    {"RAM", "getRamPortMask", "getRamFunctionMask", "getRamTraceLevel"},
+    {"NVRAM", "getNvramPortMask", "getNvramFunctionMask", "getNvramTraceLevel"},
+    {"TFTP", "getTftpPortMask", "getTftpFunctionMask", "getTftpTraceLevel"},
+};
+constexpr size_t DESTINATION_COUNT = std::size(DESTINATIONS);
+
+// The adapter lists them in any order; one that it lacks is zeros.
+std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> inOrder(const RM_EVENTLOG_MODULE& module, size_t count)
+{
+    std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> ordered{};
+    for (const RM_EVENTLOG_DEST& entry : within(module.destinations, count))
+        for (size_t i = 0; i < DESTINATION_COUNT; ++i)
+            if (textOf(entry.Mode) == DESTINATIONS[i].name)
+                ordered[i] = entry;
+    return ordered;
+}
+
+RM_EVENTLOG_MODULE readModule(Java& java, jobject from)
+{
+    const JavaClass type = java.find(MODULE_CLASS);
+    const auto number = [&](const char* getter) { return uint32_t(type.method<jint()>(getter)(from)); };
+    RM_EVENTLOG_MODULE module{};
+    for (size_t i = 0; i < DESTINATION_COUNT; ++i) {
+        const auto& [name, getPortMask, getFunctionMask, getTraceLevel] = DESTINATIONS[i];
+        module.destinations[i] = {number(getPortMask), number(getFunctionMask), number(getTraceLevel)};
+        copyText(module.destinations[i].Mode, name);
+    }
+    copyText(module.ModuleString, type.method<String()>("getModuleName")(from).view());
+    return module;
+}
+
+}  // namespace
+
+jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info)
+{
+    using SetModule = void(String, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint, jint);
+    return native(env, [&](Java& java) -> jint {
+        const JavaClass type = java.find("BCEventLogInfo"), moduleType = java.find(MODULE_CLASS);
+        const auto setInfo = type.method<void(jint, jint, String, jint)>("setBCEventLogInfo");
+        const auto getModules = type.method<ArrayList()>("getFatModuleList");
+        const auto makeModule = moduleType.constructor<>();
+        const auto setModule = moduleType.method<SetModule>("setBCEventLogModuleInfo");
+        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        RM_EVENTLOG_CONFIG_ALL config{};
+        if (const RM_STATUS failed = RM_Get_BC_EventLogConfigDataAll(host, port, &config))
+            return failed;
+
+        setInfo(info, config.MaxLogEntries, config.LogEntrySize, config.LoggingType, config.destinations);
+        java.list(getModules(info))
+            .fill(within(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
+                const auto [uart, ram, nvram, tftp] = inOrder(module, config.modeCount);
+                const jobject made = makeModule();
+                setModule(made, module.ModuleString, config.destinations,           //
+                          uart.PortMask, uart.PCIFunctionMask, uart.traceLevel,     //
+                          ram.PortMask, ram.PCIFunctionMask, ram.traceLevel,        //
+                          nvram.PortMask, nvram.PCIFunctionMask, nvram.traceLevel,  //
+                          tftp.PortMask, tftp.PCIFunctionMask, tftp.traceLevel);
+                return made;
+            });
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniSetBCEventLogModuleInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject moduleArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        RM_EVENTLOG_MODULE module = readModule(java, moduleArg);
+        return RM_Set_BC_EventLogConfigDataModule(host, port, &module);
+    });
+}
+
+jint Java_RmApiJni_JniSetBCEventLogTraceLevel(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint level,
+                                              jint uart, jint ram, jint nvram, jint tftp)
+{
+    return native(env, [&](Java& java) {
+        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        return RM_Set_BC_EventLogTraceLevel(host, port, level, uart, ram, nvram, tftp);
+    });
+}
+
+jint Java_RmApiJni_JniSetBCEventLogDefault(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    return native(env, [&](Java& java) {
+        const HBA_NAME host = java.wwn(hostArg), port = java.mac(portArg);
+        return RM_Set_BC_DefaultLoggingConfig(host, port);
+    });
+}

@@ -1,0 +1,140 @@
+// What is read of a port without a test, and its beacon.
+#include "RmDiag.h"
+#include "common/Bytes.h"
+#include "jni/diagnostics/JniDiagnostics.h"
+
+// ---- Registers
+
+namespace {
+
+// Of type 0, as PCI lays it down.
+struct PciHeader {
+    uint16_t vendorId, deviceId, command, status;
+    uint8_t revision, programmingInterface, subclass, baseClass, cacheLineSize, latencyTimer, headerType, selfTest;
+    uint32_t baseAddresses[6], cardBusPointer;
+    uint16_t subsystemVendorId, subsystemId;
+    uint32_t expansionRomBase;
+    uint8_t capabilities, reserved[7], interruptLine, interruptPin, minimumGrant, maximumLatency;
+};
+static_assert(sizeof(PciHeader) == 64);
+
+using SetRegisters = void(jint, jint, jint, jint, jbyte, jbyte, jbyte, jbyte, jbyte, jbyte, jbyte, jbyte, IntArray,
+                          jint, jint, jint, jint, jbyte, jbyte, jbyte, jbyte, jbyte, IntArray, jint);
+
+}  // namespace
+
+jint Java_RmApiJni_JniReadPciRegisters(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
+{
+    return native(env, [&](Java& java) -> jint {
+        const auto set = java.method<SetRegisters>("PciRegisters", "SetPciRegisters");
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_PCI_REGISTERS_V2 registers{};
+        if (const RM_STATUS failed = RM_DiagReadPCIRegistersV2(host, port, &registers))
+            return failed;
+        const auto pci = loadLe<PciHeader>(registers.words);
+        set(holder, jint(pci.vendorId), jint(pci.deviceId), jint(pci.command), jint(pci.status), pci.revision,
+            pci.programmingInterface, pci.subclass, pci.baseClass, pci.cacheLineSize, pci.latencyTimer, pci.headerType,
+            pci.selfTest, pci.baseAddresses, pci.cardBusPointer, jint(pci.subsystemVendorId), jint(pci.subsystemId),
+            pci.expansionRomBase, pci.capabilities, pci.interruptLine, pci.interruptPin, pci.minimumGrant,
+            pci.maximumLatency, std::span(registers.words).subspan(sizeof pci / sizeof *registers.words),
+            registers.expressKind);
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- The programs in flash
+
+jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.find("LoadListParamsEntry");
+        const auto make = type.constructor<>();
+        const auto set =
+            type.method<void(jint, jint, jint, jint, IntArray, String, String, String, jint)>("SetLoadListParamsEntry");
+        const JavaList list = java.list(listArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_FLASHLOADLIST_PARAMS programs{};
+        if (const RM_STATUS failed = RM_DiagGetLoadListParams(host, port, &programs))
+            return failed;
+        list.fill(within(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
+            const jobject entry = make();
+            set(entry, program.words[2], program.words[3], program.words[0], program.words[1], program.programId,
+                program.type, program.revision, program.description, program.isWakeupImage);
+            return entry;
+        });
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniGetWakeupParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
+{
+    enum Word { INITIAL = 0, FLAGS = 2, BOOT_BIOS = 3, SLI_1 = 5, SLI_2 = 7, SLI_3 = 9, SLI_4 = 11, ROM = 13 };
+    using Set = void(IntArray, jint, IntArray, IntArray, IntArray, IntArray, IntArray, IntArray, jint);
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const auto set = java.method<Set>("WakeupParams", "SetWakeupParams");
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_WAKEUP_PARAMS params{};
+        if (const RM_STATUS failed = RM_DiagGetWakeupParams(host, port, &params))
+            return failed;
+        const auto id = [&](Word first) { return std::span(params.words).subspan(first, 2); };
+        set(holder, id(INITIAL), params.words[FLAGS], id(BOOT_BIOS), id(SLI_1), id(SLI_2), id(SLI_3), id(SLI_4),
+            id(ROM), params.hasExpansionRom);
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- The loop
+
+jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const JavaClass type = java.find("LoopMapEntry");
+        const auto make = type.constructor<>();
+        const auto set = type.method<void(jbyte, jbyte)>("SetLoopMapEntry");
+        const JavaList list = java.list(listArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+        _RM_LOOPMAP map{};
+        if (const RM_STATUS failed = RM_DiagGetLoopMap(host, port, &map))
+            return failed;
+        list.fill(within(map.entries, map.count), [&](const RM_LOOPMAP_ENTRY& place) {
+            const jobject entry = make();
+            set(entry, place.kind, place.alpa);
+            return entry;
+        });
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- The beacon
+
+jint Java_RmApiJni_JniChangeBeaconState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_DiagBeacon(host, port, RM_BEACON_STATE(java.intHolder(stateArg).get()));
+    });
+}
+
+jint Java_RmApiJni_JniChangeBeaconStateV2(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg,
+                                          jobject secondsArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        const auto state = RM_BEACON_STATE(java.intHolder(stateArg).get());
+        const jint seconds = java.intHolder(secondsArg).get();
+        return seconds ? RM_DiagBeaconV2(host, port, state, uint16_t(seconds)) : RM_DiagBeacon(host, port, state);
+    });
+}
+
+jint Java_RmApiJni_JniGetBeaconState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject stateArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const IntHolder holder = java.intHolder(stateArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_BEACON_STATE state = RM_BEACON_UNKNOWN;
+        const RM_STATUS status = RM_DiagBeaconState(host, port, &state);
+        if (status == RM_STATUS_OK)
+            holder.set(state);
+        return status;
+    });
+}

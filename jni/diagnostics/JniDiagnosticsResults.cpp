@@ -1,0 +1,147 @@
+// How far a test is, and how it went. The front end asks again while the status is 60.
+#include "RmDiag.h"
+#include "common/Bytes.h"
+#include "jni/diagnostics/JniDiagnostics.h"
+
+namespace {
+
+bool tellsProgress(RM_STATUS status)
+{
+    return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TEST_RUNNING;
+}
+
+class StatusSetter {
+public:
+    explicit StatusSetter(const JavaClass& type) : m_set(type.method<Signature>("setStatus")) {}
+
+    void operator()(jobject test, const rm_diag_results& results) const
+    {
+        m_set(test, results.DiagState, results.TimeToExecute, results.DiagStatus, results.ComplCycles,
+              results.CycleErrors, results.AddlErrInfo, results.XmitErrors, results.RecvErrors);
+    }
+
+private:
+    using Signature = void(jint, jint, jint, jint, jint, jint, jint, jint);
+
+    const Method<Signature> m_set;
+};
+
+}  // namespace
+
+jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
+{
+    return native(env, [&](Java& java) {
+        const JavaClass type = java.find("DiagnosticTest");
+        const auto getHandle = type.method<jint()>("getTestHandle"), getKind = type.method<jint()>("getTestType");
+        const StatusSetter setStatus(type);
+        const auto setCable =
+            type.method<void(jint, jbyte, jbyte, jbyte, jbyte, jint, jint, jint, jint)>("setTDRStatus");
+        const auto [host, port] = java.address(hostArg, portArg);
+        const auto handle = uint32_t(getHandle(test));
+        const bool isOfCable = getKind(test) == RM_DIAG_TEST_TDR;
+
+        rm_diag_results results{};
+        const RM_STATUS status = RM_DiagGetResults(host, port, handle, &results);
+        if (!isOfCable && tellsProgress(status)) {
+            setStatus(test, results);
+        } else if (isOfCable && status == RM_STATUS_OK) {
+            const auto [pairs, lengths] = loadLe<_RM_TDR_RESULTS>(reinterpret_cast<const char*>(&results) +
+                                                                  offsetof(rm_diag_results, AddlErrInfo));
+            setCable(test, results.DiagState, pairs[0], pairs[1], pairs[2], pairs[3], lengths[0], lengths[1],
+                     lengths[2], lengths[3]);
+        }
+        return status;
+    });
+}
+
+// ---- Trace route
+
+jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
+{
+    jniTrace("JNI: Java_RmApiJni_JniGetFTRStatus()\n");
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.find("DiagnosticTest"), hopType = java.find("FTRHopInfo");
+        const auto getHandle = type.method<jint()>("getTestHandle");
+        const StatusSetter setStatus(type);
+        const auto getHops = type.method<ArrayList()>("getFTRHopList");
+        const auto makeHop = hopType.constructor<>();
+        const auto setHop = hopType.method<void(Wwn, jint, Wwn, jint, Wwn, jint)>("setFTRHopInfo");
+        const auto [host, port] = java.address(hostArg, portArg);
+        const auto handle = uint32_t(getHandle(test));
+
+        jniTrace("JNI: Java_RmApiJni_JniGetFTRStatus() invoking RM_DiagGetResultsFTR()\n");
+        rm_diag_results results{};
+        _RM_DiagResultsFTR route{};
+        const RM_STATUS status = RM_DiagGetResultsFTR(host, port, handle, &results, &route);
+        if (tellsProgress(status))
+            setStatus(test, results);
+        if (status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_COMPLETE ||
+            results.DiagStatus != RM_DIAG_STATUS_OK)
+            return status;
+        java.list(getHops(test)).fill(within(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
+            const auto& [first, second, third] = hop.entries;
+            const jobject made = makeHop();
+            setHop(made, first.port, first.value, second.port, second.value, third.port, third.value);
+            return made;
+        });
+        return status;
+    });
+}
+
+// ---- D_Port
+
+namespace {
+
+constexpr jint NO_VALUE = -1;
+constexpr jint DPORT_PASSED = 0, DPORT_FAILED = 1;
+
+using MakePhase = Constructor<jint, jint, jint, jint, jint>;
+
+jobject phaseObject(const MakePhase& make, const RM_DPortPhase& phase)
+{
+    const jint number = phase.Phase, result = phase.PhaseResult;
+    return phase.flags & DPORT_PHASE_HAS_ERRORS ? make(number, result, NO_VALUE, phase.PhaseLatency, phase.RemDetErrs)
+                                                : make(number, result, phase.PhaseLatency, NO_VALUE, NO_VALUE);
+}
+
+jint outcomeOf(RM_STATUS status, const _RM_DIAG_RESULTS_DPORT& record)
+{
+    const uint32_t state = record.results.DiagState;
+    if (status == RM_STATUS_ERROR_TEST_RUNNING)
+        return record.OverallTestResult;
+    if (state == RM_DIAG_STATE_CANCELING || state == RM_DIAG_STATE_CANCELED)
+        return jint(state);
+    return record.results.DiagStatus == RM_DIAG_STATUS_OK ? DPORT_PASSED : DPORT_FAILED;
+}
+
+}  // namespace
+
+// The status of the management call travels in the object.
+jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
+{
+    jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus()\n");
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaClass type = java.find("DPortTest"), phaseType = java.find("DPortPhase");
+        const auto getHandle = type.method<jint()>("getTestHandle");
+        const auto update = type.method<void(jint, jint, jint, jint, jint, jint)>("update");
+        const auto setPhases = type.method<void(ArrayOf<Object<"DPortPhase">>)>("setTestPhases");
+        const MakePhase makePhase = phaseType.constructor<jint, jint, jint, jint, jint>();
+        const auto [host, port] = java.address(hostArg, portArg);
+        const auto handle = uint32_t(getHandle(test));
+        const jobjectArray phases = phaseType.newArray(DPORT_MOST_PHASES);
+
+        jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus() invoking RM_DiagGetResultsDPort()\n");
+        _RM_DIAG_RESULTS_DPORT record{};
+        const RM_STATUS status = RM_DiagGetResultsDPort(host, port, handle, &record);
+        if (!tellsProgress(status)) {
+            update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);
+            return RM_STATUS_OK;
+        }
+        for (size_t i = 0; i < DPORT_MOST_PHASES; ++i)  // those that were not run too
+            java.scope([&] { java.setElement(phases, i, phaseObject(makePhase, record.phases[i])); });
+        setPhases(test, phases);
+        update(test, status, outcomeOf(status, record), jint(record.FrameSize), jint(record.BuffersRequired),
+               record.RoundTripLatency, record.LinkDistance);
+        return RM_STATUS_OK;
+    });
+}

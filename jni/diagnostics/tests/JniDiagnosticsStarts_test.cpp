@@ -1,0 +1,240 @@
+// run: simhost --net jni-diag-starts=10.117.0.1 --speed 5
+#include "RmParams.h"
+#include "RmPortControl.h"
+#include "jni/diagnostics/tests/DiagnosticsTest.h"
+#include "platform/adapters/FcPort.h"
+
+namespace {
+
+class JniTests : public DiagnosticsTest {
+protected:
+    static constexpr HBA_NAME FAR{{1, 2, 3, 4, 5, 6, 7, 8}};
+    static constexpr int ABSENT = -1;
+
+    JniTests() : DiagnosticsTest("jni-diag-starts=10.117.0.2") {}
+
+    static Java request(int kind, int internal = 0, bool infinite = false)
+    {
+        return make("DiagnosticTest")
+            .set("testType", kind)
+            .set("internalLoopbackFlag", internal)
+            .set("testCycles", 7)
+            .set("errorAction", 1)
+            .set("infinite", infinite)
+            .set("testPattern", " 0xA1b2c3x4")
+            .set("testTarget", FAR)
+            .set("physPort", 1)
+            .set("testHandle", 99);
+    }
+    static Java poll(const char* name, HBA_NAME host, HBA_NAME port, const Java& test)
+    {
+        Java status;
+        EXPECT_TRUE(eventually([&] { return (status = native(name, {host, port, test})) != 60; }));
+        return status;
+    }
+
+    // The agent's ports have just these attributes.
+    void pretend(int level, int state) const
+    {
+        const auto block = [](const std::string& tag, int value) {
+            const auto byte = uint8_t(value);
+            return value == ABSENT ? zeros(4) : "00000001" + tag + "0004 000000" + hexText(&byte, 1);
+        };
+        agent.tell("normal");
+        answer("102", block("0220", level));
+        answer("103", block("0306", state));
+        answer("125", "00001234");
+        answer("131", "00001234");
+    }
+    std::vector<std::string> starts() const { return requests({0x125, 0x131}); }
+};
+
+}  // namespace
+
+TEST_F(JniTests, KindAndLevelChooseTheRequest)
+{
+    const HBA_NAME name = there(0xE300);
+    const std::string yes = "ffffffff", no = zeros(4), seven = "00000007" + yes, names = hex(name) + hex(host);
+    const std::string plain = names + zeros(12), pattern = names + no + "c3b2a1" + zeros(5), nobody = zeros(8);
+    const struct {
+        int kind, internal, level;
+        std::string payload;
+    } rows[] = {
+        {1, 0, 4, "00000001 00000001" + no + no + nobody + plain},
+        {2, 5, ABSENT, "00000002" + seven + yes + nobody + plain},
+        {2, 0, 1, "00000002" + seven + no + nobody + plain},
+        {2, 5, 2, "00000005" + seven + yes + nobody + pattern},
+        {2, 0, 3, "0000000b" + seven + no + nobody + pattern},
+        {2, 5, 4, "00000005" + seven + yes + nobody + pattern},
+        {2, 0, 9, "0000000b" + seven + no + nobody + pattern},
+        {3, 0, 1, "00000003" + seven + no + nobody + plain},
+        {3, 0, 2, "00000006" + seven + no + nobody + pattern},
+        {4, 0, 1, "00000004" + seven + no + hex(FAR) + plain},
+        {4, 0, 2, "00000007" + seven + no + hex(FAR) + pattern},
+        {8, 1, 0, "00000008" + seven + no + nobody + pattern},
+        {9, 1, 0, "00000009" + seven + no + nobody + pattern},
+        {10, 1, 0, "0000000a" + seven + no + nobody + pattern},
+        {11, 1, 0, "0000000b" + seven + no + nobody + pattern},
+        {13, 0, 4, "0000000d" + zeros(20) + plain},
+        {16, 0, 4, "00000010" + zeros(12) + hex(FAR) + plain},
+    };
+    for (const auto& [kind, internal, level, payload] : rows) {
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", level " << level);
+        pretend(level, 2);
+        const Java test = request(kind, internal);
+        EXPECT_EQ(native("JniRunDiagTest", {host, name, test}), 0);
+        EXPECT_THAT(starts(), testing::ElementsAre(hex(bytes(payload))));
+        EXPECT_EQ(test["testHandle"], 0x1234);
+    }
+
+    pretend(4, 2);
+    EXPECT_EQ(native("JniRunDiagTest", {host, name, request(12)}), 2);
+    for (const int kind : {-1, 0, 5, 14, 15, 17}) {
+        const Java test = request(kind);
+        EXPECT_EQ(native("JniRunDiagTest", {host, name, test}), 0);
+        EXPECT_EQ(test["testHandle"], 0);
+    }
+    EXPECT_THAT(starts(), testing::IsEmpty());
+}
+
+TEST_F(JniTests, ThoseThatLeaveTheAdapterNeedItsLink)
+{
+    const struct {
+        int kind, internal, state, result;
+    } rows[] = {{4, 1, 1, 253}, {4, 0, 3, 253},       {16, 0, 6, 253},   {2, 0, 7, 253}, {2, 0, 4, 0}, {4, 0, 8, 0},
+                {11, 0, 6, 0},  {2, 0, ABSENT, 1004}, {2, 1, ABSENT, 0}, {2, 1, 6, 0},   {1, 0, 6, 0}};
+    for (const auto& [kind, internal, state, result] : rows) {
+        SCOPED_TRACE(testing::Message() << "kind " << kind << ", state " << state);
+        pretend(4, state);
+        EXPECT_EQ(native("JniRunDiagTest", {host, there(0xE300), request(kind, internal)}), result);
+        EXPECT_EQ(starts().size(), result == 0 ? 1u : 0u);
+    }
+}
+
+TEST_F(JniTests, OnATrunkALoopbackRunsOnOneLane)
+{
+    const HBA_NAME name = there(0xF400);
+    ASSERT_EQ(RM_SetTrunkMode(host, name, 1), 0u);
+    ASSERT_EQ(RM_ResetHBA(host, name), 0u);
+    for (const auto& [level, begin] : {std::pair{4, "0000000b0000000200000007"}, {3, "0000000b00000007"}}) {
+        pretend(level, 6);
+        EXPECT_EQ(native("JniRunDiagTest", {host, name, request(2)}), 0);
+        EXPECT_THAT(starts(), testing::ElementsAre(testing::StartsWith(begin)));
+    }
+    pretend(4, 6);
+    agent.tell("refuse 761 ff 0 1");
+    EXPECT_EQ(native("JniRunDiagTest", {host, name, request(2)}), 253);
+}
+
+TEST_F(JniTests, ALoopbackIsPolledToItsEndAndAnEndlessOneCancelled)
+{
+    for (const auto& [where, name] : {std::pair{HERE, nameOf(port(0xE300))}, {host, there(0xE300)}}) {
+        const Java test = request(2, 1);
+        ASSERT_EQ(native("JniRunDiagTest", {where, name, test}), 0);
+        EXPECT_EQ(poll("JniGetDiagTestStatus", where, name, test), 0);
+        EXPECT_EQ((JavaList{test["diagState"], test["diagStatus"], test["complCycles"]}), (JavaList{6, 0, 7}));
+
+        const Java endless = request(2, 1, true);
+        ASSERT_EQ(native("JniRunDiagTest", {where, name, endless}), 0);
+        ASSERT_TRUE(eventually([&, where = where, name = name] {
+            return native("JniGetDiagTestStatus", {where, name, endless}) != 60 || endless["complCycles"].number() > 7;
+        }));
+        EXPECT_EQ(endless["diagState"], 2);
+        EXPECT_EQ(native("JniCancelDiagTest", {where, name, endless}), 0);
+        EXPECT_TRUE(eventually([&, where = where, name = name] {
+            return native("JniGetDiagTestStatus", {where, name, endless}) == 0 && endless["diagState"] == 5;
+        }));
+    }
+    const HBA_NAME name = nameOf(port(0xE300));
+    EXPECT_EQ(native("JniCancelDiagTest", {HERE, name, request(2)}), 0);
+    EXPECT_EQ(native("JniCancelDPortTest", {HERE, name, make("DPortTest").set("testHandle", 99)}), 3);
+}
+
+TEST_F(JniTests, ResultsReachTheSetterOfTheirKind)
+{
+    const HBA_NAME name = there(0xE300);
+    const std::string counts =
+        "00000006 00000003 00000004 00000005 00000016 01020384 00000008 00000009 0000000a "
+        "0000000b 0000000c";
+    const Java loopback = request(2), cable = request(13);
+    answer("128", "00000002" + counts);
+    EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, loopback}), 0);
+    EXPECT_EQ(loopback.arguments("setStatus"), (JavaList{6, 5, 0x16, 4, 8, 0x01020384, 9, 10}));
+
+    answer("128", "0000000d" + counts);
+    EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, cable}), 0);
+    agent.tell("normal");
+    for (const int status : {60, 61}) {
+        agent.tell(status == 60 ? "refuse 128 ff 0 3c" : "refuse 128 ff 0 3d");
+        EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, cable}), status);
+        EXPECT_EQ(native("JniGetDiagTestStatus", {host, name, loopback}), status);
+    }
+    EXPECT_EQ(cable.calls("setTDRStatus"), (JavaList{JavaList{6, 1, 2, 3, 0x84, 8, 9, 10, 11}}));
+    EXPECT_EQ(cable.arguments("setStatus"), nullptr);
+    EXPECT_EQ(loopback.calls("setStatus").size(), 2);
+}
+
+TEST_F(JniTests, ATraceRouteTellsItsHopsWhenItHasPassed)
+{
+    sim::Port& own = port(0xE300);
+    own.changeSetting("fabric.hops", "20");
+    const auto target = [&] {
+        const std::lock_guard lock(own);
+        return loadLe<HBA_NAME>(sim::targets(own)[0].wwpn);
+    }();
+    const Java test = request(16).set("testTarget", target), lost = request(16);
+    for (const Java& each : {test, lost}) {
+        ASSERT_EQ(native("JniRunDiagTest", {HERE, nameOf(own), each}), 0);
+        EXPECT_EQ(poll("JniGetFTRTestStatus", HERE, nameOf(own), each), 0);
+        EXPECT_EQ(each["diagState"], 6);
+    }
+    rm_diag_results results{};
+    _RM_DiagResultsFTR route{};
+    ASSERT_EQ(RM_DiagGetResultsFTR(HERE, nameOf(own), uint32_t(test["testHandle"].number()), &results, &route), 0u);
+    const Java hops = test.call("getFTRHopList");
+    ASSERT_EQ(hops.size(), 20);
+    for (int i = 0; i < 20; ++i) {
+        const auto& [a, b, c] = route.hops[i].entries;
+        EXPECT_EQ(hops[i].arguments("setFTRHopInfo"), (JavaList{a.port, a.value, b.port, b.value, c.port, c.value}));
+    }
+    EXPECT_NE(lost["diagStatus"], 0);
+    EXPECT_EQ(lost.calls("getFTRHopList").size(), 0);
+}
+
+TEST_F(JniTests, ADPortTestTellsItsPhasesAndItsOutcome)
+{
+    const HBA_NAME name = nameOf(port(0xE300));
+    const Java test = make("DPortTest");
+    ASSERT_EQ(native("JniRunDPortTest", {HERE, name, test}), 0);
+    ASSERT_TRUE(eventually([&] {
+        return native("JniGetDPortTestStatus", {HERE, name, test}) != 0 || test["status"] != 60;
+    }));
+    EXPECT_EQ((JavaList{test["status"], test["result"], test["wordAt56"]}), (JavaList{0, 0, 20}));
+
+    const std::string phases = "0102fe00 0000000c 00000009 0384ff00 00000001 00000003" + zeros(424);
+    const struct {
+        const char *state, *status;
+        int outcome;
+    } rows[] = {{"6", "0", 0}, {"6", "9", 1}, {"4", "9", 4}, {"5", "0", 5}};
+    for (const auto& [state, status, outcome] : rows) {
+        answer("720", zeros(8) + "0000000" + state + zeros(12) + "0000000" + status + zeros(24) +
+                          "07020000 000004b0 00000014 8840 0008" + phases);
+        EXPECT_EQ(native("JniGetDPortTestStatus", {host, there(0xE300), test}), 0);
+        EXPECT_EQ(test.arguments("update"), (JavaList{0, outcome, 0x8840, 8, 1200, 20}));
+    }
+    ASSERT_EQ(test["testPhases"].size(), 32);
+    const auto phase = [&](int i) {
+        const Java made = test["testPhases"][i];
+        return JavaList{made["byte1"], made["byte0"], made["onlyValue"], made["firstValue"], made["secondValue"]};
+    };
+    EXPECT_EQ(phase(0), (JavaList{2, 1, 12, -1, -1}));
+    EXPECT_EQ(phase(1), (JavaList{0x84, 3, -1, 1, 3}));
+    EXPECT_EQ(phase(31), (JavaList{0, 0, 0, -1, -1}));
+
+    const Java refused = make("DPortTest");
+    agent.tell("normal");
+    agent.tell("refuse 720 ff 0 f8");
+    EXPECT_EQ(native("JniGetDPortTestStatus", {host, there(0xE300), refused}), 0);
+    EXPECT_EQ(refused.arguments("update"), (JavaList{248, 1, -1, -1, -1, -1}));
+    EXPECT_EQ(refused.arguments("setTestPhases"), nullptr);
+}
