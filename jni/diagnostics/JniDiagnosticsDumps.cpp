@@ -142,10 +142,14 @@ jint Java_RmApiJni_JniGetDumpFiles(JNIEnv* env, jobject, jobject hostArg, jobjec
         integer.method<jint()>("intValue", " unable to find intValue method ");
         java.find("Wwn", " unable to find WWN class ")
             .method<jbyte(jint)>("getWwnByte", " unable to find getWwnByte method ");
+        const JavaClass listType = java.find("java/util/ArrayList");
+        listType.method<Object<"java/lang/Object">(jint)>("get");
+        listType.method<jint()>("size");
         const auto [host, port] = java.address(hostArg, portArg);
+        if (count <= 0)  // neither list nor buffer is used
+            return RM_STATUS_OK;
         const std::vector<std::string> names = readNames(java, listArg, count);
-        if (!names.empty())
-            java.require(failures);
+        java.require(failures);
 
         const std::string failed = fetchFiles(host, port, names);
         if (failed.empty())

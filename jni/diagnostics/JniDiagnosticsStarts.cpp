@@ -59,7 +59,7 @@ bool isTrunked(HBA_NAME host, HBA_NAME port)
         uint32_t value = 0;
         return RM_GetHBAFeature(host, port, feature, &value) == RM_STATUS_OK && value == 1;
     };
-    RM_TRUNK_INFO trunk{.version = 2};
+    RM_TRUNK_INFO trunk{.version = TRUNK_INFO_WITH_LINK_MAP};
     return has(FEATURE_ZEVUDE) && has(FEATURE_TRUNKING_SUPPORTED) &&
            RM_GetTrunkInfo(host, port, &trunk) == RM_STATUS_OK && trunk.trunkMode != 0;
 }

@@ -111,6 +111,16 @@ TEST_F(JniDumps, AllNamesThatFailAreTold)
     EXPECT_EQ(failed.call("length"), 300 * 201);
 }
 
+TEST_F(JniDumps, ANameCannotLeadOutOfTheDirectory)
+{
+    const std::string outside = "../escaped";
+    answer("110", "00000001 00000001 61000000");
+    EXPECT_EQ(native("JniGetDumpFiles", {host, other, JavaList{outside, ""}, 2, failed}), -2);
+    EXPECT_EQ(failed.call("toString"), outside + "\n\n");
+    EXPECT_THAT(requests({0x110}), testing::IsEmpty());
+    EXPECT_FALSE(std::filesystem::exists(DIRECTORY + "/" + outside));
+}
+
 TEST_F(JniDumps, ABadListFetchesNothing)
 {
     const std::pair<JavaList, Java> cases[] = {
@@ -118,6 +128,7 @@ TEST_F(JniDumps, ABadListFetchesNothing)
     for (const auto& [list, buffer] : cases)
         EXPECT_EQ(native("JniGetDumpFiles", {host, other, list, 2, buffer}), 1003);
     EXPECT_EQ(native("JniGetDumpFiles", {host, other, JavaList{"0"}, 0, failed}), 0);
+    EXPECT_EQ(native("JniGetDumpFiles", {host, other, nullptr, 0, nullptr}), 0);
     EXPECT_EQ(files(), Names{});
     EXPECT_EQ(failed.call("length"), 0);
 }

@@ -97,6 +97,33 @@ TEST_F(JniTests, KindAndLevelChooseTheRequest)
     EXPECT_THAT(starts(), testing::IsEmpty());
 }
 
+TEST_F(JniTests, ThePatternIsANumberOfEightBytes)
+{
+    const std::pair<const char*, std::string> rows[] = {{"", zeros(8)},
+                                                        {"1122334455667788", "8877665544332211"},
+                                                        {"-2", "feffffffffffffff"},
+                                                        {"a5a5a5a5a5a5a5a5a5", "ffffffffffffff7f"}};
+    for (const auto& [text, sent] : rows) {
+        pretend(4, 2);
+        EXPECT_EQ(native("JniRunDiagTest", {host, there(0xE300), request(4).set("testPattern", text)}), 0);
+        EXPECT_THAT(starts(), testing::ElementsAre(testing::EndsWith(sent))) << text;
+    }
+}
+
+TEST_F(JniTests, TheTraceTellsTheKindAndHowTheStartWent)
+{
+    pretend(4, 2);
+    native("JniSetJniDebugMode", {1});
+    testing::internal::CaptureStdout();
+    for (const int kind : {4, 12})
+        native("JniRunDiagTest", {host, there(0xE300), request(kind)});
+    const std::string trace = testing::internal::GetCapturedStdout();
+    native("JniSetJniDebugMode", {0});
+    const std::string name = " JNI: Java_RmApiJni_JniRunDiagTest()";
+    EXPECT_EQ(trace, name + "\n \t\tRM_DIAG_ECHO\n" + name + "DONE\n" +  //
+                         name + "\n \t\tRM_DIAG_MDIO\n" + name + "returning with error: 2\n");
+}
+
 TEST_F(JniTests, ThoseThatLeaveTheAdapterNeedItsLink)
 {
     const struct {
@@ -237,4 +264,16 @@ TEST_F(JniTests, ADPortTestTellsItsPhasesAndItsOutcome)
     EXPECT_EQ(native("JniGetDPortTestStatus", {host, there(0xE300), refused}), 0);
     EXPECT_EQ(refused.arguments("update"), (JavaList{248, 1, -1, -1, -1, -1}));
     EXPECT_EQ(refused.arguments("setTestPhases"), nullptr);
+}
+
+TEST_F(JniTests, ACancelledDPortTestGivesTheLinkBack)
+{
+    const HBA_NAME name = nameOf(port(0xE300));
+    const Java test = make("DPortTest");
+    ASSERT_EQ(native("JniRunDPortTest", {HERE, name, test}), 0);
+    EXPECT_EQ(native("JniCancelDPortTest", {HERE, name, test}), 0);
+    ASSERT_TRUE(eventually([&] {
+        return native("JniGetDPortTestStatus", {HERE, name, test}) != 0 || test["status"] != 60;
+    }));
+    EXPECT_TRUE(eventually([&] { return native("JniRunDiagTest", {HERE, name, request(4)}) == 0; }));
 }
