@@ -196,6 +196,15 @@ TEST_F(IscsiPort, WhatTheFrontEndDoesNotCarryIsSentBack)
     EXPECT_EQ(hex(requestOf("JniSetIscsiNicConfig", {settings}).substr(24, 80)), hex(bytesOf(wire).substr(0, 80)));
 }
 
+TEST_F(IscsiPort, NothingIsWrittenOverSettingsThatCameInPart)
+{
+    const Java settings = read("JniGetIscsiNicConfig", "IscsiNicConfig");
+    agent.tell(acceptWith("33c", std::string(2 * 40, '0')));
+    agent.tell("forget");
+    EXPECT_NE(ask("JniSetIscsiNicConfig", {settings}), 0);
+    EXPECT_EQ(agent.ask("opcodes"), "33c\n");
+}
+
 TEST_F(IscsiPort, Ipv6AddressesAreOnlyAskedForWhenTheyAreSetByHand)
 {
     for (const auto& [state, isAssigned, asked] :
@@ -223,6 +232,9 @@ TEST_F(IscsiPort, LimitsOfBothKinds)
         EXPECT_EQ(hex(bytesOf(held)), hex(bytesOf(record)));
         EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").arguments("SetQosInfo"), shown);
     }
+    // The first value of kind 1 is the ceiling, as in RM_NicQoS.
+    EXPECT_THAT(agent.ask("property " + std::string(ISCSI_NODE) + "LogicalHBA0/iSCSIQoS/MaxBitsPerSecond"),
+                testing::StartsWith("80"));
 }
 
 TEST_F(IscsiPort, RoutesAreAddedListedAndDeleted)

@@ -223,6 +223,15 @@ TEST_F(IscsiTargets, ListsThatAreTooLongStayEmpty)
     EXPECT_EQ(targets.arguments("SetListSizeInfo"), nullptr);
 }
 
+TEST_F(IscsiTargets, TextsWithoutAnEndStayInTheirFields)
+{
+    const std::string name(256, 'n'), alias(256, 'a');
+    const std::string page = "00000000 00000001 00000000 00000001 00000001";
+    agent.tell(acceptWith("301", page + hex(name + alias) + "80000000"));
+    const Java entry = read("JniIscsiGetTargetList", "IscsiTargetList").arguments("SetListEntry");
+    EXPECT_EQ(entry, (JavaList{name.substr(1), alias.substr(1), 1, 0, 0}));
+}
+
 TEST_F(IscsiTargets, TimeOutsHaveASignAndCountOnlyWhereTheyAreSupported)
 {
     for (const auto& [supported, shown] :
