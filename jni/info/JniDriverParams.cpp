@@ -1,0 +1,195 @@
+// Driver parameters, and the files in which the front end keeps a set of them for batch jobs.
+#include <fcntl.h>
+#include <strings.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+
+#include "RmParams.h"
+#include "boe.h"
+#include "common/Bytes.h"
+#include "common/Files.h"
+#include "jni/support/JniSupportAttributes.h"
+#include "jni/support/JniSupportRoom.h"
+
+namespace {
+
+// ---- How a parameter is shown
+
+// clang-format off
+constexpr const char* booleanParamTable[] = {
+    "ack0", "enable-auth", "enable-npiv", "EnableAUTH", "EnableNPIV", "check-cond-err", "delay_rsp-err",
+    "dqfull-throttle", "fcp-on", "network-on", "use-adisc", "device-report", "zone-rscn", "qfull-rsp-err",
+    "allowack0", "attemptreestablish", "automap", "brokenrscn", "checkconderr", "class2enable", "crfintrpt",
+    "debugerrorint", "delayrsperr", "disableack0", "discmethod", "dgfullthrottle", "elstimeout", "enableack0",
+    "enabledfdmi", "enabledpc", "enablefailover", "fcpon", "fctape", "forcelogi", "groupinterrupts", "initialdelay",
+    "lipffrecovery", "logerrors", "logonly", "multiplescsiclaims", "networkon", "nsqueryall", "quickfail",
+    "regfcptype", "registerforstatechange", "reportasdisk", "resetff", "retrynodepurge", "retryplogiopenfailure",
+    "retryunitattention", "scandeviceidorder", "scan-down", "sendecho", "showunknowns", "simulateDevice", "snsall",
+    "taperesetmask", "trafficcop", "translatequeuefull", "uniquenodewwns", "useadisc", "usereportluns",
+    "useresetforretry", "usetargetreset", "target-mode", "enablefip", "enable-oas", "EnableOAS"};
+constexpr const char* hexParamTable[] = {
+    "log-verbose", "drivertracemask", "dovoveoption", "hardalpa", "initlinkflags", "logverbose", "fftracemask",
+    "console-errors", "console-notices", "console-warnings", "log-errors", "log-notices", "log-warnings", "fm-capable"};
+// clang-format on
+
+bool isAmong(const std::string& name, std::span<const char* const> names)
+{
+    return std::ranges::any_of(names, [&](const char* each) { return strcasecmp(name.c_str(), each) == 0; });
+}
+
+bool isBoolean(const std::string& name, const RM_DriverParam& param)
+{
+    constexpr const char* LEVELS_IN_SOME_DRIVERS[] = {"logerrors", "automap"};
+    const bool hasLevels = param.low == 0 && param.high == 3 && isAmong(name, LEVELS_IN_SOME_DRIVERS);
+    return isAmong(name, booleanParamTable) && !hasLevels;
+}
+
+// The four numbers of the host's management software; zeros when it tells none.
+RM_STATUS getAdmServerVersionTuples(HBA_NAME port, HBA_NAME host, std::array<int, 4>& numbers)
+{
+    constexpr size_t LONGEST = 20;
+    numbers = {};
+    AttributeBlock block(2048);
+    if (const RM_STATUS failed = block.read(RM_GetServerAttributes, host, port))
+        return failed;
+    const AttributeValues values = block.values();
+    if (const auto bytes = values.findBytes(RemoteManagerVersion); !bytes || bytes->size() > LONGEST)
+        return RM_STATUS_OK;
+    std::string version(values.text(RemoteManagerVersion));
+    for (int& number : numbers) {
+        number = atoi(version.c_str());
+        version.erase(0, std::min(version.find('.'), version.size() - 1) + 1);
+    }
+    return RM_STATUS_OK;
+}
+
+// Newer software sets the queue depth of all LUNs of a Linux driver at once.
+jint globalActivation(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
+{
+    constexpr uint32_t LINUX_UP_TO_7 = 4, LINUX_FROM_8 = 5;
+    constexpr jint AT_ONCE = 1;
+    uint32_t driver = 0;
+    std::array<int, 4> version;
+    const bool isAtOnce =
+        strcasecmp(name.c_str(), "lun-queue-depth") == 0 && RM_GetDriverType(host, port, &driver) == RM_STATUS_OK &&
+        (driver == LINUX_UP_TO_7 || driver == LINUX_FROM_8) &&
+        getAdmServerVersionTuples(port, host, version) == RM_STATUS_OK && version[0] > 11 && version[1] > 5;
+    return isAtOnce ? AT_ONCE : param.activation;
+}
+
+jint listParams(Java& java, bool isGlobal, jobject hostArg, jobject portArg, jobject listArg)
+{
+    const JavaClass type = java.find("DriverParam");
+    const auto make = type.constructor<>();
+    const auto set =
+        type.method<void(String, jlong, jlong, jlong, jlong, jint, jint, jint, jboolean, String)>("setDriverParam");
+    const JavaList list = java.list(listArg);
+    const auto [host, port] = java.address(hostArg, portArg);
+
+    const auto read = isGlobal ? RM_GetDriverParamsGlobal : RM_GetDriverParams;
+    const auto params =
+        fetch<RM_DriverParam>({.first = 256, .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
+                              [&](RM_DriverParam* room, uint32_t* count) { return read(host, port, room, count); });
+    list.fill(params.entries, [&](const RM_DriverParam& param) {
+        const std::string name(textOf(param.name));
+        const jobject made = make();
+        set(made, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
+            isGlobal ? globalActivation(name, param, host, port) : param.activation, jint{param.flags},
+            jint{isBoolean(name, param)}, isAmong(name, hexParamTable), param.help);
+        return made;
+    });
+    return jint(params.status);
+}
+
+// ---- Files
+
+constexpr char MAGIC[] = "DPV";
+constexpr size_t LONGEST_PATH = 255;
+
+RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const std::vector<std::string>& entries)
+{
+    copyText(header.magic, MAGIC);
+    copyText(header.count, std::to_string(entries.size()));
+    std::string content(reinterpret_cast<const char*>(&header), sizeof header);
+    for (const std::string& entry : entries)
+        content += (&entry == entries.data() ? "" : ",") + entry;
+    if (replaceFile(path, content))
+        return RM_STATUS_OK;
+    return errno == ENOENT ? RM_STATUS_ERROR_NO_ENTITY : RM_STATUS_ERROR_OPENING_RESOURCE;
+}
+
+}  // namespace
+
+jint Java_RmApiJni_JniGetDriverParams(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
+                                      jboolean ownThread)
+{
+    return native(env, {.threadFlag = ownThread},
+                  [&](Java& java) { return listParams(java, false, host, port, list); });
+}
+
+jint Java_RmApiJni_JniGetDriverParamsGlobal(JNIEnv* env, jobject, jobject host, jobject port, jobject list,
+                                            jboolean ownThread)
+{
+    return native(env, {.threadFlag = ownThread}, [&](Java& java) { return listParams(java, true, host, port, list); });
+}
+
+jint Java_RmApiJni_JniSetDriverParam(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject param,
+                                     jboolean ownThread)
+{
+    return native(env, {.threadFlag = ownThread}, [&](Java& java) {
+        const JavaClass type = java.find("DriverParam");
+        const auto getName = type.method<String()>("getDriverParamName");
+        const auto getValue = type.method<jlong()>("getDriverParamValue");
+        const auto isTemporary = type.method<jboolean()>("getDriverParamTemporary");
+        const auto isGlobal = type.method<jboolean()>("getDriverParamGlobal");
+        const auto [host, port] = java.address(hostArg, portArg);
+
+        const JavaText name = getName(param).cut(77);
+        char request[128];
+        snprintf(request, sizeof request, "%s=0x%llx", name.c_str(), static_cast<unsigned long long>(getValue(param)));
+        const int lasting = isTemporary(param) ? 0 : SET_PARAM_PERMANENT;
+        return RM_SetDriverParam(host, port, request, lasting | (isGlobal(param) ? SET_PARAM_GLOBAL : 0));
+    });
+}
+
+jint Java_RmApiJni_JniSaveDriverParameters(JNIEnv* env, jobject, jstring pathArg, jstring first, jstring second,
+                                           jstring third, jobject listArg)
+{
+    return native(env, [&](Java& java) {
+        const JavaClass type = java.find("DriverParam");
+        const auto getPair = type.method<String()>("getNameValuePair");
+        const auto isSelected = type.method<jboolean()>("isSelected");
+        const JavaList list = java.list(listArg);
+        const JavaText path = java.text(pathArg, LONGEST_PATH);
+        BOE_PARAM_FILE_HEADER header{};
+        copyText(header.firstText, java.text(first).view());
+        copyText(header.secondText, java.text(second).view());
+        copyText(header.thirdText, java.text(third).view());
+        std::vector<std::string> entries;
+        list.forEach([&](jobject param) {
+            if (isSelected(param))
+                entries.emplace_back(getPair(param).cut(127).view());
+        });
+
+        const RM_STATUS status = writeParamFile(path.c_str(), header, entries);
+        if (status == RM_STATUS_OK)
+            java.traceName(" done");
+        return status;
+    });
+}
+
+jstring Java_RmApiJni_JniValidateDpvFile(JNIEnv* env, jobject, jstring path)
+{
+    return nativeText(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
+        const Descriptor file(open(java.text(path, LONGEST_PATH).c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+        BOE_PARAM_FILE_HEADER header;
+        if (!file || read(file.get(), &header, sizeof header) != sizeof header ||
+            memcmp(header.magic, MAGIC, sizeof MAGIC) != 0)
+            return "";
+        java.traceName();
+        return std::string(textOf(header.firstText)).append(":::").append(textOf(header.secondText));
+    });
+}

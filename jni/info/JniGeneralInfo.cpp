@@ -1,0 +1,141 @@
+// Capabilities of a port, the report, and small services for the front end.
+#include <syslog.h>
+
+#include <algorithm>
+
+#include "RmAttributes.h"
+#include "RmLibrary.h"
+#include "RmReport.h"
+#include "common/HexText.h"
+#include "common/Settings.h"
+#include "jni/support/JniSupport.h"
+
+// ---- Capabilities
+
+static JavaClass featureClass(Java& java)
+{
+    const JavaClass type = java.find("HbaFeature");
+    type.constructor<>();
+    return type;
+}
+
+jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder, jint tag)
+{
+    return native(env, [&](Java& java) -> jint {
+        const auto set = featureClass(java).method<void(jint)>("setHbaFeature");
+        const auto [host, port] = java.address(hostArg, portArg);
+        jniTrace(" JNI: tag=%d\n", tag);
+        uint32_t value = 0;
+        if (const RM_STATUS failed = RM_GetHBAFeature(host, port, uint32_t(tag), &value)) {
+            jniTrace(" JNI: RM_GetHBAFeature: status=%d()\n", failed);
+            return failed;
+        }
+        jniTrace(" JNI: tag=%d, featureValue=%d\n", tag, value);
+        set(holder, value);
+        java.traceName(": SUCCESS");
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
+{
+    return native(env, [&](Java& java) -> jint {
+        constexpr int FEATURES = 512;
+        const auto set = featureClass(java).method<void(IntArray)>("setHbaFeatureList");
+        const auto [host, port] = java.address(hostArg, portArg);
+        uint8_t values[FEATURES] = {};
+        if (const RM_STATUS failed = RM_GetHBAFeatureList(host, port, FEATURES, values)) {
+            jniTrace(" JNI: RM_GetHBAFeatureList: status=%d()\n", failed);
+            return failed;
+        }
+        for (int i = 0; i < FEATURES; ++i)
+            jniTrace(" JNI: pFeatureBuf[%d]=%d\n", i, values[i]);
+        set(holder, std::vector<jint>(values, values + FEATURES));
+        java.traceName(": SUCCESS");
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- The system's log
+
+static bool knowsSecureFirmware(HBA_NAME host, HBA_NAME port)
+{
+    uint32_t value = 0;
+    const auto answers = [&](uint32_t tag) { return RM_GetHBAFeature(host, port, tag, &value) == RM_STATUS_OK; };
+    if (!answers(FEATURE_DIREZOV_FC) && !answers(FEATURE_DIREZOV_CNA) && !answers(FEATURE_ZEVUDE))
+        return false;
+    value = 0;
+    return answers(FEATURE_SECURE_FW_SUPPORTED) && value == 1;
+}
+
+jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint status, jstring pathArg)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        const JavaText path = java.text(pathArg, 255);
+        std::string name = hexText(&port, sizeof port, ":");
+        std::ranges::transform(name, name.begin(), toupper);
+        char reason[256] = "";
+        RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
+        syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),
+               path.c_str(), status, reason, knowsSecureFirmware(host, port) ? "Secure Firmware is disabled." : "");
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- The report
+
+jint Java_RmApiJni_JniGetReport(JNIEnv* env, jobject, jstring pathArg, jstring format)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const JavaText path = pathArg ? java.text(pathArg) : JavaText(0);
+        const bool isXml = format && java.text(format).view() == "xml";
+        return RM_GenerateSANReport(path.c_str(), isXml);
+    });
+}
+
+jint Java_RmApiJni_JniGetReportingStatus(JNIEnv*, jobject)
+{
+    uint8_t portsLeft = 0;
+    RM_GetReportHostCount(&portsLeft);
+    return portsLeft;
+}
+
+// ---- Small services
+
+jstring Java_RmApiJni_JniGetIpAddrString(JNIEnv* env, jobject, jobject from)
+{
+    return nativeText(env, {.trace = NO_TRACE}, [&](Java& java) -> std::string {
+        const JavaClass type = java.find("IPInfo");
+        const auto getByte = type.method<jbyte(jint)>("getIpAddressByte");
+        const auto getPort = type.method<jint()>("getPort");
+        const auto getVersion = type.method<jint()>("getIpVersion");
+        RM_IP_INFO info{};
+        for (jint i = 0; i < jint(sizeof info.address); ++i)
+            info.address[i] = uint8_t(getByte(from, i));
+        info.port = uint16_t(getPort(from));
+        info.flags = getVersion(from) == 1 ? RM_IP_V6 : 0;
+        char text[64] = "";
+        return RM_IPtoStrA(&info, text);
+    });
+}
+
+jint Java_RmApiJni_JniRizSleep(JNIEnv*, jobject, jint milliseconds)
+{
+    riz_usleep(uint32_t(milliseconds) * 1000);
+    return RM_STATUS_OK;
+}
+
+jstring Java_RmApiJni_JniGetDIZAVersion(JNIEnv* env, jobject)
+{
+    return nativeText(env, {.trace = NO_TRACE}, [](Java&) {
+        char version[64] = "";
+        RM_DizaVersion(version, sizeof version);
+        return std::string(textOf(version));
+    });
+}
+
+jint Java_RmApiJni_JniIsIPV6(JNIEnv*, jobject)
+{
+    return 1;
+}

@@ -1,0 +1,275 @@
+// The attributes of a host, an adapter and a port.
+#include <algorithm>
+#include <cctype>
+
+#include "jni/support/JniSupportAttributes.h"
+
+using namespace row;
+
+namespace {
+
+// ---- Temperature
+
+enum TemperatureState : jint { NO_SENSOR = 0, NORMAL = 1, WARNING = 2, CRITICAL = 3 };
+constexpr uint32_t STOPPED_BY_HEAT = 0xFFFFFF;
+
+jint temperature(const AttributeValues& values)
+{
+    const uint32_t word = values.number(HBATemperature);
+    return jint(word == STOPPED_BY_HEAT ? word : word & 0xFF);
+}
+
+jint temperatureState(const AttributeValues& values)
+{
+    const std::optional<uint32_t> word = values.find(HBATemperature);
+    if (!word) {
+        jniTrace("JniGetAdapterAttributes: HA_BOARD_TEMP: 0. (Attribute NOT FOUND)\n");
+        return NO_SENSOR;
+    }
+    jniTrace("JniGetAdapterAttributes: HA_BOARD_TEMP: 0x%x\n", *word);
+    if (*word == 0) {
+        jniTrace("JniGetAdapterAttributes: Temperature NOT SUPPORTED (0x0)\n");
+        return NO_SENSOR;
+    }
+    if (*word == STOPPED_BY_HEAT) {
+        jniTrace("JniGetAdapterAttributes: Temperature CRITICAL (0xFFFFFFFF)\n");
+        return CRITICAL;
+    }
+    const uint8_t current = uint8_t(*word), critical = uint8_t(*word >> 8), warning = uint8_t(*word >> 16);
+    const TemperatureState state = current < warning ? NORMAL : current < critical ? WARNING : CRITICAL;
+    constexpr const char* WORDS[] = {"", "Normal", "Warning", "Critical"};
+    jniTrace("currentTemp=%d (%s)\n", current, WORDS[state]);
+    return state;
+}
+
+// ---- Other values that are not taken as they stand
+
+// A text with a letter in it is hexadecimal.
+jint adapterNumber(const AttributeValues& values)
+{
+    const std::string id(values.text(AdapterIdString));
+    const bool hasLetter = std::ranges::any_of(id, [](char each) { return isascii(each) && isalpha(each); });
+    return id.empty() ? -1 : jint(strtoul(id.c_str(), nullptr, hasLetter ? 16 : 10));
+}
+
+std::string classesOfService(const AttributeValues& values)
+{
+    constexpr std::string_view CLASSES = "F123";
+    const uint32_t mask = values.number(PortSupportedClassofService, 1);
+    std::string classes;
+    for (size_t i = 0; i < CLASSES.size(); ++i)
+        if (mask >> i & 1)
+            classes += CLASSES[i];
+    return classes;
+}
+
+// Hosts send it in either width.
+jint functionKind(const AttributeValues& values)
+{
+    const auto bytes = values.findBytes(CNAType);
+    if (bytes && bytes->size() == sizeof(uint16_t))
+        return *values.find16(CNAType);
+    return bytes && bytes->size() == sizeof(uint32_t) ? jint(values.number(CNAType)) : 0;
+}
+
+// ---- The arguments of the setters
+
+constexpr AttributeRow HOST[] = {
+    text(ServerHostName),       text(ServerRepositoryDir), text(ServerRepositoryDirCopy),
+    text(RemoteManagerVersion), text(OperatingSystem),     number(ServerLocalPortCount, -1),
+};
+
+constexpr AttributeRow ADAPTER[] = {
+    wwn(NodeWWN),
+    text(HostName),
+    text(Manufacturer),
+    text(SerialNumber),
+    text(Model),
+    text(VpdModelName),
+    text(ModelDescription),
+    text(NodeSymbolicName),
+    text(HardwareVersion),
+    text(DriverVersion),
+    text(BootCodeVersion),
+    text(FirmwareVersion),
+    text(OperationalName),
+    text(FirmwareVersionOnFlash),
+    text(Sli1FwName, notAvail),
+    text(Sli2FwName, notAvail),
+    text(Sli3FwName, notAvail),
+    number(VendorId),
+    text(DriverName),
+    number(BootBiosState),
+    text(BootBiosVersion),
+    number(DeviceId),
+    number(DiagVersion),
+    text(OpFwRevision, notAvail),
+    text(KernelVersion, notAvail),
+    bit64(DriverFeatureList, 0),
+    bit64(DriverFeatureList, 1),
+    bit64(DriverFeatureList, 2),
+    bit64(DriverFeatureList, 7),
+    bit64(DriverFeatureList, 3),
+    bit(AttributeLevel, 0),
+    bit(AttributeLevel, 1),
+    bit64(DriverFeatureList, 10),
+    computed(temperature),
+    computed(temperatureState),
+    number(SliMode, 3),
+    number(FunctionType),
+    text(SpFwVersion, notAvail),
+    text(SpFwName, notAvail),
+    text(UlpFwVersion, notAvail),
+    text(UlpFwName, notAvail),
+    number(FirmwareStatus, 2),
+    number(SubsystemVendorId),
+    number(SubsystemDeviceId),
+    text(FCUniversalBIOSVersion, notAvail),
+    text(FCx86BIOSVersion, notAvail),
+    text(FCEFIBIOSVersion, notAvail),
+    text(FCFCODEVersion, notAvail),
+    text(FCoEUniversalVersion, notAvail),
+    text(FCoEx86BIOSVersion, notAvail),
+    text(FCoEEFIVersion, notAvail),
+    text(FCoEFCODEVersion, notAvail),
+    text(UEFIBIOSVersion, notAvail),
+    text(UEFINICVersion, notAvail),
+    text(UEFIFCODEVersion, notAvail),
+    text(UEFIiSCSIVersion, notAvail),
+    text(IPLFilename, notAvail),
+    text(NCSIVersion, notAvail),
+    number(VNTagState, -1),
+    number(PciBusNumber, -1),
+    text(PCIExpressLinkSpeed, notAvail),
+    text(PCIExpressBusWidth, notAvail),
+    computed(adapterNumber),
+    number(PciFunctionNumber, -1),
+    text(NicHbaAttr592),
+    text(NicHbaAttr593),
+    number(OemIndicator),
+    number(SecureFwState, -1),
+    number(ResetNeededState, -1),
+};
+
+constexpr AttributeRow PORT[] = {
+    wwn(PortNodeWWN),
+    wwn(PortWWN),
+    number(PortFcId),
+    number(PortType),
+    number(PortState),
+    number(PhysicalPortState),
+    computed(classesOfService),
+    bytes32(PortSupportedFc4Types),
+    bytes32(PortActiveFc4Types),
+    text(PortSymbolicName),
+    text(OSDeviceName),
+    number(PortSupportedSpeed),
+    number(PortSpeed),
+    text(CnaPortText842, notAvail),
+    number(PortMaxFrameSize),
+    wwn(PortFabricName),
+    number(NumberofDiscoveredPorts),
+    computed(functionKind),
+    number(CnaPortAttr784),
+    number(CnaPortAttr785),
+    number(CnaPortAttr786),
+    number(CnaPortAttr801),
+    number(NicPortAttr805),
+    text(NicPortText803),
+    text(CnaPortText804),
+    text(MacAddressText),
+    text(PortSpeedText),
+    text(MinBandwidthText),
+    text(MaxBandwidthText),
+    text(NicPortText812),
+    text(NicPortText813),
+    text(NicPortText814),
+    text(NicPortText844),
+    text(NicPortText843),
+    text(NicPortText857, notAvail),
+    flag(CnaPortAttr818),
+    text(CnaPortText819),
+    number(CnaPortAttr820),
+    text(CnaPortText822),
+    text(CnaPortText821),
+    number(PfcThrottleState),
+    flag(CnaPortStat824),
+    flag(CnaPortStat840),
+    flag(CnaPortStat841),
+    number(CnaPortStat825),
+    number(CnaPortStat826),
+    number(CnaPortStat827),
+    number(CnaPortStat828),
+    number(CnaPortStat829),
+    number(CnaPortStat830),
+    number(CnaPortStat831),
+    number(CnaPortStat832),
+    number(CnaPortStat833),
+    number(CnaPortStat834),
+    number(CnaPortStat835),
+    number(CnaPortStat836),
+    number(CnaPortStat839),
+    number(CnaPortStat855),
+    number(CnaPortStat837),
+    number(CnaPortStat838),
+    text(CnaPortText846),
+    text(CnaPortText845),
+    number(CnaPortAttr852),
+    text(CnaPortText847),
+    text(CnaPortText848),
+    text(ForcedLinkSpeed),
+    number(CnaPortAttr850),
+    number(CnaPortAttr851, -1),
+    number(SriovState, 2),
+    number(VepaState, 2),
+    flag(IscsiBootBiosState),
+    number(CnaPortAttr866),
+};
+
+struct View {
+    const char* type;
+    const char* setter;
+    std::span<const AttributeRow> rows;
+    RM_STATUS (*read)(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*);
+    uint32_t room;
+};
+
+jint fill(Java& java, const View& view, jobject hostArg, jobject portArg, jobject holder)
+{
+    const JavaClass type = java.find(view.type);
+    type.constructor<>();
+    const AttributeSetter set(type, view.setter, view.rows);
+    const auto [host, port] = java.address(hostArg, portArg);
+    AttributeBlock block(view.room);
+    const RM_STATUS status = block.read(view.read, host, port);
+    if (status == RM_STATUS_OK)
+        set(holder, block.values());
+    return jint(status);
+}
+
+}  // namespace
+
+jint Java_RmApiJni_JniGetServerAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder)
+{
+    return native(env, {.notMade = BRIDGE_NO_METHOD}, [&](Java& java) {
+        return fill(java, {"HostInfo", "SetHostInfo", HOST, RM_GetServerAttributes, 1024}, host, port, holder);
+    });
+}
+
+jint Java_RmApiJni_JniGetAdapterAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
+                                           jboolean ownThread)
+{
+    return native(env, {.threadFlag = ownThread}, [&](Java& java) {
+        return fill(java, {"HbaAttributes", "SetHbaAttributes", ADAPTER, RM_GetHBAAttributes, 4096}, host, port,
+                    holder);
+    });
+}
+
+jint Java_RmApiJni_JniGetAdapterPortAttributes(JNIEnv* env, jobject, jobject host, jobject port, jobject holder,
+                                               jboolean ownThread)
+{
+    return native(env, {.threadFlag = ownThread}, [&](Java& java) {
+        return fill(java, {"HbaPortAttributes", "SetHbaPortAttributes", PORT, RM_GetPortAttributes, 2048}, host, port,
+                    holder);
+    });
+}

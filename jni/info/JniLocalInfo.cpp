@@ -1,0 +1,218 @@
+// This host, its software and its adapters.
+#include <sys/utsname.h>
+
+#include "RmAdapterInfo.h"
+#include "RmAttributes.h"
+#include "RmFirmware.h"
+#include "RmLibrary.h"
+#include "RmProductData.h"
+#include "RmProfiles.h"
+#include "RmServices.h"
+#include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportRoom.h"
+
+// ---- The host and its software
+
+static RM_STATUS readVersion(uint32_t kind, std::string& text)
+{
+    uint32_t length = 256;
+    text.assign(length, '\0');
+    RM_STATUS status = RM_GetVersion(kind, text.data(), &length);
+    if (status == RM_STATUS_ERROR_BUFFER_OVERFLOW) {
+        text.assign(++length, '\0');
+        status = RM_GetVersion(kind, text.data(), &length);
+    }
+    text.resize(strlen(text.c_str()));
+    return status;
+}
+
+jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder)
+{
+    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+        const JavaClass type = java.find("GenericStringWrapper");
+        const auto setText = type.method<void(String, jint)>("setGenericStringWrapper");
+        const auto setStatus = type.method<void(jint)>("setStatus");
+        if (kind == VERSION_CNA_SERVICE)
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+        std::string version;
+        if (const RM_STATUS failed = readVersion(uint32_t(kind), version))
+            return failed;
+        jobject text = nullptr;
+        const jint status = java.attempt([&] { text = java.make<String>(version); });
+        if (status == RM_STATUS_OK)
+            setText(holder, jstring(text), status);
+        else
+            setStatus(holder, status);
+        return status;
+    });
+}
+
+jstring Java_RmApiJni_JniGetPlatform(JNIEnv* env, jobject)
+{
+    return nativeText(env, {.trace = NO_TRACE}, [](Java&) -> std::string {
+        utsname system;
+        return uname(&system) == 0 ? system.sysname : "";
+    });
+}
+
+jstring Java_RmApiJni_JniGetAppInstallDir(JNIEnv* env, jobject)
+{
+    return nativeText(env, {.trace = NO_TRACE}, [](Java&) {
+        char directory[256] = "";
+        RM_GetAppInstallDirA(directory, sizeof directory);
+        return std::string(textOf(directory));
+    });
+}
+
+jint Java_RmApiJni_JniIPRangeScanningAllowed(JNIEnv*, jobject)
+{
+    return 1;
+}
+
+jint Java_RmApiJni_JniIsWindowsSeven(JNIEnv*, jobject)
+{
+    return 0;
+}
+
+// ---- Its repository of firmware
+
+jint Java_RmApiJni_JniImportHBAFile(JNIEnv* env, jobject, jstring path)
+{
+    return native(env, [&](Java& java) { return RM_ImportHBAFileA(java.text(path, 255).c_str()); });
+}
+
+// Nothing is deleted.
+jint Java_RmApiJni_JniDeleteSoftwareResource(JNIEnv* env, jobject, jobject host, jobject port, jstring name)
+{
+    return native(env, [&](Java& java) {
+        java.address(host, port);
+        java.require(name);
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- Its ports
+
+jint Java_RmApiJni_JniGetNumberOfLocalAdapters(JNIEnv*, jobject)
+{
+    return jint(RM_GetNumberOfLocalAdapters());
+}
+
+// The result is the status of the last port.
+jint Java_RmApiJni_JniGetLocalAdapters(JNIEnv* env, jobject, jobject listArg)
+{
+    return native(env, [&](Java& java) {
+        const JavaClass type = java.find("PortInfo");
+        const auto make = type.constructor<>();
+        const auto setName = type.method<void(Wwn)>("SetPortWWN");
+        const auto setModel = type.method<void(String)>("setHbaTypeString");
+        const auto setHostName = type.method<void(String)>("setHostName");
+        const auto setManufacturer = type.method<void(String)>("setMfgName");
+        const auto setSerialNumber = type.method<void(String)>("setHbaSerialNumber");
+        const auto setPortNumber = type.method<void(String)>("setPortNumber");
+        const JavaList list = java.list(listArg);
+
+        RM_STATUS status = RM_STATUS_OK;
+        list.fillCounted(RM_GetNumberOfLocalAdapters(), [&](size_t index) -> jobject {
+            RM_LocalPort which{.adapterIndex = uint32_t(index), .word2 = 1};
+            HBA_info_v2 info{};
+            status = RM_GetLocalHBAInfoV2(&which, &info);
+            if (status != RM_STATUS_OK)
+                return nullptr;
+            const jobject port = make();
+            setName(port, info.wwpn);
+            setModel(port, info.modelDescription);
+            setHostName(port, info.hostName);
+            setManufacturer(port, info.manufacturer);
+            setSerialNumber(port, info.serialNumber);
+            setPortNumber(port, info.vpdPortNumber);
+            return port;
+        });
+        return status;
+    });
+}
+
+// ---- Ports of any host
+
+jstring Java_RmApiJni_JniGetAdapterType(JNIEnv* env, jobject, jint code)
+{
+    return nativeText(env, {}, [&](Java&) {
+        char model[256] = "";
+        RM_GetAdapterType(uint32_t(code), model);
+        return std::string(model);
+    });
+}
+
+jint Java_RmApiJni_JniValidateWwn(JNIEnv* env, jobject, jobject nameArg)
+{
+    return native(env, [&](Java& java) {
+        const HBA_NAME name = java.wwn(nameArg);
+        const RM_STATUS status = RM_ValidateWwn(&name);
+        jniTrace(" JNI: RM_ValidateWwn() returned %d\n", status);
+        return status;
+    });
+}
+
+jint Java_RmApiJni_JniGetDriverType(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
+{
+    return native(env, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        uint32_t type = 0;
+        return RM_GetDriverType(host, port, &type) == RM_STATUS_OK ? jint(type) : -1;
+    });
+}
+
+jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
+{
+    return native(env, [&](Java& java) -> jint {
+        constexpr int MOST_ENTRIES = 20;
+        const auto add = java.method<void(ByteArray, ByteArray)>("HbaVPDInfo", "addVPDAttr");
+        const auto [host, port] = java.address(hostArg, portArg);
+        uint32_t length = 20480;
+        std::vector<uint8_t> data(length);
+        if (RM_GetVPD(host, port, data.data(), &length) != RM_STATUS_OK)
+            return BRIDGE_NO_METHOD;  // what the front end expects for any failure
+
+        const uint8_t* position = data.data();
+        for (int i = 0; i < MOST_ENTRIES; ++i) {
+            char keyword[4] = {};
+            uint8_t value[256] = {};
+            position = RM_GetNextVpdEntry(position, keyword, sizeof keyword - 1, value, sizeof value);
+            if (!position)
+                break;
+            add(holder, keyword, textOf(value));
+        }
+        return RM_STATUS_OK;
+    });
+}
+
+// ---- Personalities of a converged adapter
+
+jint Java_RmApiJni_JniGetAdapterPersonalityInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject listArg)
+{
+    return native(env, {.trace = "JniGetPersonalityInfo"}, [&](Java& java) {
+        const JavaClass type = java.find("PersonalityInfo");
+        const auto make = type.constructor<>();
+        const auto set = type.method<void(String, jboolean, jboolean)>("setPersonalityInfo");
+        const JavaList list = java.list(listArg);
+        const auto [host, port] = java.address(hostArg, portArg);
+        const auto found = fetchList(&RM_PersonalityInfo::names, {.first = 256}, [&](RM_PersonalityInfo* info) {
+            return RM_GetAdapterPersonalityInfo(host, port, info);
+        });
+        list.fillCounted(found.entries.size(), [&](size_t i) {
+            const jobject personality = make();
+            set(personality, found.entries[i], i == found.list->CurrentPersonalityInd,
+                i == found.list->ConfigPersonalityInd);
+            return personality;
+        });
+        return found.status;
+    });
+}
+
+jint Java_RmApiJni_JniChangeAdapterPersonality(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jstring name)
+{
+    return native(env, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_ChangeAdapterPersonality(host, port, java.text(name, 127).c_str());
+    });
+}

@@ -1,0 +1,168 @@
+// run: simhost --net jni-params=10.73.0.1
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "RmParams.h"
+#include "RmStorage.h"
+#include "boe.h"
+#include "common/HexText.h"
+#include "platform/testing/AgentCalls.h"
+#include "platform/testing/FullDisk.h"
+#include "platform/testing/JavaTest.h"
+#include "platform/testing/TestFolder.h"
+
+class DriverParams : public LoadedJavaTest {
+protected:
+    static constexpr HBA_NAME THERE = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x77, 0, 1}};
+
+    static Java named(const char* name, HBA_NAME host, HBA_NAME port, bool isGlobal = false)
+    {
+        const Java all = make("ArrayList");
+        EXPECT_EQ(native(isGlobal ? "JniGetDriverParamsGlobal" : "JniGetDriverParams", {host, port, all, true}), 0);
+        for (const Java& each : all.elements())
+            if (each["driverParamName"] == name)
+                return each;
+        throw std::runtime_error(name);
+    }
+    Java present(const char* name) const { return named(name, HERE, newer)["driverParamValue"]; }
+
+    static Java param(const char* name, int64_t value)
+    {
+        return make("DriverParam").set("driverParamName", name).set("driverParamValue", value);
+    }
+
+    // An agent's accept with these data.
+    static std::string accept(const std::string& data)
+    {
+        std::string reply(108, '\0');
+        reply[8] = char(0x80), reply[9] = 2;
+        reply += data;
+        return hexText(reply.data(), reply.size());
+    }
+
+    const HBA_NAME newer = nameOf(port(0xE200));
+    const TestFolder folder;
+};
+
+TEST_F(DriverParams, EachHasItsValuesAndTheWayInWhichItIsShown)
+{
+    std::vector<RM_DriverParam> records(160);
+    uint32_t count = 160;
+    ASSERT_EQ(RM_GetDriverParams(HERE, newer, records.data(), &count), 0u);
+    const auto& verbose = records[0];
+    EXPECT_EQ(named("log-verbose", HERE, newer).arguments("setDriverParam"),
+              (JavaList{"log-verbose", 0, 0, 0, int64_t{0xFFFFFFFF}, verbose.activation, verbose.flags, 0, true,
+                        "Verbose logging bit-mask"}));
+    const Java timeout = named("nodev-tmo", HERE, newer);
+    EXPECT_EQ(
+        Java(JavaList{timeout["defaultValue"], timeout["highest"], timeout["isBoolean"], timeout["isHexadecimal"]}),
+        (JavaList{30, 255, 0, false}));
+    EXPECT_EQ(named("automap", HERE, newer)["isBoolean"], 1);
+    EXPECT_EQ(native("JniGetDriverParams", {HBA_NAME{{HOST_CIM}}, newer, make("ArrayList"), false}), 2);
+}
+
+TEST_F(DriverParams, NewerSoftwareSetsTheQueueDepthAtOnce)
+{
+    const sim::TestAgent agent("jni-params=10.73.0.2");
+    uint32_t list[1 + 2 * 32] = {32};
+    ASSERT_EQ(RM_GetAllNodeAddr(agent.host(), reinterpret_cast<RM_NodeAddrList*>(list)), 0u);
+    const HBA_NAME there = reinterpret_cast<RM_NodeAddrList*>(list)->ports[0];
+    const Java usual = named("lun-queue-depth", agent.host(), there, true)["activation"];
+    EXPECT_NE(usual, 1);
+    const std::pair<std::string, Java> CASES[] = {
+        {"12.6.0.0", 1}, {"12.6", 1}, {"11.6.0.0", usual}, {"12.5.9.9", usual}, {"12.6.0.0.0.0.0.0.0.0.0", usual}};
+    for (const auto& [version, activation] : CASES) {
+        agent.tell("answer 101 " + accept(std::string{0, 0, 0, 1, 1, 4, 0, char(version.size())} + version));
+        EXPECT_EQ(named("lun-queue-depth", agent.host(), there, true)["activation"], activation) << version;
+    }
+}
+
+TEST_F(DriverParams, TheFourWaysOfAChangeReachTheHost)
+{
+    const sim::TestAgent agent("jni-params=10.73.0.2");
+    for (const bool isTemporary : {false, true}) {
+        for (const bool isGlobal : {false, true}) {
+            const int flags = (isTemporary ? 0 : 1) + (isGlobal ? 2 : 0), value = 250 + flags;
+            const Java change =
+                param("nodev-tmo", value).set("driverParamTemporary", isTemporary).set("driverParamGlobal", isGlobal);
+            char request[32];
+            sprintf(request, "nodev-tmo=0x%x", value);
+            agent.tell("normal");
+            native("JniSetDriverParam", {agent.host(), THERE, change, false});
+            RM_SetDriverParam(agent.host(), THERE, request, flags);
+            const auto received = agent.received();
+            ASSERT_EQ(received.size(), 2u);
+            EXPECT_EQ(received[0].substr(104), received[1].substr(104)) << flags;
+
+            // This driver keeps no lasting values for a single port.
+            const bool isRefused = !isTemporary && !isGlobal;
+            EXPECT_EQ(native("JniSetDriverParam", {HERE, newer, change, true}), isRefused ? 2 : 0) << flags;
+            EXPECT_EQ(present("nodev-tmo") == value, !isRefused) << flags;
+        }
+    }
+}
+
+TEST_F(DriverParams, AFailedChangeChangesNothing)
+{
+    const Java change = param("nodev-tmo", 77).set("driverParamTemporary", true);
+    const auto set = [&] { return native("JniSetDriverParam", {HERE, newer, change, false}); };
+    sweepCalls(set, [&](const std::string& call, const Java& result) {
+        EXPECT_EQ(result, 1002) << call;
+        EXPECT_EQ(present("nodev-tmo"), 30) << call;
+    });
+    sim::sweep(
+        {.prepare = [&] { RM_SetDriverParam(HERE, newer, "nodev-tmo=30", 0); },
+         .operation = [&] { return RM_STATUS(set().number()); },
+         .check = [&](const sim::Outcome& outcome) { EXPECT_EQ(present("nodev-tmo"), outcome.status ? 30 : 77); }});
+}
+
+TEST_F(DriverParams, ASavedFileIsAppliedByABatchJob)
+{
+    const std::string path = folder.path(std::string(150, 'p') + ".dpv");
+    const Java chosen = JavaList{param("nodev-tmo", 61).set("selected", true), param("topology", 2),
+                                 param("log-verbose", 16).set("selected", true), param("automap", 0)};
+    ASSERT_EQ(native("JniSaveDriverParameters", {path, "100%s", "a text that is too long", "third", chosen}), 0);
+    std::string header(64, '\0');
+    for (const auto& [place, text] :
+         std::map<size_t, std::string>{{0, "DPV"}, {4, "100%s"}, {20, "a text that is "}, {36, "third"}, {56, "2"}})
+        header.replace(place, text.size(), text);
+    EXPECT_EQ(contentOf(path), header + "nodev-tmo=0x3d,log-verbose=0x10");
+    EXPECT_EQ(native("JniValidateDpvFile", {path}), "100%s:::a text that is ");
+
+    uint32_t job;
+    std::promise<void> done;
+    const BOE_BATCH_ARG all = {newer, HERE, 1, BOE_LOCAL_HOST};
+    ASSERT_EQ(BOE_CreateBatchJob(BOE_JOB_DRIVER_PARAMS, path.c_str(), &job), BOE_RSLT_SUCCESS);
+    const auto hear = [](uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*, void* promise) {
+        if (reason == BOE_CB_JOB_DONE)
+            static_cast<std::promise<void>*>(promise)->set_value();
+    };
+    BOE_RegisterCallBack(job, hear, &done);
+    BOE_AddBatchArg(job, &all);
+    ASSERT_EQ(BOE_ExecuteBatchJob(job), BOE_RSLT_SUCCESS);
+    done.get_future().wait();
+    BOE_CloseBatchJob(job);
+    EXPECT_EQ(Java(JavaList{present("nodev-tmo"), present("log-verbose"), present("topology")}), (JavaList{61, 16, 0}));
+}
+
+TEST_F(DriverParams, AFileThatCannotBeSavedStaysAsItWas)
+{
+    const std::string path = folder.write("old.dpv", "old");
+    const Java chosen = JavaList{param("nodev-tmo", 61).set("selected", true)};
+    const auto save = [&](const std::string& to) {
+        return native("JniSaveDriverParameters", {to, "a", "b", "c", chosen});
+    };
+    EXPECT_EQ(save(folder.path("none/new.dpv")), 108);
+    EXPECT_EQ(save(path + "/new.dpv"), 200);
+    EXPECT_EQ((FullDisk(), save(path)), 200);
+    sweepCalls([&] { return save(path); },
+               [&](const std::string& call, const Java& result) {
+                   EXPECT_EQ(result, 1002) << call;
+                   EXPECT_EQ(contentOf(path), "old") << call;
+               });
+
+    for (const std::string& content : {std::string("DPV\0short", 9), "DPVX" + std::string(60, '\0')})
+        EXPECT_EQ(native("JniValidateDpvFile", {folder.write("bad.dpv", content)}), "");
+    EXPECT_EQ(native("JniValidateDpvFile", {folder.path("none.dpv")}), "");
+}

@@ -1,0 +1,74 @@
+// What the bridge adds to the calls behind its attribute and statistics natives:
+//
+//     simhost -- jni_info_bench
+//
+// A native is to take at most twice the sum of its management calls and of the bare calls into Java that it needs.
+#include <benchmark/benchmark.h>
+#include <jni.h>
+
+#include "RmAttributes.h"
+#include "platform/adapters/Store.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/Java.h"
+
+namespace {
+
+using sim::FrontEnd;
+
+struct View {
+    const char *native, *type;
+    RM_STATUS (*read)(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*);
+};
+constexpr View ADAPTER = {"JniGetAdapterAttributes", "HbaAttributes", RM_GetHBAAttributes};
+constexpr View STATISTICS = {"JniGetPortStatistics", "HbaPortStatistics", RM_GetPortStatistics};
+
+struct Call {
+    explicit Call(const View& view) : holder(FrontEnd::make(view.type)) {}
+
+    static JNIEnv* started()
+    {
+        static const bool isLoaded = (FrontEnd::startUnchecked(), FrontEnd::native("JniLoadRmApi") == 0);
+        return isLoaded ? FrontEnd::environment() : nullptr;
+    }
+
+    const HBA_NAME name = sim::nameOf(sim::Store::get()->port(4));
+    const sim::Java host = FrontEnd::make("Wwn", {HBA_NAME{}}), port = FrontEnd::make("Wwn", {name}), holder;
+};
+
+void throughTheNative(benchmark::State& state, const View& view)
+{
+    JNIEnv* env = Call::started();
+    const Call call(view);
+    const jclass bridge = env->FindClass("RmApiJni");
+    const jobject instance = env->AllocObject(bridge);
+    const jmethodID native =
+        env->GetMethodID(bridge, view.native, ("(LWwn;LWwn;L" + std::string(view.type) + ";Z)I").c_str());
+    for (auto _ : state)
+        if (env->CallIntMethod(instance, native, call.host.object(), call.port.object(), call.holder.object(), false))
+            return state.SkipWithError("the native failed");
+}
+BENCHMARK_CAPTURE(throughTheNative, adapter, ADAPTER)->UseRealTime();
+BENCHMARK_CAPTURE(throughTheNative, statistics, STATISTICS)->UseRealTime();
+
+// The strings and the setter are left out, which is to the native's disadvantage.
+void bare(benchmark::State& state, const View& view)
+{
+    JNIEnv* env = Call::started();
+    const Call call(view);
+    for (auto _ : state) {
+        env->PushLocalFrame(4);
+        const jmethodID getByte = env->GetMethodID(env->FindClass("Wwn"), "getWwnByte", "(I)B");
+        env->GetMethodID(env->FindClass(view.type), "<init>", "()V");
+        for (int i = 0; i < 16; ++i)
+            env->CallByteMethod(call.port.object(), getByte, i % 8);
+        uint32_t block[1024], size = sizeof block, driver;
+        view.read({}, call.name, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+        if (&view == &STATISTICS)
+            RM_GetDriverType({}, call.name, &driver);
+        env->PopLocalFrame(nullptr);
+    }
+}
+BENCHMARK_CAPTURE(bare, adapter, ADAPTER)->UseRealTime();
+BENCHMARK_CAPTURE(bare, statistics, STATISTICS)->UseRealTime();
+
+}  // namespace

@@ -1,0 +1,143 @@
+// run: simhost --net jni-general=10.74.0.1 --scenario trunks.scn
+#include <gmock/gmock.h>
+
+#include <future>
+
+#include "RmAttributes.h"
+#include "RmParams.h"
+#include "RmPortControl.h"
+#include "common/HexText.h"
+#include "platform/testing/ConvergedNames.h"
+#include "platform/testing/JavaTest.h"
+#include "platform/testing/TestAgent.h"
+#include "platform/testing/TestFolder.h"
+
+using testing::HasSubstr;
+
+class GeneralInfo : public LoadedJavaTest {
+protected:
+    static JavaList argumentsFor(const RM_SFF_DATA& data)
+    {
+        const RM_SFF_SUMMARY& module = data.summary;
+        return {module.VendorName,
+                module.VendorSN,
+                module.DateCode,
+                module.VendorPN,
+                module.VendorRev,
+                JavaList{module.VendorOui[0], module.VendorOui[1], module.VendorOui[2]},
+                data.pageA0[0],
+                data.pageA0[1],
+                data.pageA0[2],
+                module.Wavelength,
+                module.FcSpeeds,
+                module.TxPower,
+                module.RxPower,
+                module.Vcc,
+                module.Temperature,
+                module.TxBiasCurrent,
+                true,
+                true,
+                true,
+                2,
+                data.pageA0[36]};
+    }
+
+    const HBA_NAME first = nameOf(port(0xF400));
+};
+
+TEST_F(GeneralInfo, ATransceiverAndThoseOfATrunk)
+{
+    RM_SFF_DATA data{};
+    uint32_t size = sizeof data;
+    ASSERT_EQ(RM_GetSffData(HERE, first, &data, &size), 0u);
+    const Java module = make("HbaDigitalDiagnostics");
+    ASSERT_EQ(native("JniGetSffData", {HERE, first, module, false}), 0);
+    EXPECT_THAT(module["vendorName"].text(), HasSubstr("DOVOVE OPTICS"));
+    EXPECT_EQ(module.arguments("SetDigitalDiagnostics"), argumentsFor(data));
+
+    ASSERT_EQ(RM_SetTrunkMode(HERE, first, 1), 0u);
+    ASSERT_EQ(RM_ResetHBA(HERE, first), 0u);
+    EXPECT_EQ(native("JniGetSffData", {HERE, first, module, false}), 118);
+    const Java lanes = make("ArrayList");
+    ASSERT_EQ(native("JniGetTrunkedSffData", {HERE, first, lanes, true}), 0);
+    ASSERT_EQ(lanes.size(), 2);
+    EXPECT_NE(lanes[0]["serialNumber"], lanes[1]["serialNumber"]);
+    EXPECT_EQ(native("JniGetTrunkedSffData", {HBA_NAME{{HOST_CIM}}, first, lanes, false}), 2);
+    EXPECT_EQ(lanes.size(), 2);
+}
+
+TEST_F(GeneralInfo, CountersOfAPortInTargetModeAndOfAPhy)
+{
+    const sim::TestAgent agent("jni-general=10.74.0.2", "", "converged.scn");
+    const auto read = [&](int status) {
+        const Java holder = make("HbaPortStatistics");
+        EXPECT_EQ(native("JniGetPortStatistics", {agent.host(), FC_PORT, holder, false}), status);
+        const Java all = holder.arguments("SetHbaPortStatistics");
+        const JavaList each = all == nullptr ? JavaList(49) : all.elements();
+        return Java(JavaList(each.begin() + 29, each.begin() + 44));
+    };
+    EXPECT_EQ(read(0), JavaList(15, 0));
+
+    // The agent's wide counters count up from 0x100000001, its narrow ones from 101.
+    agent.tell("target-mode " + hexText(&FC_PORT, sizeof FC_PORT));
+    constexpr int64_t WIDE = 0x100000001, WRITES = 16 * WIDE + 120, READS = 16 * WIDE + 376;
+    EXPECT_EQ(read(0), (JavaList{WRITES, READS, WIDE >> 10, WIDE >> 10, WRITES + READS + WIDE + 32, 110, 104, 103, 109,
+                                 105, 111, 112, 115, 113, 114}));
+    agent.tell("refuse 106 1 0 0");
+    const Java untouched = make("HbaPortStatistics");
+    EXPECT_NE(native("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, false}), 0);
+    EXPECT_EQ(untouched.arguments("SetHbaPortStatistics"), nullptr);
+
+    agent.tell("forget");
+    EXPECT_EQ(native("JniClear10GBaseTCounters", {agent.host(), FC_PORT}), 2) << "it has no such PHY";
+    EXPECT_THAT(agent.ask("opcodes"), HasSubstr("11f"));
+    EXPECT_THAT(agent.ask("received"), HasSubstr(hexText(&FC_PORT, sizeof FC_PORT)));
+}
+
+TEST_F(GeneralInfo, CapabilitiesOneByOneAndAllAtOnce)
+{
+    const Java one = make("HbaFeature"), all = make("HbaFeature");
+    EXPECT_EQ(native("JniGetHbaFeature", {HERE, first, one, 512}), 4);
+    EXPECT_EQ(one.arguments("setHbaFeature"), nullptr);
+    EXPECT_EQ(native("JniGetHbaFeature", {HERE, first, one, 300}), 0);
+    EXPECT_EQ(one["feature"], 1);
+
+    uint8_t values[512] = {};
+    ASSERT_EQ(RM_GetHBAFeatureList(HERE, first, 512, values), 0u);
+    EXPECT_EQ(native("JniGetHbaFeatureList", {HERE, first, all}), 0);
+    EXPECT_EQ(all["features"], JavaList(values, values + 512));
+}
+
+TEST_F(GeneralInfo, AnotherThreadFollowsAReport)
+{
+    const TestFolder folder;
+    sim::inject({.call = "HBA_GetPortStatistics", .times = 3, .delayMs = 100, .execute = true});
+    auto written = std::async(std::launch::async, [&] {
+        return native("JniGetReport", {folder.path("a"), "xml"}).number();
+    });
+    int64_t most = 0;
+    while (written.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+        most = std::max(most, native("JniGetReportingStatus").number());
+    EXPECT_EQ(written.get(), 0);
+    EXPECT_THAT(most, testing::AllOf(testing::Gt(0), testing::Le(3)));
+    EXPECT_EQ(native("JniGetReportingStatus"), 0);
+    EXPECT_THAT(folder.read("a"), testing::StartsWith("<"));
+
+    EXPECT_EQ(native("JniGetReport", {folder.path("b"), "XML"}), 0);
+    EXPECT_EQ(native("JniGetReport", {folder.path("c"), nullptr}), 0);
+    EXPECT_NE(folder.read("b")[0], '<');
+    EXPECT_NE(folder.read("c")[0], '<');
+    EXPECT_EQ(native("JniGetReport", {folder.path("none/d"), "xml"}), 200);
+}
+
+TEST_F(GeneralInfo, TextsOfAddresses)
+{
+    std::vector<uint8_t> bytes = {192, 168, 1, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7};
+    const auto text = [&](int version) {
+        return native("JniGetIpAddrString", {make("IPInfo").set("ipAddress", bytes).set("ipVersion", version)});
+    };
+    EXPECT_EQ(text(4), "192.168.1.10");
+    EXPECT_EQ(text(1), "c0a8:10a::7");
+    failCall("getPort");
+    EXPECT_EQ(text(4), "");
+}
