@@ -1,6 +1,7 @@
 // Driver parameters, and the files in which the front end keeps a set of them for batch jobs.
 #include <fcntl.h>
 #include <strings.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -49,7 +50,7 @@ bool isBoolean(const std::string& name, const RM_DriverParam& param)
 
 // The four numbers of the host's management software; zeros when it tells none.
 RM_STATUS getAdmServerVersionTuples(HBA_NAME port, HBA_NAME host, std::array<int, 4>& numbers)
-{
+try {
     constexpr size_t LONGEST = 20;
     numbers = {};
     AttributeBlock block(2048);
@@ -64,6 +65,9 @@ RM_STATUS getAdmServerVersionTuples(HBA_NAME port, HBA_NAME host, std::array<int
         version.erase(0, std::min(version.find('.'), version.size() - 1) + 1);
     }
     return RM_STATUS_OK;
+} catch (const std::bad_alloc&) {
+    jniPrint("\nERROR: ZOZIRO_GetServerAttributes: Unable to allocate buffer");
+    return RM_STATUS_ERROR;
 }
 
 // Newer software sets the queue depth of all LUNs of a Linux driver at once.
@@ -80,6 +84,13 @@ jint globalActivation(const std::string& name, const RM_DriverParam& param, HBA_
     return isAtOnce ? AT_ONCE : param.activation;
 }
 
+// The last byte of the field is kept for the end.
+template <size_t SIZE>
+std::string terminated(const char (&field)[SIZE])
+{
+    return {field, strnlen(field, SIZE - 1)};
+}
+
 jint listParams(Java& java, bool isGlobal, jobject hostArg, jobject portArg, jobject listArg)
 {
     const JavaClass type = java.find("DriverParam");
@@ -94,11 +105,11 @@ jint listParams(Java& java, bool isGlobal, jobject hostArg, jobject portArg, job
         fetch<RM_DriverParam>({.first = 256, .codes = {RM_STATUS_ERROR_BUFFER_TOO_SMALL}},
                               [&](RM_DriverParam* room, uint32_t* count) { return read(host, port, room, count); });
     list.fill(params.entries, [&](const RM_DriverParam& param) {
-        const std::string name(textOf(param.name));
+        const std::string name = terminated(param.name);
         const jobject made = make();
         set(made, name, jlong{param.current}, jlong{param.defaultValue}, jlong{param.low}, jlong{param.high},
             isGlobal ? globalActivation(name, param, host, port) : param.activation, jint{param.flags},
-            jint{isBoolean(name, param)}, isAmong(name, hexParamTable), param.help);
+            jint{isBoolean(name, param)}, isAmong(name, hexParamTable), terminated(param.help));
         return made;
     });
     return jint(params.status);
@@ -111,6 +122,9 @@ constexpr size_t LONGEST_PATH = 255;
 
 RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const std::vector<std::string>& entries)
 {
+    // A device or a pipe must not be exchanged for a file.
+    if (struct stat present; stat(path, &present) == 0 && !S_ISREG(present.st_mode))
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
     copyText(header.magic, MAGIC);
     copyText(header.count, std::to_string(entries.size()));
     std::string content(reinterpret_cast<const char*>(&header), sizeof header);

@@ -1,12 +1,11 @@
 // Capabilities of a port, the report, and small services for the front end.
 #include <syslog.h>
 
-#include <algorithm>
-
 #include "RmAttributes.h"
 #include "RmLibrary.h"
 #include "RmReport.h"
 #include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "common/Settings.h"
 #include "jni/support/JniSupport.h"
 
@@ -73,8 +72,7 @@ jint Java_RmApiJni_JniSystemLog(JNIEnv* env, jobject, jobject hostArg, jobject p
     return native(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         const JavaText path = java.text(pathArg, 255);
-        std::string name = hexText(&port, sizeof port, ":");
-        std::ranges::transform(name, name.begin(), toupper);
+        const std::string name = upperCase(hexText(&port, sizeof port, ":"));
         char reason[256] = "";
         RM_StatusString(RM_STATUS(status), reason, sizeof reason - 1);
         syslog(LOG_ERR, "Attempt to update adapter %s using image file '%s' failed - error %d. %s %s", name.c_str(),

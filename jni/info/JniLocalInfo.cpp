@@ -13,17 +13,13 @@
 
 // ---- The host and its software
 
-static RM_STATUS readVersion(uint32_t kind, std::string& text)
+static Fetched<char> readVersion(uint32_t kind)
 {
-    uint32_t length = 256;
-    text.assign(length, '\0');
-    RM_STATUS status = RM_GetVersion(kind, text.data(), &length);
-    if (status == RM_STATUS_ERROR_BUFFER_OVERFLOW) {
-        text.assign(++length, '\0');
-        status = RM_GetVersion(kind, text.data(), &length);
-    }
-    text.resize(strlen(text.c_str()));
-    return status;
+    return fetch<char>({.first = 256, .codes = {RM_STATUS_ERROR_BUFFER_OVERFLOW}}, [&](char* room, uint32_t* size) {
+        const RM_STATUS status = RM_GetVersion(kind, room, size);
+        ++*size;  // it tells the length, without the text's end
+        return status;
+    });
 }
 
 jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder)
@@ -34,11 +30,11 @@ jint Java_RmApiJni_JniGetVersion(JNIEnv* env, jobject, jint kind, jobject holder
         const auto setStatus = type.method<void(jint)>("setStatus");
         if (kind == VERSION_CNA_SERVICE)
             return RM_STATUS_ERROR_NOT_SUPPORTED;
-        std::string version;
-        if (const RM_STATUS failed = readVersion(uint32_t(kind), version))
-            return failed;
+        const Fetched<char> version = readVersion(uint32_t(kind));
+        if (version.status != RM_STATUS_OK)
+            return version.status;
         jobject text = nullptr;
-        const jint status = java.attempt([&] { text = java.make<String>(version); });
+        const jint status = java.attempt([&] { text = java.make<String>(version.entries.data()); });
         if (status == RM_STATUS_OK)
             setText(holder, jstring(text), status);
         else
@@ -177,7 +173,7 @@ jint Java_RmApiJni_JniGetVPD(JNIEnv* env, jobject, jobject hostArg, jobject port
         for (int i = 0; i < MOST_ENTRIES; ++i) {
             char keyword[4] = {};
             uint8_t value[256] = {};
-            position = RM_GetNextVpdEntry(position, keyword, sizeof keyword - 1, value, sizeof value);
+            position = RM_GetNextVpdEntry(position, keyword, sizeof keyword, value, sizeof value);
             if (!position)
                 break;
             add(holder, keyword, textOf(value));

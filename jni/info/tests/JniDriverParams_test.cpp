@@ -1,13 +1,15 @@
 // run: simhost --net jni-params=10.73.0.1
+#include <fcntl.h>
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <future>
 
 #include "RmParams.h"
 #include "RmStorage.h"
 #include "boe.h"
-#include "common/HexText.h"
 #include "platform/testing/AgentCalls.h"
+#include "platform/testing/CtTest.h"
 #include "platform/testing/FullDisk.h"
 #include "platform/testing/JavaTest.h"
 #include "platform/testing/TestFolder.h"
@@ -32,15 +34,6 @@ protected:
         return make("DriverParam").set("driverParamName", name).set("driverParamValue", value);
     }
 
-    // An agent's accept with these data.
-    static std::string accept(const std::string& data)
-    {
-        std::string reply(108, '\0');
-        reply[8] = char(0x80), reply[9] = 2;
-        reply += data;
-        return hexText(reply.data(), reply.size());
-    }
-
     const HBA_NAME newer = nameOf(port(0xE200));
     const TestFolder folder;
 };
@@ -62,6 +55,33 @@ TEST_F(DriverParams, EachHasItsValuesAndTheWayInWhichItIsShown)
     EXPECT_EQ(native("JniGetDriverParams", {HBA_NAME{{HOST_CIM}}, newer, make("ArrayList"), false}), 2);
 }
 
+TEST_F(DriverParams, ALongListWithLevelsAndFullFields)
+{
+    const auto record = [](std::string name, char highest, std::string help = "") {
+        name.resize(32), help.resize(80);
+        return hex(name) + "00000000 000000" + hex(std::string{highest}) + "00000001 00000002 8001 8002" + hex(help);
+    };
+    std::string records = record("LogErrors", 3) + record("automap", 3) + record("logerrors", 1) + record("ack0", 3);
+    for (int i = 4; i < 160; ++i)
+        records += record(std::string(32, 'n'), 9, std::string(80, 'h'));
+    const sim::TestAgent agent("jni-params=10.73.0.2");
+    agent.tell(acceptWith("107", "00000000 00000000" + records));
+
+    const Java all = make("ArrayList");
+    ASSERT_EQ(native("JniGetDriverParams", {agent.host(), THERE, all, false}), 0);
+    ASSERT_EQ(all.size(), 160);
+    for (int i = 0; i < 4; ++i)
+        EXPECT_EQ(all[i]["isBoolean"], int(i >= 2)) << i;
+    EXPECT_EQ(all[159].arguments("setDriverParam"),
+              (JavaList{std::string(31, 'n'), 2, 1, 0, 9, 0x8002, 0x8001, 0, false, std::string(79, 'h')}));
+
+    // 320 are asked for once more, though no reply has room for them.
+    agent.tell("normal");
+    agent.tell(acceptWith("107", "00000000 00000000" + records + records));
+    EXPECT_EQ(native("JniGetDriverParams", {agent.host(), THERE, make("ArrayList"), false}), 188);
+    EXPECT_EQ(agent.received().size(), 2u);
+}
+
 TEST_F(DriverParams, NewerSoftwareSetsTheQueueDepthAtOnce)
 {
     const sim::TestAgent agent("jni-params=10.73.0.2");
@@ -73,7 +93,7 @@ TEST_F(DriverParams, NewerSoftwareSetsTheQueueDepthAtOnce)
     const std::pair<std::string, Java> CASES[] = {
         {"12.6.0.0", 1}, {"12.6", 1}, {"11.6.0.0", usual}, {"12.5.9.9", usual}, {"12.6.0.0.0.0.0.0.0.0.0", usual}};
     for (const auto& [version, activation] : CASES) {
-        agent.tell("answer 101 " + accept(std::string{0, 0, 0, 1, 1, 4, 0, char(version.size())} + version));
+        agent.tell(acceptWith("101", "00000000 00000001 0104 00" + hex(char(version.size()) + version)));
         EXPECT_EQ(named("lun-queue-depth", agent.host(), there, true)["activation"], activation) << version;
     }
 }
@@ -101,6 +121,7 @@ TEST_F(DriverParams, TheFourWaysOfAChangeReachTheHost)
             EXPECT_EQ(present("nodev-tmo") == value, !isRefused) << flags;
         }
     }
+    RM_SetDriverParam(HERE, newer, "nodev-tmo=30", SET_PARAM_PERMANENT | SET_PARAM_GLOBAL);  // the file outlasts a test
 }
 
 TEST_F(DriverParams, AFailedChangeChangesNothing)
@@ -155,6 +176,10 @@ TEST_F(DriverParams, AFileThatCannotBeSavedStaysAsItWas)
     };
     EXPECT_EQ(save(folder.path("none/new.dpv")), 108);
     EXPECT_EQ(save(path + "/new.dpv"), 200);
+    ASSERT_EQ(mkfifo(folder.path("pipe").c_str(), 0600), 0);
+    const Descriptor reader(open(folder.path("pipe").c_str(), O_RDONLY | O_NONBLOCK));
+    EXPECT_EQ(save(folder.path("pipe")), 200);
+    EXPECT_EQ(native("JniValidateDpvFile", {folder.path("pipe")}), "");
     EXPECT_EQ((FullDisk(), save(path)), 200);
     sweepCalls([&] { return save(path); },
                [&](const std::string& call, const Java& result) {

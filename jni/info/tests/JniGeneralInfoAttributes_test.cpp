@@ -210,6 +210,12 @@ TEST_F(Attributes, AdapterNumberClassesOfServiceAndTheShortFunctionKind)
     EXPECT_EQ(answered(PORT, {{800, mirrored(800, 8)}})[17], 0);
 }
 
+TEST_F(Attributes, WideCountersOfAPortGiveTheirLowHalf)
+{
+    for (const auto& [tag, argument] : std::map<uint16_t, int>{{837, 58}, {838, 59}})
+        EXPECT_EQ(answered(PORT, {{tag, bigEndian(0x500000007, 8)}})[argument], 7) << tag;
+}
+
 TEST_F(Attributes, LocalPortsOfEachKind)
 {
     for (const int device : {0xF100, 0xFE00, 0xFE05, 0xE200, 0xE300, 0xF400, 0xF500, 0x0714}) {

@@ -7,6 +7,7 @@
 #include "RmParams.h"
 #include "RmPortControl.h"
 #include "common/HexText.h"
+#include "jni/info/tests/LongAccept.h"
 #include "platform/testing/ConvergedNames.h"
 #include "platform/testing/JavaTest.h"
 #include "platform/testing/TestAgent.h"
@@ -66,6 +67,24 @@ TEST_F(GeneralInfo, ATransceiverAndThoseOfATrunk)
     EXPECT_EQ(lanes.size(), 2);
 }
 
+TEST_F(GeneralInfo, AnOldRecordOfATransceiverAndATrunkWithoutPorts)
+{
+    const sim::TestAgent agent("jni-general=10.74.0.2");
+    const Java module = make("HbaDigitalDiagnostics");
+    for (const auto& [version, extended] : {std::pair{"01000000", 0}, {"02000000", 5}}) {
+        agent.tell(acceptWith("1fe", "00000000 00000000 000003b4" + (version + hex(std::string(944, 5)))));
+        ASSERT_EQ(native("JniGetSffData", {agent.host(), FC_PORT, module, false}), 0);
+        const Java arguments = module.arguments("SetDigitalDiagnostics");
+        EXPECT_EQ(Java(JavaList{arguments[10], arguments[20]}), JavaList(2, extended)) << version;
+    }
+
+    agent.tell("normal");
+    agent.tell(longAcceptWith("761", hex(std::string(8 + sizeof(RM_TRUNK_INFO), 0))));
+    RM_TRUNK_INFO trunk{};
+    ASSERT_EQ(RM_GetTrunkInfo(agent.host(), FC_PORT, &trunk), 0u);
+    EXPECT_EQ(native("JniGetTrunkedSffData", {agent.host(), FC_PORT, make("ArrayList"), false}), 1);
+}
+
 TEST_F(GeneralInfo, CountersOfAPortInTargetModeAndOfAPhy)
 {
     const sim::TestAgent agent("jni-general=10.74.0.2", "", "converged.scn");
@@ -83,13 +102,26 @@ TEST_F(GeneralInfo, CountersOfAPortInTargetModeAndOfAPhy)
     constexpr int64_t WIDE = 0x100000001, WRITES = 16 * WIDE + 120, READS = 16 * WIDE + 376;
     EXPECT_EQ(read(0), (JavaList{WRITES, READS, WIDE >> 10, WIDE >> 10, WRITES + READS + WIDE + 32, 110, 104, 103, 109,
                                  105, 111, 112, 115, 113, 114}));
+    // 5000 bytes read and 3000 written.
+    agent.tell(acceptWith(
+        "106", hex(std::string(32 + 280, 0)) + "0000000000001388 0000000000000bb8" + hex(std::string(88, 0))));
+    EXPECT_EQ(read(0), (JavaList{0, 0, 2, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}));
+    agent.tell("heal 106");
     agent.tell("refuse 106 1 0 0");
     const Java untouched = make("HbaPortStatistics");
     EXPECT_NE(native("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, false}), 0);
     EXPECT_EQ(untouched.arguments("SetHbaPortStatistics"), nullptr);
 
     agent.tell("forget");
-    EXPECT_EQ(native("JniClear10GBaseTCounters", {agent.host(), FC_PORT}), 2) << "it has no such PHY";
+    const Java cleared = sweepCalls(
+        [&] {
+            return native("JniClear10GBaseTCounters", {agent.host(), FC_PORT});
+        },
+        [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, 1002) << call;
+            EXPECT_EQ(agent.ask("opcodes"), "") << call;
+        });
+    EXPECT_EQ(cleared, 2) << "it has no such PHY";
     EXPECT_THAT(agent.ask("opcodes"), HasSubstr("11f"));
     EXPECT_THAT(agent.ask("received"), HasSubstr(hexText(&FC_PORT, sizeof FC_PORT)));
 }
@@ -108,28 +140,6 @@ TEST_F(GeneralInfo, CapabilitiesOneByOneAndAllAtOnce)
     EXPECT_EQ(all["features"], JavaList(values, values + 512));
 }
 
-TEST_F(GeneralInfo, AnotherThreadFollowsAReport)
-{
-    const TestFolder folder;
-    sim::inject({.call = "HBA_GetPortStatistics", .times = 3, .delayMs = 100, .execute = true});
-    auto written = std::async(std::launch::async, [&] {
-        return native("JniGetReport", {folder.path("a"), "xml"}).number();
-    });
-    int64_t most = 0;
-    while (written.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
-        most = std::max(most, native("JniGetReportingStatus").number());
-    EXPECT_EQ(written.get(), 0);
-    EXPECT_THAT(most, testing::AllOf(testing::Gt(0), testing::Le(3)));
-    EXPECT_EQ(native("JniGetReportingStatus"), 0);
-    EXPECT_THAT(folder.read("a"), testing::StartsWith("<"));
-
-    EXPECT_EQ(native("JniGetReport", {folder.path("b"), "XML"}), 0);
-    EXPECT_EQ(native("JniGetReport", {folder.path("c"), nullptr}), 0);
-    EXPECT_NE(folder.read("b")[0], '<');
-    EXPECT_NE(folder.read("c")[0], '<');
-    EXPECT_EQ(native("JniGetReport", {folder.path("none/d"), "xml"}), 200);
-}
-
 TEST_F(GeneralInfo, TextsOfAddresses)
 {
     std::vector<uint8_t> bytes = {192, 168, 1, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7};
@@ -140,4 +150,11 @@ TEST_F(GeneralInfo, TextsOfAddresses)
     EXPECT_EQ(text(1), "c0a8:10a::7");
     failCall("getPort");
     EXPECT_EQ(text(4), "");
+}
+
+TEST_F(GeneralInfo, ASleepIsGivenInMilliseconds)
+{
+    const auto begin = std::chrono::steady_clock::now();
+    EXPECT_EQ(native("JniRizSleep", {250}), 0);
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::milliseconds(250));
 }

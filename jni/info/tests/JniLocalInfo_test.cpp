@@ -1,11 +1,12 @@
-// run: simhost --net jni-local=10.72.0.1 --speed 10
+// run: simhost --net jni-local=10.72.0.1
 #include <gmock/gmock.h>
 
 #include "RmAdapterInfo.h"
 #include "RmLibrary.h"
 #include "RmProductData.h"
-#include "common/HexText.h"
 #include "common/Settings.h"
+#include "jni/info/tests/LongAccept.h"
+#include "platform/testing/AgentCalls.h"
 #include "platform/testing/ConvergedNames.h"
 #include "platform/testing/JavaTest.h"
 #include "platform/testing/SystemLog.h"
@@ -29,7 +30,8 @@ TEST_F(LocalInfo, TheHostAndItsSoftware)
 
     EXPECT_EQ(native("JniGetPlatform"), "Linux");
     EXPECT_THAT(native("JniGetAppInstallDir").text(), testing::StartsWith(gInstallDir));
-    char model[16];
+    EXPECT_EQ(native("JniGetDIZAVersion"), "") << "no service tells one";
+    char model[256];
     ASSERT_EQ(RM_GetAdapterType(0xF100, model), 0u);
     EXPECT_EQ(native("JniGetAdapterType", {0x0100F100}), std::string(model));
     EXPECT_EQ(native("JniGetAdapterType", {0x1234}), "");
@@ -64,23 +66,23 @@ TEST_F(LocalInfo, PortsComeInTheOrderOfTheirIndexWithoutThoseThatCannotBeDescrib
 
 TEST_F(LocalInfo, ProductDataEndAfterTwentyEntries)
 {
+    using Bytes = std::vector<uint8_t>;
     const Java data = make("HbaVPDInfo");
     EXPECT_EQ(native("JniGetVPD", {CIM_HOST, newer, data}), 1001);
     ASSERT_EQ(native("JniGetVPD", {HERE, newer, data}), 0);
+    const std::string serial = port(0xE200)->serialNumber;
     EXPECT_THAT(data.calls("addVPDAttr").elements(),
-                testing::Contains(JavaList{std::vector<uint8_t>{'S', 'N', 0, 0}, port(0xE200)->serialNumber}));
+                testing::Contains(JavaList{Bytes{'S', 'N', 0, 0}, Bytes(serial.begin(), serial.end())}));
 
     const sim::TestAgent agent("jni-local=10.72.0.2");
-    std::string reply(108, '\0');
-    reply[8] = char(0x80), reply[9] = 2;
+    std::string entries;
     for (char letter = 'A'; letter < 'A' + 25; ++letter)
-        reply += {'V', letter, 3, letter, 0, 'x'};
-    reply += '\0';
-    agent.tell("answer 10d " + hexText(reply.data(), reply.size()));
+        entries += {'V', letter, 3, letter, 0, 'x'};
+    agent.tell(acceptWith("10d", "00000000" + hex(entries) + "00"));
     const Java many = make("HbaVPDInfo");
     ASSERT_EQ(native("JniGetVPD", {agent.host(), FC_PORT, many}), 0);
     ASSERT_EQ(many.calls("addVPDAttr").size(), 20);
-    EXPECT_EQ(many.arguments("addVPDAttr"), (JavaList{std::vector<uint8_t>{'V', 'T', 0, 0}, "T"}));
+    EXPECT_EQ(many.arguments("addVPDAttr"), (JavaList{Bytes{'V', 'T', 0, 0}, Bytes{'T'}}));
 }
 
 TEST_F(LocalInfo, AFileIsImportedAndNeverDeleted)
@@ -116,6 +118,28 @@ TEST_F(LocalInfo, AChosenPersonalityIsConfiguredAndNotYetCurrent)
     EXPECT_EQ(result, 0);
     EXPECT_EQ(marked("current"), "NIC+FCoE");
     EXPECT_EQ(marked("configured"), "iSCSI");
+
+    sim::AgentCalls requests(agent);
+    sim::sweep({.prepare = [&] { agent.tell("deliver"); },
+                .operation = [&] { return RM_STATUS(change("iSCSI").number()); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_EQ(marked("configured"), outcome.status ? "NIC+FCoE" : "iSCSI");
+                    },
+                .sources = {&requests}});
+}
+
+TEST_F(LocalInfo, MorePersonalitiesThanTheFirstRoomHolds)
+{
+    const sim::TestAgent agent("jni-local=10.72.0.2");
+    // Pages of 10 out of 300; number 257 is the current one, number 299 the configured one.
+    agent.tell(longAcceptWith(
+        "455", "00000000 00000000 0000000a 0000012c 00000101 0000012b 00000000" + hex(std::string(10 * 64, 'p'))));
+    const Java all = make("ArrayList");
+    ASSERT_EQ(native("JniGetAdapterPersonalityInfo", {agent.host(), FIRST_NIC, all}), 0);
+    ASSERT_EQ(all.size(), 300);
+    EXPECT_EQ(all[257].arguments("setPersonalityInfo"), (JavaList{std::string(63, 'p'), true, false}));
+    EXPECT_EQ(all[299]["configured"], true);
 }
 
 TEST_F(LocalInfo, AFailedUpdateIsLogged)
