@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "common/Files.h"
+#include "jni/batch/JniBatch.h"
 #include "jni/lifecycle/Jni.h"
 #include "jni/support/JniSupport.h"
 
@@ -43,6 +44,7 @@ void rm_sig_alrm(int) {}
 [[noreturn]] void shutDown()
 {
     AwaitedWork::awaitAll();
+    cancelBatchJobs();
     UnloadRmApi();
     fflush(stdout);
     _exit(0);

@@ -1,0 +1,202 @@
+#include "jni/batch/JniBatch.h"
+
+#include <mutex>
+#include <set>
+
+#include "RmAdapterInfo.h"
+#include "common/Bytes.h"
+#include "jni/batch/JniBatchQueue.h"
+#include "jni/support/JniSupport.h"
+
+namespace {
+
+// ---- The jobs that are not closed yet
+
+struct OpenJobs {
+    std::mutex lock;
+    std::set<uint32_t> ids;
+};
+
+OpenJobs& openJobs()
+{
+    static OpenJobs& jobs = *new OpenJobs;
+    return jobs;
+}
+
+void setOpen(uint32_t job, bool isOpen)
+{
+    const std::lock_guard lock(openJobs().lock);
+    if (isOpen)
+        openJobs().ids.insert(job);
+    else
+        openJobs().ids.erase(job);
+}
+
+// ---- Making a job
+
+// Reads the front end's ports.
+class PortReader {
+public:
+    explicit PortReader(Java& java) : m_java(java), m_type(java.find("Port")) {}
+
+    // Nothing for a port that is not to take part.
+    std::optional<BOE_BATCH_ARG> operator()(jobject from) const
+    {
+        if (!m_isSelected(from) || m_isSkipped(from))
+            return std::nullopt;
+        BOE_BATCH_ARG port{m_java.wwn(m_getName(from)), m_java.wwn(m_getHost(from))};
+        copyText(port.hostName, m_getHostName(from).view());
+        port.globalFlag = m_isGlobal(from);
+        if (uint32_t isLocal = 0; RM_IsLocalHBA(port.hbaAddress, &isLocal) == RM_STATUS_OK && isLocal)
+            copyText(port.hostName, BOE_LOCAL_HOST);
+        return port;
+    }
+
+private:
+    Java& m_java;
+    const JavaClass m_type;
+    const Method<jboolean()> m_isSelected = m_type.method<jboolean()>("isSelected");
+    const Method<jboolean()> m_isSkipped = m_type.method<jboolean()>("skipProcessing");
+    const Method<Wwn()> m_getName = m_type.method<Wwn()>("getPortWWN");
+    const Method<Wwn()> m_getHost = m_type.method<Wwn()>("getProxyAddress");
+    const Method<String()> m_getHostName = m_type.method<String()>("getHostName");
+    const Method<jboolean()> m_isGlobal = m_type.method<jboolean()>("isGlobal");
+};
+
+// A refusal becomes an event of the job.
+bool addPort(uint32_t job, bool isFirmware, const BOE_BATCH_ARG& port)
+{
+    if (JNI_DEBUG) {
+        jniPrint("Calling BOE_AddBatchArg: JobID=%d, global=%d, host=%s, ", job, port.globalFlag, port.hostName);
+        dumpmem(&port.hbaAddress, sizeof port.hbaAddress);
+        jniPrint("\n");
+    }
+    const BOE_RESULT result = BOE_AddBatchArg(job, &port);
+    jniTrace("BOE_AddBatchARg returned %d\n", result);
+    if (result == BOE_RSLT_SUCCESS)
+        return true;
+    jniTrace("status != BOE_RSLT_SUCCESS: (%d)\n", result);
+    queueBatchEvent({job, isFirmware ? BOE_CB_COPY_FAILED : BOE_CB_DPDL_FAILED, port, int32_t(result)});
+    return false;
+}
+
+// A firmware job only copies its file: the front end executes it when it has heard how that went.
+BOE_RESULT start(uint32_t job, bool isFirmware)
+{
+    jniTrace("Ready to call BOE_RegisterCallBack: JobID=%d\n", job);
+    BOE_RESULT result = BOE_RegisterCallBack(job, BatchCB, nullptr);
+    jniTrace("BOE_RegisterCallBack returned %d\n", result);
+    if (result != BOE_RSLT_SUCCESS)
+        return result;
+    if (!isFirmware)
+        return BOE_ExecuteBatchJob(job);
+    jniTrace("Ready to call BOE_PreExecutedBatchJob: JobID=%d\n", job);
+    result = BOE_PreExecuteBatchJob(job, 0);
+    jniTrace("BOE_PreExecuteBatchJob returned %d\n", result);
+    return result;
+}
+
+}  // namespace
+
+// A job that was created stays until the front end closes it, whatever fails afterwards.
+jint Java_RmApiJni_JniBOEInitializeBatchOperation(JNIEnv* env, jobject, jobject batch)
+{
+    return native(env, {.isAwaited = true}, [&](Java& java) -> jint {
+        constexpr size_t LONGEST_NAME = 255;
+        const PortReader readPort(java);
+        const JavaClass info = java.find("BatchInfo");
+        const auto getType = info.method<jint()>("getBatchOpType");
+        const auto getFileName = info.method<String()>("getFileName");
+        const auto getPorts = info.method<ArrayList()>("getHbaList");
+        const auto setJobId = info.method<void(jint)>("setJobID");
+
+        const jint type = getType(batch);
+        const JavaText file = getFileName(batch).cut(LONGEST_NAME);
+        jniTrace("Ready to call BOE_CreateBatchJob: JobType=%d, DataFile=%s\n", type, file.c_str());
+        uint32_t job = 0;
+        const BOE_RESULT created = BOE_CreateBatchJob(type, file.c_str(), &job);
+        jniTrace("BOE_CreateBatchJob returned %d\n", created);
+        if (created != BOE_RSLT_SUCCESS)
+            return jint(created);
+        setOpen(job, true);
+        jniTrace("Job ID is %d\n", job);
+        setJobId(batch, job);
+
+        const bool isFirmware = type == BOE_JOB_FIRMWARE || type == BOE_JOB_CHIP_FIRMWARE;
+        bool hasPorts = false;
+        java.list(getPorts(batch)).forEach([&](jobject element) {
+            if (const auto port = readPort(element))
+                hasPorts |= addPort(job, isFirmware, *port);
+        });
+        if (hasPorts)
+            return jint(start(job, isFirmware));
+        queueBatchEvent({job, BOE_CB_JOB_DONE});
+        return BOE_RSLT_SUCCESS;
+    });
+}
+
+// ---- Steering it
+
+jint Java_RmApiJni_JniBOEExecuteBatchJob(JNIEnv* env, jobject, jint job)
+{
+    return native(env, [&](Java&) { return BOE_ExecuteBatchJob(uint32_t(job)); });
+}
+
+jint Java_RmApiJni_JniBOEPauseBatchJob(JNIEnv* env, jobject, jint job)
+{
+    return native(env, [&](Java&) { return BOE_PauseBatchJob(uint32_t(job)); });
+}
+
+jint Java_RmApiJni_JniBOEResumeBatchJob(JNIEnv* env, jobject, jint job)
+{
+    return native(env, [&](Java&) { return BOE_ResumeBatchJob(uint32_t(job)); });
+}
+
+jint Java_RmApiJni_JniBOECancelBatchJob(JNIEnv* env, jobject, jint job)
+{
+    return native(env, [&](Java&) { return BOE_CancelBatchJob(uint32_t(job)); });
+}
+
+jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
+{
+    return native(env, [id = uint32_t(job)](Java&) {
+        const BOE_RESULT result = BOE_CloseBatchJob(id);
+        setOpen(id, false);
+        clearJobEntriesFromBatchQueue(id);
+        return result;
+    });
+}
+
+void cancelBatchJobs()
+{
+    const std::lock_guard lock(openJobs().lock);
+    for (const uint32_t job : openJobs().ids)  // none is to go on while another is waited for
+        BOE_PauseBatchJob(job);
+    for (const uint32_t job : openJobs().ids)
+        BOE_CancelBatchJob(job);
+}
+
+// ---- Its events
+
+jint Java_RmApiJni_JniAreBatchEventsAvailable(JNIEnv* env, jobject, jint job)
+{
+    return native(env, {.trace = NO_TRACE, .onFailure = 0},
+                  [&](Java&) { return isEventAvailableForJob(uint32_t(job)); });
+}
+
+// An event that was taken is not queued again, whatever fails.
+jint Java_RmApiJni_JniGetNextBatchEvent(JNIEnv* env, jobject, jint job, jobject holder)
+{
+    return native(env, [&](Java& java) {
+        java.require(holder);
+        const auto event = getNextBatchEvent(uint32_t(job));
+        if (!event)
+            return RM_STATUS_ERROR;
+        const auto set =
+            java.method<void(jint, jint, String, Wwn, jboolean, jint, String)>("BatchEvent", "setBatchEvent");
+        const BOE_BATCH_ARG& port = event->adapter;
+        set(holder, event->jobId, event->reason, port.hostName, port.hbaAddress, uint8_t(port.globalFlag),
+            event->status, event->paramText);
+        return RM_STATUS_OK;
+    });
+}

@@ -1,0 +1,79 @@
+#include "jni/batch/JniBatchQueue.h"
+
+#include <map>
+#include <mutex>
+
+#include "jni/support/JniSupport.h"
+
+namespace {
+
+struct Queue {
+    std::mutex batchEventQueueMutex;
+    std::multimap<uint32_t, BatchEventEntry> events;  // by job; those of one job in their order
+};
+
+// Never destroyed: jobs may still call back while the process ends.
+Queue& queue()
+{
+    static Queue& queue = *new Queue;
+    return queue;
+}
+
+}  // namespace
+
+void queueBatchEvent(const BatchEventEntry& event)
+try {
+    jniTrace(" JNI: queueBatchEvent() \n");
+    const std::lock_guard lock(queue().batchEventQueueMutex);
+    queue().events.emplace(event.jobId, event);
+} catch (const std::bad_alloc&) {
+}
+
+void BatchCB(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void*)
+{
+    jniTrace("Batch Callback routine called: Event = %d\n", reason);
+    const bool isOfParameters = reason >= BOE_CB_DPDL_START && reason <= BOE_CB_DPDL_FAILED;
+    const bool isKnown = (reason >= BOE_CB_JOB_DONE && reason <= BOE_CB_DPDL_FAILED) ||
+                         reason == BOE_CB_FWDL_DOWNLOAD_TWICE || reason == BOE_CB_FWDL_RESET_PENDING;
+    BatchEventEntry event{jobId, reason};
+    if (isKnown && record) {
+        memcpy(&event.adapter, record, sizeof event.adapter);  // a record begins like an argument
+        event.status = isOfParameters ? record->param.status : record->status;
+        if (isOfParameters)
+            memcpy(event.paramText, record->param.paramEntry, sizeof event.paramText);
+    }
+    if (isKnown)
+        queueBatchEvent(event);
+    jniTrace("Exitting batch callback routine\n");
+}
+
+bool isEventAvailableForJob(uint32_t jobId)
+{
+    const std::lock_guard lock(queue().batchEventQueueMutex);
+    return queue().events.contains(jobId);
+}
+
+std::optional<BatchEventEntry> getNextBatchEvent(uint32_t jobId)
+{
+    jniTrace(" JNI: getNextBatchEvent()\n");
+    const std::lock_guard lock(queue().batchEventQueueMutex);
+    const auto oldest = queue().events.lower_bound(jobId);
+    if (oldest == queue().events.end() || oldest->first != jobId)
+        return std::nullopt;
+    jniTrace(" JNI: freeBatchEvent()\n");
+    return queue().events.extract(oldest).mapped();
+}
+
+void clearJobEntriesFromBatchQueue(uint32_t jobId)
+{
+    jniTrace(" JNI: clearJobEntriesFromBatchQueue()\n");
+    const std::lock_guard lock(queue().batchEventQueueMutex);
+    queue().events.erase(jobId);
+}
+
+void initializeBatchEventQueue()
+{
+    jniTrace(" JNI: initializeBatchEventQueue()\n");
+    const std::lock_guard lock(queue().batchEventQueueMutex);
+    queue().events.clear();
+}

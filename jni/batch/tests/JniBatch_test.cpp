@@ -1,0 +1,184 @@
+// run: simhost --scenario small_host.scn --net jni-batch=10.92.0.1 --speed 10
+#include <gmock/gmock.h>
+
+#include <csignal>
+#include <thread>
+
+#include "RmAttributes.h"
+#include "boe.h"
+#include "platform/images/Images.h"
+#include "platform/testing/JavaTest.h"
+#include "platform/testing/TestAgent.h"
+#include "platform/testing/TestFolder.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+using testing::ElementsAre;
+using testing::StartsWith;
+
+constexpr char NEW[] = "14.2.1.7";
+constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // of small_host2.scn
+
+class BatchJobs : public LoadedJavaTest {
+protected:
+    static Java selected(HBA_NAME name, HBA_NAME host = HERE, const char* hostName = "by its own name")
+    {
+        return make("Port")
+            .set("selected", true)
+            .set("portWWN", name)
+            .set("proxyAddress", host)
+            .set("hostName", hostName)
+            .set("global", true);
+    }
+    static Java batchOf(int type, const std::string& file, const JavaList& ports)
+    {
+        return make("BatchInfo").set("batchOpType", type).set("fileName", file).set("hbaList", ports);
+    }
+    static Java start(const Java& batch)
+    {
+        EXPECT_EQ(native("JniBOEInitializeBatchOperation", {batch}), 6000);
+        return batch["jobID"];
+    }
+
+    static Java nextEvent(const Java& job)
+    {
+        for (int look = 0; look < 20'000 && native("JniAreBatchEventsAvailable", {job}) == 0; ++look)
+            std::this_thread::sleep_for(20ms);
+        const Java event = make("BatchEvent");
+        if (native("JniGetNextBatchEvent", {job, event}) != 0)
+            throw std::runtime_error("no event");
+        EXPECT_EQ(event["jobID"], job);
+        return event;
+    }
+    // "110 LocalHost 21 nodev-tmo=999", up to the last one.
+    static std::vector<std::string> eventsUntil(const Java& job, BOE_CALLBACK_REASON last)
+    {
+        std::vector<std::string> texts;
+        for (Java event; (event = nextEvent(job))["reason"] != last;) {
+            std::string text = std::to_string(event["reason"].number()) + " " + event["hostName"].text();
+            if (event["status"] != 0)
+                text += " " + std::to_string(event["status"].number()) + " " + event["parameter"].text();
+            texts.push_back(text);
+        }
+        return texts;
+    }
+
+    static std::string versionOf(HBA_NAME host, HBA_NAME port)
+    {
+        uint32_t block[2048], size = sizeof block;
+        uint16_t length = 0;
+        EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
+        return static_cast<const char*>(RM_GetAttributeValue(block, FirmwareVersion, &length, nullptr));
+    }
+    std::string firmware() const { return folder.write("new.grp", sim::image::grp(0xE200, NEW)); }
+    std::string parameters(const std::vector<std::string>& entries) const
+    {
+        return folder.write("settings.dpv", sim::image::dpv(entries));
+    }
+
+    TestFolder folder;
+    const HBA_NAME here = nameOf(port(0xE200));
+};
+
+}  // namespace
+
+TEST_F(BatchJobs, TwoAtOnceAreDrivenToTheirEndsAndNeitherSeesTheOthersEvents)
+{
+    const sim::TestAgent agent("jni-batch=10.92.0.2", "", "small_host2.scn");
+    const std::string refused = "nodev-tmo=" + std::string(27, '0') + "999";
+    const Java there = selected(FAR, agent.host(), "other");
+    const Java download = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(here), there}));
+    const Java settings = start(batchOf(BOE_JOB_DRIVER_PARAMS, parameters({refused, "nodev-tmo=17"}), {there}));
+
+    EXPECT_THAT(eventsUntil(download, BOE_CB_PREEXEC_DONE), ElementsAre("106 other", "107 other"));
+    EXPECT_EQ(native("JniBOEPauseBatchJob", {download}), 6000);
+    EXPECT_EQ(native("JniBOEExecuteBatchJob", {download}), 6000);
+    EXPECT_EQ(native("JniBOEExecuteBatchJob", {download}), 6006);
+    EXPECT_EQ(nextEvent(settings).arguments("setBatchEvent"), (JavaList{settings, 109, "other", FAR, false, 0, ""}));
+    EXPECT_EQ(native("JniGetNextBatchEvent", {download, make("BatchEvent")}), 1);
+    EXPECT_EQ(native("JniBOEResumeBatchJob", {download}), 6000);
+    EXPECT_THAT(
+        eventsUntil(settings, BOE_CB_JOB_DONE),
+        ElementsAre(AllOf(StartsWith("110 other "), testing::EndsWith(" " + refused.substr(0, 32))), "112 other 1 "));
+    EXPECT_THAT(eventsUntil(download, BOE_CB_JOB_DONE),
+                ElementsAre("102 other", "103 other", "102 LocalHost", "103 LocalHost"));
+    EXPECT_EQ(versionOf(HERE, here), NEW);
+    EXPECT_EQ(versionOf(agent.host(), FAR), NEW);
+
+    EXPECT_EQ(native("JniBOECancelBatchJob", {download}), 6000);
+    EXPECT_EQ(native("JniBOEExecuteBatchJob", {download}), 6004);
+    for (const Java& job : {download, settings})
+        EXPECT_EQ(native("JniBOECloseBatchJob", {job}), 6000);
+}
+
+TEST_F(BatchJobs, OneWithoutAPortIsDoneAtOnceAndItsEventsGoWithIt)
+{
+    const Java batch = batchOf(BOE_JOB_FIRMWARE, firmware(),
+                               {selected(here).set("selected", false), selected(here).set("skipProcessing", true)});
+    const Java first = start(batch), second = start(batch);
+    EXPECT_EQ(nextEvent(second).arguments("setBatchEvent"), (JavaList{second, 100, "", HERE, false, 0, ""}));
+    EXPECT_EQ(native("JniAreBatchEventsAvailable", {second}), 0);
+    EXPECT_EQ(native("JniAreBatchEventsAvailable", {first}), 1);
+    EXPECT_EQ(native("JniBOECloseBatchJob", {first}), 6000);
+    EXPECT_EQ(native("JniAreBatchEventsAvailable", {first}), 0);
+    EXPECT_EQ(native("JniBOECloseBatchJob", {first}), 6004);
+    EXPECT_EQ(native("JniBOEInitializeBatchOperation", {batch.set("batchOpType", 4)}), 6001);
+}
+
+// The library refuses ports only when another thread has got hold of the job.
+TEST_F(BatchJobs, APortThatIsRefusedBecomesAnEvent)
+{
+    const std::string file = parameters({});
+    Java event;
+    for (int attempt = 0; attempt < 20 && event == nullptr; ++attempt) {
+        const auto job = uint32_t(start(batchOf(BOE_JOB_DRIVER_PARAMS, file, {})).number() + 1);
+        const Java batch = batchOf(BOE_JOB_DRIVER_PARAMS, file, JavaList(150, selected(FAR, HERE, "other")));
+        const std::jthread closer([=] {
+            while (BOE_CloseBatchJob(job) != BOE_RSLT_SUCCESS)
+                std::this_thread::yield();
+        });
+        native("JniBOEInitializeBatchOperation", {batch});
+        if (native("JniAreBatchEventsAvailable", {job}) == 1)
+            if (const Java first = nextEvent(job); first["reason"] == BOE_CB_DPDL_FAILED)
+                event = first;
+    }
+    ASSERT_NE(event, nullptr);
+    EXPECT_EQ(event.arguments("setBatchEvent"), (JavaList{event["jobID"], 112, "other", FAR, true, 6004, ""}));
+}
+
+TEST_F(BatchJobs, NoneStartsWhenJavaThrows)
+{
+    const Java batch = batchOf(BOE_JOB_DRIVER_PARAMS, parameters({"nodev-tmo=17"}), {selected(here), selected(here)});
+    JavaList failed;
+    const Java last = sweepCalls([&] { return native("JniBOEInitializeBatchOperation", {batch.set("jobID", 0)}); },
+                                 [&](const std::string& call, const Java& result) {
+                                     EXPECT_EQ(result, 1002) << call;
+                                     failed.push_back(batch["jobID"]);
+                                 });
+    EXPECT_EQ(last, 6000);
+    EXPECT_THAT(eventsUntil(batch["jobID"], BOE_CB_JOB_DONE), ElementsAre("109 LocalHost", "111 LocalHost"));
+    for (const Java& job : failed) {
+        EXPECT_EQ(native("JniAreBatchEventsAvailable", {job}), 0);
+        EXPECT_EQ(native("JniBOECloseBatchJob", {job}), job == 0 ? 6004 : 6000);
+    }
+}
+
+TEST_F(BatchJobs, ASignalLetsTheDownloadEndThatIsUnderWayEvenWhenTheJobIsPaused)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a child with a VM is made by starting the program anew
+    const auto interrupt = [&] {
+        const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(here)}));
+        eventsUntil(job, BOE_CB_PREEXEC_DONE);
+        sim::resetCallCounts();
+        native("JniBOEExecuteBatchJob", {job});
+        while (sim::callCount(-1) < 3)
+            std::this_thread::yield();
+        native("JniBOEPauseBatchJob", {job});
+        raise(SIGTERM);
+        std::this_thread::sleep_for(600s);
+        _exit(99);
+    };
+    EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(versionOf(HERE, here), NEW);
+}

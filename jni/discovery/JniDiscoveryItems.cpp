@@ -1,0 +1,248 @@
+// An event of a slot becomes objects of the front end: the port, its targets, virtual ports and virtual functions.
+#include "RmIscsi.h"
+#include "RmLibrary.h"
+#include "common/Bytes.h"
+#include "jni/discovery/JniDiscoveryLocalHost.h"
+#include "jni/discovery/JniDiscoveryQueues.h"
+#include "jni/support/JniSupportAttributes.h"
+
+namespace {
+
+std::string modelOf(const HBA_info& info, uint32_t type, HBA_NAME host)
+{
+    if (*info.modelDescription)
+        return std::string(textOf(info.modelDescription));
+    char shortName[128] = "";
+    RM_GetAdapterType(type, shortName);
+    if (*shortName)
+        return shortName;
+    AttributeBlock block(4096);
+    const bool isRead = block.read(RM_GetHBAAttributes, host, info.wwpn) == RM_STATUS_OK;
+    return std::string(isRead ? block.values().text(Model) : "");
+}
+
+// What the forms of SetPortInfo take that does not stand in the record as it is.
+struct PortValues {
+    PortValues(const hba_discovery_info_V3& port, HBA_NAME host)
+    {
+        constexpr uint16_t UNKNOWN = 0xFFFF;
+        const bool isLocal = port.localPort == 1, isConverged = port.specialFeatures & FUNCTION_CNA;
+        const bool hasAdapterId = port.specialFeatures & FUNCTION_HAS_ADAPTER_ID;
+        const auto& numbers = port.portId.numbers;
+
+        type = (port.info.adapterType & ~ADAPTER_TYPE_LOCAL) | (isLocal ? ADAPTER_TYPE_LOCAL : 0);
+        model = modelOf(port.info, type, host);
+        link = isConverged ? port.linkStatus & 0xFF : port.linkStatus;
+        secondLink = isConverged ? port.linkStatus >> 8 & 0xFF : 0;
+        localIp = isLocal ? GetLocalIpAddress() : 0;
+        portNumber = isConverged ? numbers.portNumber : 0;
+        pciBus = numbers.pciBus;
+        if (isConverged || hasAdapterId) {
+            pciFunction = numbers.pciFunction;
+            subAdapterId = numbers.subAdapterId == UNKNOWN ? 0 : numbers.subAdapterId;
+        }
+        if (!isConverged)
+            slot = hasAdapterId ? std::to_string(numbers.portNumber) : std::string(textOf(port.portId.text));
+    }
+
+    uint32_t type, link, secondLink;
+    std::string model;
+    jlong localIp;
+    jint portNumber, pciBus, pciFunction = 0, subAdapterId = 0;
+    std::optional<std::string> slot;
+};
+
+// All members are looked up when it is made, whatever the event needs.
+class EventWriter {
+public:
+    EventWriter(Java& java, const DiscEvent& event) : m_java(java), m_event(event), m_port(event.port) {}
+
+    void fill(jobject to)
+    {
+        m_setEventId(to, m_event.type);
+        if (!m_event.hasPort())
+            return;
+        // The daemon's address of a host is good only in its own table. Other slots read the record too.
+        m_host = m_port.proxyHost;
+        if (m_port.hasProxyIp && RM_AddOOBAddressToLookupTable(&m_host, m_port.proxyIp) != RM_STATUS_OK)
+            return;
+        fillPort(to);
+
+        const bool isIscsi = m_event.isFunction(FUNCTION_ISCSI);
+        if (!isIscsi && m_event.isFunction(FUNCTION_NIC))
+            addVirtualFunctions(m_java.list(m_getFunctions(to)));
+        const jobject targets = m_getTargets(to);
+        if (isIscsi) {
+            addIscsiTargets(m_java.list(targets));
+        } else if (!(m_port.specialFeatures & FUNCTION_CNA) || m_event.isFunction(FUNCTION_FCOE)) {
+            addTargets(m_java.list(targets), m_port.info.wwpn, m_event.targets);
+            addVirtualPorts(m_java.list(m_getVports(to)));
+        }
+    }
+
+private:
+    void fillPort(jobject event) const
+    {
+        const PortValues values(m_port, m_host);
+        const jobject port = m_newPort(), address = m_getIpInfo(port);
+        if (const RM_IP_INFO& ip = m_port.proxyIp; m_port.hasProxyIp)
+            m_setIpInfo(address, ip.address, jint(ip.port), jint(ip.flags & RM_IP_V6));
+        m_setPort(event, port);
+        setPortInfo(port, values);
+    }
+
+    void setPortInfo(jobject to, const PortValues& values) const
+    {
+        const HBA_info& info = m_port.info;
+        const discovery_iscsi_names& names = m_event.iscsiNames;
+        const bool isProxyOnly = uint8_t(m_port.proxyOnly), isTarget = info.adapterType & ADAPTER_TYPE_TARGET_MODE;
+        if (m_event.isFunction(FUNCTION_ISCSI)) {
+            m_setIscsi(to, m_host, info.wwpn, info.wwnn, names.initiatorName, names.defaultName, names.alias,
+                       values.type, info.hostName, info.manufacturer, values.model, 1, isProxyOnly, values.link,
+                       values.secondLink, values.localIp, m_port.specialFeatures, m_port.serialNumber,
+                       values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
+        } else if (m_event.isFunction(FUNCTION_NIC)) {
+            m_setNic(to, m_host, info.wwpn, info.wwnn, values.type, info.hostName, info.manufacturer, values.model, 1,
+                     isProxyOnly, values.link, values.secondLink, values.localIp, m_port.specialFeatures,
+                     m_port.serialNumber, values.portNumber, values.pciFunction, values.pciBus, values.subAdapterId);
+        } else if (m_event.isFunction(FUNCTION_FCOE)) {
+            m_setFcoe(to, m_host, info.wwpn, info.wwnn, info.fabricName, values.type, info.hostName, info.manufacturer,
+                      values.model, 1, isProxyOnly, values.link, values.secondLink, m_port.targetBindType,
+                      values.localIp, m_port.specialFeatures, m_port.serialNumber, isTarget, values.portNumber,
+                      values.pciFunction, values.pciBus, values.subAdapterId);
+        } else {
+            const auto slot = jstring(values.slot ? m_java.make<String>(*values.slot) : nullptr);
+            m_setFc(to, m_host, info.wwpn, info.wwnn, info.fabricName, values.type, info.hostName, info.manufacturer,
+                    values.model, 1, isProxyOnly, values.link, m_port.targetBindType, values.localIp,
+                    m_port.specialFeatures, m_port.serialNumber, slot, isTarget, values.pciBus, values.subAdapterId);
+        }
+    }
+
+    jstring targetText(std::string_view text) const
+    {
+        return jstring(m_java.step({.code = BRIDGE_EXCEPTION}, [&] { return m_java.make<String>(text); }));
+    }
+
+    void addTargets(const JavaList& list, HBA_NAME seenBy, const std::vector<RM_NodeInfoEntry>& targets) const
+    {
+        list.fill(targets, [&](const RM_NodeInfoEntry& target) {
+            const auto bit = [&](int number) { return bool(target.nodeState >> number & 1); };
+            const jobject object = m_newTarget();
+            m_setTarget(object, m_host, seenBy, target.wwnn, target.wwpn, target.pathID, target.targetID, target.lun,
+                        target.d_id, target.FcpLun, targetText(textOf(target.OSDeviceName)), bit(0), bit(1), bit(2),
+                        bit(3), bit(4));
+            return object;
+        });
+    }
+
+    // Only those with sessions.
+    void addIscsiTargets(const JavaList& list) const
+    {
+        HBA_NAME mac = m_port.info.wwpn;
+        mac.wwn[6] = mac.wwn[7] = 0;
+        list.fill(m_event.targets, [&](const RM_NodeInfoEntry& entry) -> jobject {
+            const auto target = loadLe<_RM_ISCSI_TARGET>(&entry);
+            if (!(target.flags & ISCSI_TARGET_SESSIONS))
+                return nullptr;
+            const jobject object = m_newIscsiTarget();
+            m_setIscsiTarget(object, m_host, targetText(textOf(target.name)), targetText(textOf(target.alias)), true,
+                             bool(target.flags & ISCSI_TARGET_CONNECTED), mac);
+            return object;
+        });
+    }
+
+    void addVirtualPorts(const JavaList& list) const
+    {
+        list.fill(m_event.virtualPorts, [&](const DiscEvent::VirtualPort& port) {
+            const jobject object = m_newVport();
+            m_setVport(object, m_host, m_port.info.wwpn, port.info.wwpn, port.info.wwnn);
+            addTargets(m_java.list(m_getVportTargets(object)), port.info.wwpn, port.targets);
+            return object;
+        });
+    }
+
+    void addVirtualFunctions(const JavaList& list) const
+    {
+        list.fill(m_event.virtualFunctions, [&](HBA_NAME address) {
+            const jobject object = m_newFunction();
+            m_setFunction(object, m_host, m_port.info.wwpn, address);
+            return object;
+        });
+    }
+
+    // The type of a member says what is to be looked up.
+    struct Named {
+        JavaClass type;
+        const char* name;
+
+        template <typename Signature>
+        operator Method<Signature>() const
+        {
+            return type.method<Signature>(name);
+        }
+    };
+    Named member(const char* type, const char* name) { return {m_java.find(type), name}; }
+    Constructor<> constructor(const char* type) { return m_java.find(type).constructor<>(); }
+
+    Java& m_java;
+    const DiscEvent& m_event;
+    const hba_discovery_info_V3& m_port;
+    HBA_NAME m_host{};
+
+    const Method<void(jint)> m_setEventId = member("DiscoveryEvent", "setEventID");
+    const Method<void(Object<"PortInfo">)> m_setPort = member("DiscoveryEvent", "setPort");
+    const Method<ArrayList()> m_getTargets = member("DiscoveryEvent", "getTargetList");
+    const Method<ArrayList()> m_getVports = member("DiscoveryEvent", "getVportList");
+    const Method<ArrayList()> m_getFunctions = member("DiscoveryEvent", "getVFList");
+
+    const Constructor<> m_newPort = constructor("PortInfo");
+    const Method<Object<"IPInfo">()> m_getIpInfo = member("PortInfo", "getIPInfo");
+    const Method<void(Wwn, Wwn, Wwn, Wwn, jint, String, String, String, jint, jboolean, jint, jint, jlong, jint, String,
+                      String, jboolean, jint, jint)>
+        m_setFc = member("PortInfo", "SetPortInfo");
+    const Method<void(Wwn, Wwn, Wwn, Wwn, jint, String, String, String, jint, jboolean, jint, jint, jint, jlong, jint,
+                      String, jboolean, jint, jint, jint, jint)>
+        m_setFcoe = member("PortInfo", "SetPortInfo");
+    const Method<void(Wwn, Mac, Mac, String, String, String, jint, String, String, String, jint, jboolean, jint, jint,
+                      jlong, jint, String, jint, jint, jint, jint)>
+        m_setIscsi = member("PortInfo", "SetPortInfo");
+    const Method<void(Wwn, Mac, Mac, jint, String, String, String, jint, jboolean, jint, jint, jlong, jint, String,
+                      jint, jint, jint, jint)>
+        m_setNic = member("PortInfo", "SetPortInfo");
+    const Method<void(ByteArray, jint, jint)> m_setIpInfo = member("IPInfo", "setIpInfo");
+
+    const Constructor<> m_newIscsiTarget = constructor("IscsiTargetInfo");
+    const Method<void(Wwn, String, String, jboolean, jboolean, Mac)> m_setIscsiTarget =
+        member("IscsiTargetInfo", "SetIscsiTargetInfo");
+    const Constructor<> m_newTarget = constructor("ScsiTargetInfo");
+    const Method<void(Wwn, Wwn, Wwn, Wwn, jint, jint, jint, jint, jlong, String, jboolean, jboolean, jboolean, jboolean,
+                      jboolean)>
+        m_setTarget = member("ScsiTargetInfo", "SetScsiTargetInfo");
+    const Constructor<> m_newVport = constructor("VportInfo");
+    const Method<void(Wwn, Wwn, Wwn, Wwn)> m_setVport = member("VportInfo", "SetVportInfo");
+    const Method<ArrayList()> m_getVportTargets = member("VportInfo", "getTargetList");
+    const Constructor<> m_newFunction = constructor("VFInfo");
+    const Method<void(Wwn, Mac, Mac)> m_setFunction = member("VFInfo", "setVFInfo");
+};
+
+}  // namespace
+
+jboolean Java_RmApiJni_JniAreDiscoveryEntriesAvailable(JNIEnv* env, jobject, jint slot)
+{
+    return nativeFlag(env, {.trace = NO_TRACE}, [&](Java&) { return !terminating && isDiscEventWaiting(slot); });
+}
+
+// An event that was taken is not queued again, whatever fails.
+jint Java_RmApiJni_JniGetNextDiscoveryItem(JNIEnv* env, jobject, jobject holder, jint slot)
+{
+    return native(env, [&](Java& java) -> jint {
+        if (terminating)
+            return RM_STATUS_ERROR;
+        java.require(holder);
+        const DiscEventPtr event = getNextDiscEvent(slot);
+        if (!event)
+            return BRIDGE_NO_EVENT;
+        EventWriter(java, *event).fill(holder);
+        return RM_STATUS_OK;
+    });
+}

@@ -1,0 +1,123 @@
+// run: simhost --scenario small_host.scn --net jni-discovery=10.91.0.1,fd91::1 --speed 10
+#include <map>
+
+#include "jni/discovery/tests/DiscoveryTest.h"
+#include "platform/testing/ConvergedNames.h"
+#include "platform/testing/Processes.h"
+#include "platform/testing/TestAgent.h"
+
+namespace {
+
+constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // of small_host2.scn
+
+class Discovery : public DiscoveryTest {
+protected:
+    void expectToHearTheCable(int slot) const
+    {
+        for (const bool isUp : {false, true}) {
+            sim::setLink(port(0xE200), isUp ? sim::LinkState::Up : sim::LinkState::Unplugged);
+            EXPECT_EQ(awaitEvent(slot, HBALIST_TARGETS_CHANGED, here)["targetList"].size() != 0, isUp);
+        }
+    }
+
+    const HBA_NAME here = nameOf(port(0xE200)), second = nameOf(port(0xE200, 1));
+};
+
+}  // namespace
+
+TEST_F(Discovery, TwoSlotsHearOfChangesAndOneOnlyOfThoseHere)
+{
+    sim::TestAgent agent("jni-discovery=10.91.0.2", "", "small_host2.scn");
+    const int local = startSlot(true), all = startSlot(false);
+    ASSERT_EQ(addHost("10.91.0.2"), 0);
+    awaitEvent(all, HBALIST_ADDED, FAR);
+
+    adapterctl("link 0 unplugged");
+    const Java pulled = awaitEvent(all, HBALIST_INFO_CHANGED, here)["port"];
+    EXPECT_EQ(pulled["linkA"], 6);
+    EXPECT_EQ(pulled["localIp"], 0x0A5B0001);
+    adapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
+    const Java targets = awaitEvent(all, HBALIST_TARGETS_CHANGED, second)["targetList"];
+    EXPECT_EQ(targets[targets.size() - 1]["portWwn"], (HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 9}}));
+    agent.end();
+    awaitEvent(all, HBALIST_UNDISCOVERED, FAR);
+    EXPECT_EQ(native("JniDirectedDiscoveryUpdate", {here, 0}), 0);
+
+    std::vector<std::pair<int64_t, HBA_NAME>> heard;
+    for (Java event; !HasFailure() && (event = nextEvent(local))["eventID"] != HBALIST_DIRECTED_DONE;) {
+        if (event["port"] == nullptr)
+            continue;
+        EXPECT_THAT(portOf(event), testing::AnyOf(here, second));
+        if (event["eventID"] != HBALIST_ADDED)
+            heard.push_back({event["eventID"].number(), portOf(event)});
+    }
+    EXPECT_EQ(heard, (decltype(heard){{3, here}, {6, here}, {6, second}}));
+}
+
+TEST_F(Discovery, EachKindOfPortComesInItsFormWithAHostAddressThatWorks)
+{
+    const sim::TestAgent agent("jni-discovery=10.91.0.2,fd91::2", "", "converged.scn");
+    const int slot = startSlot(false);
+    ASSERT_EQ(addHost("fd91::2"), 0);
+    awaitEvent(slot, HBALIST_ADDED, FC_PORT);
+    ASSERT_EQ(native("JniInitiateDiscovery", {false, slot}), 0);
+    std::map<HBA_NAME, Java> events;
+    while (events.size() < 10 && !HasFailure())
+        if (const Java event = nextEvent(slot); event["eventID"] == HBALIST_ADDED)
+            events[portOf(event)] = event;
+    const auto valuesOf = [&](HBA_NAME port) { return events.at(port)["port"].arguments("SetPortInfo"); };
+
+    const Java host = valuesOf(FC_PORT)[0];
+    EXPECT_EQ(valuesOf(FC_PORT), (JavaList{host, FC_PORT}));
+    EXPECT_EQ(valuesOf(FCOE_FUNCTION), (JavaList{host, FCOE_FUNCTION}));
+    EXPECT_EQ(valuesOf(ISCSI_FUNCTION), (JavaList{host, ISCSI_FUNCTION}));
+    EXPECT_EQ(valuesOf(SRIOV_NIC), (JavaList{host, SRIOV_NIC}));
+    EXPECT_EQ(events.at(ISCSI_FUNCTION)["targetList"][0].arguments("SetIscsiTargetInfo"),
+              (JavaList{host, "iqn.2001-04.com.example:database", "Database", true, true, ISCSI_FUNCTION}));
+    EXPECT_EQ(events.at(SRIOV_NIC)["vfList"][0].arguments("setVFInfo"),
+              (JavaList{host, SRIOV_NIC, HBA_NAME{{6, 0xBB, 0, 0, 0, 1}}}));
+
+    const std::vector<uint8_t> address = {0xFD, 0x91, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 2};
+    EXPECT_EQ(events.at(FC_PORT)["port"]["ipInfo"].arguments("setIpInfo"), (JavaList{address, 23333, 1}));
+    const Java ports = make("ArrayList");
+    EXPECT_EQ(native("JniGetAllNodeAddr", {host.name(), ports}), 0);
+    EXPECT_EQ(ports.size(), 8);
+}
+
+TEST_F(Discovery, EventsComeAgainAfterAnUnloadInTheirMidst)
+{
+    for (int round = 0; round < 2; ++round) {
+        const int slot = startSlot(true);
+        EXPECT_EQ(slot, 0) << "an unload frees all slots";
+        awaitEvent(slot, HBALIST_ADDED, here);
+        expectToHearTheCable(slot);
+        {
+            const std::jthread changes([](std::stop_token stop) {
+                for (bool isUp = false; !stop.stop_requested(); isUp = !isUp) {
+                    sim::setLink(port(0xE200, 1), isUp ? sim::LinkState::Up : sim::LinkState::Unplugged);
+                    HBAList_DoDiscoveryNow();
+                    std::this_thread::sleep_for(100ms);
+                }
+            });
+            awaitEvent(slot, HBALIST_INFO_CHANGED, second);
+            native("JniUnloadRmApi");
+        }
+        ASSERT_EQ(native("JniLoadRmApi"), 0);
+    }
+}
+
+TEST_F(Discovery, EventsGoOnAfterAChangeOfTheManagementPort)
+{
+    const auto daemon = [] { return findProcess("varezuderozuv", true, [](const char*) {}); };
+    const int slot = startSlot(true);
+    awaitEvent(slot, HBALIST_ADDED, here);
+    const pid_t before = daemon();
+    const Java mode = make("ManagementMode").set("mode", 1).set("tcpPortNumber", 24000);
+    ASSERT_EQ(native("JniSetManagementMode", {mode}), 0);
+    ASSERT_TRUE(eventually([&] { return daemon() && daemon() != before; }));
+
+    // The new daemon may have pushed a list before it had looked at everything.
+    adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
+    awaitEvent(slot, HBALIST_TARGETS_CHANGED, here);
+    expectToHearTheCable(slot);
+}

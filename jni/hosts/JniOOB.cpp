@@ -1,0 +1,213 @@
+// Hosts: this one's name, another one's address and ports, and the lists of those that discovery looks at.
+#include "jni/hosts/JniOOB.h"
+
+#include <deque>
+
+#include "RmLibrary.h"
+#include "common/Bytes.h"
+#include "hbalist.h"
+#include "jni/discovery/JniDiscoveryLocalHost.h"
+#include "jni/settings/JniSettings.h"
+#include "jni/support/JniSupportAttributes.h"
+#include "jni/support/JniSupportRoom.h"
+
+constexpr size_t LONGEST_HOST = 127;
+constexpr uint32_t START_CYCLE = 1;
+
+// ---- This host
+
+jint Java_RmApiJni_JniGetLocalIpAddress(JNIEnv* env, jobject)
+{
+    return native(env, {.onFailure = 0}, [](Java&) { return GetLocalIpAddress(); });
+}
+
+jstring Java_RmApiJni_JniGetLocalHostName(JNIEnv* env, jobject)
+{
+    return jstring(nativeObject(env, {.trace = NO_TRACE}, [](Java& java) {
+        const auto name = officialHostName();
+        return name ? java.make<String>(*name) : nullptr;
+    }));
+}
+
+// ---- Any host
+
+jint Java_RmApiJni_JniRemoteOOBHostAddr(JNIEnv* env, jobject, jstring name, jint tcpPort, jobject info)
+{
+    return native(env, [&](Java& java) {
+        const auto setAddress = java.method<void(ByteArray)>("HostInfo", "setIpAddress");
+        HBA_NAME host{};
+        const RM_STATUS status = RM_RemoteOOBHostAddr(java.text(name, LONGEST_HOST).c_str(), uint16_t(tcpPort), &host);
+        if (status == RM_STATUS_OK)
+            setAddress(info, host);
+        return status;
+    });
+}
+
+namespace {
+
+struct PortKind {
+    uint32_t flags;
+    char model[128] = "";
+};
+
+std::optional<PortKind> kindOf(HBA_NAME host, HBA_NAME port)
+{
+    AttributeBlock block(4096);
+    if (block.read(RM_GetHBAAttributes, host, port) != RM_STATUS_OK)
+        return std::nullopt;
+    const auto family = block.values().find(FamilyCode);
+    if (!family)
+        return std::nullopt;
+    PortKind kind{*family};
+    if (uint32_t isLocal = 0; RM_IsLocalHBA(port, &isLocal) == RM_STATUS_OK && isLocal)
+        kind.flags |= ADAPTER_TYPE_LOCAL;
+    if (const auto model = block.values().findText(VpdModelName))
+        copyText(kind.model, *model);
+    else if (RM_GetAdapterType(kind.flags, kind.model) != RM_STATUS_OK)
+        return std::nullopt;
+    return kind;
+}
+
+}  // namespace
+
+// A port whose kind is not known is left out.
+jint Java_RmApiJni_JniGetAllNodeAddr(JNIEnv* env, jobject, jbyteArray hostArg, jobject portsArg)
+{
+    return native(env, [&](Java& java) {
+        const JavaClass type = java.find("PortInfo");
+        const auto make = type.constructor<>();
+        const auto setName = type.method<void(Wwn)>("SetPortWWN");
+        const auto setFlags = type.method<void(jint)>("setFlags");
+        const auto setModel = type.method<void(String)>("setHbaTypeString");
+        const JavaList list = java.list(portsArg);
+        const HBA_NAME host = java.name(hostArg);
+
+        const auto ports = fetchList(&RM_NodeAddrList::ports, {.first = 256, .codes = {}},
+                                     [&](RM_NodeAddrList* room) { return RM_GetAllNodeAddr(host, room); });
+        list.fill(ports.entries, [&](HBA_NAME port) -> jobject {
+            const auto kind = kindOf(host, port);
+            if (!kind)
+                return nullptr;
+            const jobject info = make();
+            setName(info, port);
+            setFlags(info, kind->flags);
+            setModel(info, kind->model);
+            return info;
+        });
+        return ports.status;
+    });
+}
+
+// ---- Adding a host
+
+int AddCIMHostWithDefaults(const char* host, uint32_t startCycle)
+{
+    jniTrace(" JNI:AddCIMHostWithDefaults()\n");
+    Wiped<CIMCredentials> credentials;
+    readPCIMCredentials(&credentials);
+    copyText(credentials.address, host);
+    copyText(credentials.hostName, host);
+    return HBAList_AddCimHost(&credentials, startCycle);
+}
+
+// One without an agent may have a CIM server.
+static int AddTCPHost(Java& java, jobject from)
+{
+    jniTrace(" JNI: AddTCPHost()\n");
+    const JavaText host = java.method<String()>("Host", "getHostName")(from).cut(sizeof(CIMCredentials::address) - 1);
+    const int result = HBAList_AddOOBHostA(host.data(), START_CYCLE);
+    const bool hasAgent = result == OOB_HOST_ADDED || result == OOB_HOST_LISTED || result == OOB_HOST_LOCAL;
+    return hasAgent ? result : AddCIMHostWithDefaults(host.c_str(), START_CYCLE);
+}
+
+static int AddCIMHost(Java& java, jobject from)
+{
+    jniTrace(" JNI:Java_RmApiJni_AddCIMHost()\n");
+    const JavaClass type = java.find("CIMHostCredentials");
+    const auto getHostName = type.method<String()>("getHostName");
+    const auto getProtocol = type.method<jint()>("getProtocol");
+    const auto getPort = type.method<jint()>("getPort");
+    const auto getUserName = type.method<String()>("getUserName");
+    const auto getPassword = type.method<String()>("getPassWord");
+    const auto getNameSpace = type.method<String()>("getNameSpace");
+
+    Wiped<CIMCredentials> credentials;
+    copyText(credentials.address, getHostName(from).view());
+    copyText(credentials.hostName, credentials.address);
+    getProtocol(from);
+    java.survives([&] { credentials.port = uint16_t(getPort(from)); });
+    copyText(credentials.userName, getUserName(from).view());
+    copyText(credentials.password, getPassword(from).view());
+    copyText(credentials.nameSpace, getNameSpace(from).view());
+    jniTrace(" JNI: AddCimHost()IpAddress...%s\n", credentials.address);
+    jniTrace(" JNI: AddCimHost()HostName...%s\n", credentials.hostName);
+    jniTrace(" JNI: AddCimHost()portNumber...%d\n", credentials.port);
+    jniTrace(" JNI: AddCimHost()UserName...%s\n", credentials.userName);
+    jniTrace(" JNI: AddCimHost()NameSpace...%s\n", credentials.nameSpace);
+    return HBAList_AddCimHost(&credentials, START_CYCLE);
+}
+
+jint Java_RmApiJni_JniAddOOBHost(JNIEnv* env, jobject, jobject host, jint kind)
+{
+    enum { WITH_AGENT, WITH_CIM_SERVER };
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        jniTrace(" JNI::: Java_RmApiJni_JniAddOOBHost()====%d \n", kind);
+        if (kind == WITH_AGENT)
+            return AddTCPHost(java, host);
+        return kind == WITH_CIM_SERVER ? AddCIMHost(java, host) : jint{RM_STATUS_ERROR};
+    });
+}
+
+// ---- The hosts that were added
+
+// A list that cannot be read is an empty one.
+jint Java_RmApiJni_JniGetOOBHostList(JNIEnv* env, jobject, jobject hostsArg)
+{
+    return native(env, [&](Java& java) {
+        const JavaClass type = java.find("OOBHost");
+        const auto make = type.constructor<>();
+        const auto set = type.method<void(String, String)>("setOOBHost");
+        const JavaList list = java.list(hostsArg);
+
+        const Retry retry{16, {RM_STATUS_ERROR, RM_STATUS_ERROR_MORE_DATA, RM_STATUS_ERROR_BUFFER_TOO_SMALL}};
+        const auto hosts = fetchList(&hbadiscovery_oob_host_list::hosts, retry, HBAList_GetOOBHostList);
+        list.fill(hosts.entries, [&](const hbadiscovery_oob_host& host) {
+            const jobject object = make();
+            java.step({.code = BRIDGE_EXCEPTION}, [&] { set(object, host.hostName, host.address); });
+            return object;
+        });
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniRemoveOOBHosts(JNIEnv* env, jobject, jobject hosts)
+{
+    return native(env, [&](Java& java) {
+        const auto asText = java.method<String()>("java/lang/String", "toString");  // refuses other objects
+        std::vector<JavaText> texts;
+        std::vector<char*> table;
+        java.list(hosts).forEach(
+            [&](jobject host) { table.push_back(texts.emplace_back(asText(host).cut(LONGEST_HOST)).data()); });
+        return HBAList_RemoveOOBHostsA(table.data(), uint32_t(table.size()));
+    });
+}
+
+// A host whose credentials cannot be read is left out.
+jint Java_RmApiJni_JniRemoveOOBCIMHosts(JNIEnv* env, jobject, jobject hostsArg)
+{
+    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
+        const JavaList hosts = java.list(hostsArg);
+        if (hosts.size() < 1)
+            return BRIDGE_NO_OBJECT;
+        std::deque<Wiped<CIMCredentials>> records;
+        std::vector<CIMCredentials*> table;
+        hosts.forEach([&](jobject host) {
+            const jint failed = LoadPCIMCredentials(java, host, &records.emplace_back());
+            if (failed == BRIDGE_NO_OBJECT)  // it is something else
+                throw JavaFailure{failed};
+            if (!failed)
+                table.push_back(&records.back());
+        });
+        return HBAList_RemoveCimHosts(table.data(), uint32_t(table.size()));
+    });
+}

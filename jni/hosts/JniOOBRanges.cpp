@@ -1,0 +1,52 @@
+#include "jni/hosts/JniOOBRanges.h"
+
+#include "jni/support/JniSupport.h"
+
+std::string ipAddrToString(uint32_t address)
+{
+    const auto octet = [=](int shift) { return std::to_string(address >> shift & 0xFF); };
+    return octet(24) + "." + octet(16) + "." + octet(8) + "." + octet(0);
+}
+
+HostRangeCursor::HostRangeCursor(std::vector<HostRangeEntry> ranges) : m_ranges(std::move(ranges))
+{
+    beginRange(0);
+}
+
+void HostRangeCursor::beginRange(size_t index)
+{
+    m_currentRangeIndex = index;
+    if (index < m_ranges.size())
+        m_currentAddrInRange = m_ranges[index].rangeStartAddr;
+}
+
+uint32_t HostRangeCursor::totalAddrs() const
+{
+    uint32_t total = 0;
+    for (const auto& [start, end] : m_ranges)
+        total += start <= end ? end - start + 1 : 0;
+    return total;
+}
+
+std::optional<uint32_t> HostRangeCursor::getNextHostRangeAddr()
+{
+    for (; m_currentRangeIndex < m_ranges.size(); beginRange(m_currentRangeIndex + 1)) {
+        const HostRangeEntry& range = m_ranges[m_currentRangeIndex];
+        jniTrace("hostRangeEntry->rangeStartAddr: %d\n", range.rangeStartAddr);
+        jniTrace("hostRangeEntry->rangeEndAddr: %d\n", range.rangeEndAddr);
+        if (m_currentAddrInRange > range.rangeEndAddr)
+            continue;
+        const auto address = uint32_t(m_currentAddrInRange++);
+        if (uint8_t(m_currentAddrInRange) == 0xFF)
+            ++m_currentAddrInRange;
+        return address;
+    }
+    return std::nullopt;
+}
+
+void HostRangeCursor::trace() const
+{
+    jniTrace("currentRangeIndex: %d\n", int(m_currentRangeIndex));
+    jniTrace("rangeCount: %d\n", int(m_ranges.size()));
+    jniTrace("currentAddrInRange: %d\n", int(m_currentAddrInRange));
+}

@@ -1,0 +1,222 @@
+// run: simhost --scenario small_host.scn --net jni-hosts=10.93.0.1 --speed 10
+#include <future>
+
+#include "clients/scanclient/tests/ScriptedDaemon.h"
+#include "jni/discovery/tests/DiscoveryTest.h"
+#include "platform/testing/TestAgent.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::ElementsAreArray;
+using testing::IsEmpty;
+using testing::UnorderedElementsAre;
+using testing::UnorderedElementsAreArray;
+using Texts = std::vector<std::string>;
+
+constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // of small_host2.scn
+
+class Hosts : public DiscoveryTest {
+protected:
+    static Texts listed()
+    {
+        const Java hosts = make("ArrayList");
+        EXPECT_EQ(native("JniGetOOBHostList", {hosts}), 0);
+        Texts addresses;
+        for (const Java& host : hosts.elements())
+            addresses.push_back(host["address"].text());
+        return addresses;
+    }
+
+    static Java range(uint32_t start, uint32_t end)
+    {
+        return make("HostRange").set("startAddr", start).set("endAddr", end);
+    }
+    static Java scan(const JavaList& ranges, bool addCimHosts = false)
+    {
+        return native("JniStartOOBHostRangeDiscovery", {ranges, addCimHosts});
+    }
+    static Java statistics()
+    {
+        const Java control = make("HostRangeDiscoveryControl");
+        EXPECT_EQ(native("JniGetHostRangeDiscStatistics", {control}), 0);
+        return control.arguments("setStatistics");
+    }
+};
+
+// What the daemon is asked for.
+class HostRequests : public Hosts {
+protected:
+    // "add 10.0.0.1", "cim 10.0.0.1 5989 user password name-space host"; "-" for a removal. Up to the next cycle.
+    Texts requests()
+    {
+        Texts texts;
+        for (std::string request; !(request = daemon.nextRequest()).empty() && request[0] != 2;) {
+            CIMCredentials host{};
+            request.copy(reinterpret_cast<char*>(&host), sizeof host, 4);
+            if (request[0] == 7 || request[0] == 8)
+                texts.push_back((request[0] == 7 ? "" : "-") + std::string(request.c_str() + 8));
+            else
+                texts.push_back((request[0] == 11 ? "cim " : "-cim ") + std::string(host.address) + " " +
+                                std::to_string(host.port) + " " + host.userName + " " + host.password + " " +
+                                host.nameSpace + " " + host.hostName);
+        }
+        return texts;
+    }
+    Texts requestsSoFar()
+    {
+        native("JniDoDiscoveryNow");
+        return requests();
+    }
+    static Java credentials(const char* host)
+    {
+        return make("CIMHostCredentials", {0x11764, "user", "secret", "root"})
+            .set("hostName", host)
+            .set("ipAddressStr", "10.0.0.9");
+    }
+
+    ScriptedDaemon daemon;
+};
+
+}  // namespace
+
+TEST_F(Hosts, ThisOneHasANameAnAddressAndPorts)
+{
+    char name[256];
+    ASSERT_EQ(gethostname(name, sizeof name), 0);
+    EXPECT_EQ(native("JniGetLocalHostName"), std::string(name));
+    EXPECT_EQ(native("JniGetLocalIpAddress"), 0x0A5D0001);
+    const Java ports = make("ArrayList");
+    ASSERT_EQ(native("JniGetAllNodeAddr", {HERE, ports}), 0);
+    ASSERT_EQ(ports.size(), 2);
+    EXPECT_EQ(ports[1]["portWWN"], nameOf(port(0xE200, 1)));
+    EXPECT_EQ(ports[1]["flags"], 0x8000E200);
+    EXPECT_EQ(ports[1]["hbaTypeString"], std::string(port(0xE200)->model));
+}
+
+TEST_F(Hosts, AnotherIsAddedListedAndRemoved)
+{
+    const sim::TestAgent agent("jni-hosts=10.93.0.2", "", "small_host2.scn");
+    const Java info = make("HostInfo"), ports = make("ArrayList");
+    EXPECT_EQ(native("JniRemoteOOBHostAddr", {"10.93.0.2", 80, info}), 4);
+    ASSERT_EQ(native("JniRemoteOOBHostAddr", {"10.93.0.2", 0, info}), 0);
+    EXPECT_EQ(info["ipAddress"], agent.host());
+    ASSERT_EQ(native("JniGetAllNodeAddr", {info["ipAddress"], ports}), 0);
+    EXPECT_EQ(ports[0]["portWWN"], FAR);
+    EXPECT_EQ(ports[0]["flags"], 0xE200);
+
+    const int slot = startSlot(false);
+    EXPECT_EQ(addHost("10.93.0.2"), OOB_HOST_ADDED);
+    EXPECT_EQ(addHost("10.93.0.2"), OOB_HOST_LISTED);
+    EXPECT_EQ(addHost("10.93.0.9"), OOB_HOST_INVALID) << "nor has it a CIM server";
+    awaitEvent(slot, HBALIST_ADDED, FAR);
+    EXPECT_EQ(native("JniRemoveOOBHosts", {JavaList{"10.93.0.2", make("Host")}}), 1003);
+    EXPECT_THAT(listed(), ElementsAre("10.93.0.2"));
+    EXPECT_EQ(native("JniRemoveOOBHosts", {JavaList{"10.93.0.9", "10.93.0.2"}}), 0);
+    awaitEvent(slot, HBALIST_REMOVED, FAR);
+    EXPECT_THAT(listed(), IsEmpty());
+}
+
+TEST_F(Hosts, MoreThanSixteenAreListed)
+{
+    Texts addresses;
+    for (int i = 1; i <= 20; ++i)
+        std::ofstream(hostsFile(), std::ios::app) << addresses.emplace_back("10.0.0." + std::to_string(i)) << "\n";
+    EXPECT_THAT(listed(), ElementsAreArray(addresses));
+}
+
+TEST_F(Hosts, AScanFindsThreeAgents)
+{
+    const sim::TestAgent first("jni-hosts=10.93.0.2", "", "small_host2.scn"),
+        second("jni-hosts=10.93.0.5", "", "storage_2.scn"), third("jni-hosts=10.93.0.21", "", "lab_2.scn");
+    EXPECT_EQ(scan({range(0x0A5D0002, 0x0A5D000C), range(0x0A5D0014, 0x0A5D0015)}), 0);
+    EXPECT_EQ(statistics(), (JavaList{13, 13, 3, 1}));
+    EXPECT_THAT(listed(), UnorderedElementsAre("10.93.0.2", "10.93.0.5", "10.93.0.21"));
+}
+
+TEST_F(HostRequests, AScanIsStoppedHalfWayAndNoSecondOneStartsMeanwhile)
+{
+    EXPECT_EQ(native("JniStopOOBHostRangeDiscovery"), 0);
+    std::thread scanning([] { EXPECT_EQ(scan({range(0x0A000000, 0x0AFFFFFF)}), 0); });
+    EXPECT_TRUE(eventually([] {
+        const Java now = statistics();
+        return now[0] == 1 << 24 && now[1].number() > 20;
+    }));
+    for (const int status : {1, 2}) {
+        EXPECT_EQ(native("JniSetHostRangeDiscStatus", {status}), 0);
+        EXPECT_EQ(scan({}), 1);
+        EXPECT_EQ(statistics()[3], status);
+    }
+    EXPECT_EQ(native("JniStopOOBHostRangeDiscovery"), 0);
+    const Java stopped = statistics();
+    scanning.join();
+    EXPECT_EQ(stopped[3], 1);
+    EXPECT_EQ(stopped[1], requests().size() - 1) << "none is tried afterwards";
+}
+
+TEST_F(HostRequests, AScanTriesEachAddressOfItsRangesOnce)
+{
+    const struct {
+        JavaList ranges;
+        int total;
+        Texts tried;
+    } rows[] = {
+        {{}, 0, {}},
+        {{range(0x0A0000FD, 0x0A000101)}, 5, {"10.0.0.253", "10.0.0.254", "10.0.1.0", "10.0.1.1"}},
+        {{range(0x0A0000FF, 0x0A0000FF)}, 1, {"10.0.0.255"}},
+        {{range(0xFFFFFFFD, 0xFFFFFFFF)}, 3, {"255.255.255.253", "255.255.255.254"}},
+        {{range(9, 2), range(1, 1), range(7, 3), range(8, 4), range(5, 5)}, 2, {"0.0.0.1", "0.0.0.5"}},
+    };
+    for (auto [ranges, total, tried] : rows) {
+        EXPECT_EQ(scan(ranges), 0);
+        EXPECT_EQ(statistics(), (JavaList{total, tried.size(), 0, 1}));
+        tried.push_back("01010101");  // tells that many follow
+        EXPECT_THAT(requests(), UnorderedElementsAreArray(tried));
+    }
+}
+
+TEST_F(HostRequests, AHostWithoutAnAgentIsTriedAsACimHost)
+{
+    const Texts once = {"10.0.0.1"}, twice = {"10.0.0.1", "cim 10.0.0.1 5989 rero rero root/dovove 10.0.0.1"};
+    for (const int answer : {OOB_HOST_NO_ANSWER, OOB_HOST_LISTED, OOB_HOST_LOCAL}) {
+        daemon.setAnswer(answer);
+        EXPECT_EQ(addHost("10.0.0.1"), answer);
+        EXPECT_EQ(requestsSoFar(), answer == OOB_HOST_NO_ANSWER ? twice : once);
+        EXPECT_EQ(scan({range(0x0A000001, 0x0A000001)}, true), 0);
+        EXPECT_EQ(requests().size(), answer == OOB_HOST_LISTED ? 2u : 3u);
+    }
+}
+
+TEST_F(HostRequests, CimHostsTravelWithTheirCredentials)
+{
+    EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 2}), 1);
+    EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 0}), 1003);
+    EXPECT_EQ(native("JniRemoveOOBCIMHosts", {JavaList{}}), 1003);
+    EXPECT_EQ(native("JniRemoveOOBCIMHosts", {JavaList{credentials("one"), "two"}}), 1003);
+    EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 1}), 1);
+    EXPECT_THAT(requestsSoFar(), ElementsAre("cim one 5988 user secret root one"));
+
+    const JavaList hosts = {credentials("one"), credentials("two")};
+    failCall("getPassWord");
+    EXPECT_EQ(native("JniRemoveOOBCIMHosts", {hosts}), 0);
+    EXPECT_THAT(requests(), ElementsAre("-cim 10.0.0.9 71524 user secret root two"));
+}
+
+TEST_F(HostRequests, NothingIsAskedWhenJavaThrows)
+{
+    const std::pair<const char*, JavaList> calls[] = {
+        {"JniAddOOBHost", {make("Host").set("hostName", "one"), 0}},
+        {"JniAddOOBHost", {credentials("one"), 1}},
+        {"JniRemoveOOBHosts", {JavaList{"one", "two"}}},
+        {"JniStartOOBHostRangeDiscovery", {JavaList{range(1, 1), range(2, 2)}, false}},
+    };
+    for (const auto& [name, arguments] : calls) {
+        sweepCalls([&] { return native(name, arguments); },
+                   [&](const std::string& call, const Java& result) {
+                       const bool isPassedOver = call.ends_with("getPort");
+                       EXPECT_EQ(result, isPassedOver ? 1 : 1002) << call;
+                       EXPECT_EQ(requestsSoFar().size(), size_t(isPassedOver)) << call;
+                   });
+        EXPECT_THAT(name == std::string("JniAddOOBHost") ? requestsSoFar() : requests(), testing::Not(IsEmpty()));
+    }
+}
