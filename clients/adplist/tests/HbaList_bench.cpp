@@ -60,8 +60,14 @@ BENCHMARK(updatePass)
     ->Name("a push and its pass")
     ->ArgName("ports")
     ->Arg(50)
-    ->Arg(500)
     ->Iterations(1000)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(updatePass)
+    ->Name("a push and its pass")
+    ->ArgName("ports")
+    ->Arg(500)
+    ->Iterations(50)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 

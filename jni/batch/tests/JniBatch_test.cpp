@@ -18,7 +18,7 @@ using testing::ElementsAre;
 using testing::StartsWith;
 
 constexpr char NEW[] = "14.2.1.7";
-constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // of small_host2.scn
+constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the 0xE200 of storage_2.scn
 
 class BatchJobs : public LoadedJavaTest {
 protected:
@@ -85,7 +85,7 @@ protected:
 
 TEST_F(BatchJobs, TwoAtOnceAreDrivenToTheirEndsAndNeitherSeesTheOthersEvents)
 {
-    const sim::TestAgent agent("jni-batch=10.92.0.2", "", "small_host2.scn");
+    const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
     const std::string refused = "nodev-tmo=" + std::string(27, '0') + "999";
     const Java there = selected(FAR, agent.host(), "other");
     const Java download = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(here), there}));

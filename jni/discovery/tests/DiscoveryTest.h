@@ -50,7 +50,8 @@ protected:
 
     static Java nextEvent(int slot)
     {
-        EXPECT_TRUE(eventually([&] { return native("JniAreDiscoveryEntriesAvailable", {slot}) == true; }));
+        if (!eventually([&] { return native("JniAreDiscoveryEntriesAvailable", {slot}) == true; }))
+            throw std::runtime_error("no event");
         const Java event = make("DiscoveryEvent");
         EXPECT_EQ(native("JniGetNextDiscoveryItem", {event, slot}), 0);
         return event;
@@ -61,7 +62,7 @@ protected:
     static Java awaitEvent(int slot, HbaListEvent type, HBA_NAME port)
     {
         native("JniDoDiscoveryNow");
-        for (int cycles = 0; cycles < 20 && !HasFailure();) {
+        for (int cycles = 0; cycles < 20;) {
             const Java event = nextEvent(slot);
             if (event["eventID"] == type && portOf(event) == port)
                 return event;

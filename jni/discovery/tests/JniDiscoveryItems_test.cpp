@@ -1,6 +1,7 @@
 // run: simhost --scenario small_host.scn --speed 20
 // Records in which every field has a value of its own, pushed by a scripted daemon.
 #include "RmIscsi.h"
+#include "RmLibrary.h"
 #include "clients/scanclient/tests/ScriptedDaemon.h"
 #include "jni/discovery/tests/DiscoveryTest.h"
 

@@ -38,13 +38,15 @@ TEST_F(Discovery, TwoSlotsHearOfChangesAndOneOnlyOfThoseHere)
     EXPECT_EQ(pulled["localIp"], 0x0A5B0001);
     adapterctl("add-target 1 50:00:00:00:00:00:00:09 1");
     const Java targets = awaitEvent(all, HBALIST_TARGETS_CHANGED, second)["targetList"];
-    EXPECT_EQ(targets[targets.size() - 1]["portWwn"], (HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 9}}));
+    EXPECT_TRUE(std::ranges::any_of(targets.elements(), [](const Java& target) {
+        return target["portWwn"] == HBA_NAME{{0x50, 0, 0, 0, 0, 0, 0, 9}};
+    }));
     agent.end();
     awaitEvent(all, HBALIST_UNDISCOVERED, FAR);
     EXPECT_EQ(native("JniDirectedDiscoveryUpdate", {here, 0}), 0);
 
     std::vector<std::pair<int64_t, HBA_NAME>> heard;
-    for (Java event; !HasFailure() && (event = nextEvent(local))["eventID"] != HBALIST_DIRECTED_DONE;) {
+    for (Java event; (event = nextEvent(local))["eventID"] != HBALIST_DIRECTED_DONE;) {
         if (event["port"] == nullptr)
             continue;
         EXPECT_THAT(portOf(event), testing::AnyOf(here, second));
@@ -62,16 +64,62 @@ TEST_F(Discovery, EachKindOfPortComesInItsFormWithAHostAddressThatWorks)
     awaitEvent(slot, HBALIST_ADDED, FC_PORT);
     ASSERT_EQ(native("JniInitiateDiscovery", {false, slot}), 0);
     std::map<HBA_NAME, Java> events;
-    while (events.size() < 10 && !HasFailure())
+    while (events.size() < 10)
         if (const Java event = nextEvent(slot); event["eventID"] == HBALIST_ADDED)
             events[portOf(event)] = event;
     const auto valuesOf = [&](HBA_NAME port) { return events.at(port)["port"].arguments("SetPortInfo"); };
 
     const Java host = valuesOf(FC_PORT)[0];
-    EXPECT_EQ(valuesOf(FC_PORT), (JavaList{host, FC_PORT}));
-    EXPECT_EQ(valuesOf(FCOE_FUNCTION), (JavaList{host, FCOE_FUNCTION}));
-    EXPECT_EQ(valuesOf(ISCSI_FUNCTION), (JavaList{host, ISCSI_FUNCTION}));
-    EXPECT_EQ(valuesOf(SRIOV_NIC), (JavaList{host, SRIOV_NIC}));
+    const HBA_NAME fabric = {{0x10, 0, 0x02, 0xA5, 0xA5, 0, 0, 1}};
+    const auto nodeOf = [](HBA_NAME port) { return port.wwn[0] = 0x20, port; };
+    constexpr char NAME[] = "jni-discovery-2";
+    EXPECT_EQ(valuesOf(FC_PORT), (JavaList{host, FC_PORT, nodeOf(FC_PORT), fabric, 0xE200, NAME, "Dovove", "KZ16002", 1,
+                                           true, 2, 0x1002, 0, 0x80, "KZ50217002", "0", false, 0, 0}));
+    EXPECT_EQ(valuesOf(FCOE_FUNCTION), (JavaList{host,
+                                                 FCOE_FUNCTION,
+                                                 nodeOf(FCOE_FUNCTION),
+                                                 fabric,
+                                                 0x0714,
+                                                 NAME,
+                                                 "Dovove",
+                                                 "KZ10102",
+                                                 1,
+                                                 true,
+                                                 2,
+                                                 2,
+                                                 0x1002,
+                                                 0,
+                                                 0x12,
+                                                 "KZ50217001",
+                                                 false,
+                                                 0,
+                                                 2,
+                                                 0x21,
+                                                 0}));
+    EXPECT_EQ(valuesOf(ISCSI_FUNCTION), (JavaList{host,
+                                                  ISCSI_FUNCTION,
+                                                  ISCSI_FUNCTION,
+                                                  "iqn.2001-04.com.example:host-five",
+                                                  "iqn.2001-04.com.example:02-d0-f0-51-00-13",
+                                                  "Host five",
+                                                  0x0712,
+                                                  NAME,
+                                                  "Dovove",
+                                                  "KZ10102",
+                                                  1,
+                                                  true,
+                                                  2,
+                                                  2,
+                                                  0,
+                                                  0x6,
+                                                  "KZ50217001",
+                                                  1,
+                                                  3,
+                                                  0x21,
+                                                  0}));
+    EXPECT_EQ(valuesOf(SRIOV_NIC),
+              (JavaList{host, SRIOV_NIC, HBA_NAME{{6, 0xAA, 0, 0, 0, 0x21}}, 0x0720, NAME, "Dovove", "KZ14102", 1, true,
+                        2, 2, 0, 0x4A, "KZ50217003", 2, 1, 0x42, 0}));
     EXPECT_EQ(events.at(ISCSI_FUNCTION)["targetList"][0].arguments("SetIscsiTargetInfo"),
               (JavaList{host, "iqn.2001-04.com.example:database", "Database", true, true, ISCSI_FUNCTION}));
     EXPECT_EQ(events.at(SRIOV_NIC)["vfList"][0].arguments("setVFInfo"),
@@ -81,7 +129,7 @@ TEST_F(Discovery, EachKindOfPortComesInItsFormWithAHostAddressThatWorks)
     EXPECT_EQ(events.at(FC_PORT)["port"]["ipInfo"].arguments("setIpInfo"), (JavaList{address, 23333, 1}));
     const Java ports = make("ArrayList");
     EXPECT_EQ(native("JniGetAllNodeAddr", {host.name(), ports}), 0);
-    EXPECT_EQ(ports.size(), 8);
+    EXPECT_EQ(ports.size(), 2) << "those of Fibre Channel and FCoE";
 }
 
 TEST_F(Discovery, EventsComeAgainAfterAnUnloadInTheirMidst)

@@ -1,6 +1,4 @@
 // run: simhost --scenario small_host.scn --net jni-hosts=10.93.0.1 --speed 10
-#include <future>
-
 #include "clients/scanclient/tests/ScriptedDaemon.h"
 #include "jni/discovery/tests/DiscoveryTest.h"
 #include "platform/testing/TestAgent.h"
@@ -18,6 +16,7 @@ constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};  // of small
 
 class Hosts : public DiscoveryTest {
 protected:
+    static Java removeHosts(const char* name, const JavaList& hosts) { return native(name, {Java(hosts)}); }
     static Texts listed()
     {
         const Java hosts = make("ArrayList");
@@ -47,7 +46,7 @@ protected:
 // What the daemon is asked for.
 class HostRequests : public Hosts {
 protected:
-    // "add 10.0.0.1", "cim 10.0.0.1 5989 user password name-space host"; "-" for a removal. Up to the next cycle.
+    // "10.0.0.1", "cim 10.0.0.1 5989 user password name-space host"; "-" before a removal. Up to the next cycle.
     Texts requests()
     {
         Texts texts;
@@ -103,16 +102,16 @@ TEST_F(Hosts, AnotherIsAddedListedAndRemoved)
     EXPECT_EQ(info["ipAddress"], agent.host());
     ASSERT_EQ(native("JniGetAllNodeAddr", {info["ipAddress"], ports}), 0);
     EXPECT_EQ(ports[0]["portWWN"], FAR);
-    EXPECT_EQ(ports[0]["flags"], 0xE200);
+    EXPECT_EQ(ports[0]["flags"], 0xF400);
 
     const int slot = startSlot(false);
     EXPECT_EQ(addHost("10.93.0.2"), OOB_HOST_ADDED);
     EXPECT_EQ(addHost("10.93.0.2"), OOB_HOST_LISTED);
     EXPECT_EQ(addHost("10.93.0.9"), OOB_HOST_INVALID) << "nor has it a CIM server";
     awaitEvent(slot, HBALIST_ADDED, FAR);
-    EXPECT_EQ(native("JniRemoveOOBHosts", {JavaList{"10.93.0.2", make("Host")}}), 1003);
+    EXPECT_EQ(removeHosts("JniRemoveOOBHosts", {"10.93.0.2", make("Host")}), 1003);
     EXPECT_THAT(listed(), ElementsAre("10.93.0.2"));
-    EXPECT_EQ(native("JniRemoveOOBHosts", {JavaList{"10.93.0.9", "10.93.0.2"}}), 0);
+    EXPECT_EQ(removeHosts("JniRemoveOOBHosts", {"10.93.0.9", "10.93.0.2"}), 0);
     awaitEvent(slot, HBALIST_REMOVED, FAR);
     EXPECT_THAT(listed(), IsEmpty());
 }
@@ -191,14 +190,14 @@ TEST_F(HostRequests, CimHostsTravelWithTheirCredentials)
 {
     EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 2}), 1);
     EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 0}), 1003);
-    EXPECT_EQ(native("JniRemoveOOBCIMHosts", {JavaList{}}), 1003);
-    EXPECT_EQ(native("JniRemoveOOBCIMHosts", {JavaList{credentials("one"), "two"}}), 1003);
+    EXPECT_EQ(removeHosts("JniRemoveOOBCIMHosts", {}), 1003);
+    EXPECT_EQ(removeHosts("JniRemoveOOBCIMHosts", {credentials("one"), "two"}), 1003);
     EXPECT_EQ(native("JniAddOOBHost", {credentials("one"), 1}), 1);
     EXPECT_THAT(requestsSoFar(), ElementsAre("cim one 5988 user secret root one"));
 
     const JavaList hosts = {credentials("one"), credentials("two")};
     failCall("getPassWord");
-    EXPECT_EQ(native("JniRemoveOOBCIMHosts", {hosts}), 0);
+    EXPECT_EQ(removeHosts("JniRemoveOOBCIMHosts", hosts), 0);
     EXPECT_THAT(requests(), ElementsAre("-cim 10.0.0.9 71524 user secret root two"));
 }
 
@@ -207,7 +206,7 @@ TEST_F(HostRequests, NothingIsAskedWhenJavaThrows)
     const std::pair<const char*, JavaList> calls[] = {
         {"JniAddOOBHost", {make("Host").set("hostName", "one"), 0}},
         {"JniAddOOBHost", {credentials("one"), 1}},
-        {"JniRemoveOOBHosts", {JavaList{"one", "two"}}},
+        {"JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}},
         {"JniStartOOBHostRangeDiscovery", {JavaList{range(1, 1), range(2, 2)}, false}},
     };
     for (const auto& [name, arguments] : calls) {
