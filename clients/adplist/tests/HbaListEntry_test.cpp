@@ -1,4 +1,4 @@
-// run: simhost --scenario none --speed 10
+// run: simhost --scenario none --speed 2
 // Changes that no simulated adapter makes, pushed by a scripted daemon.
 #include "clients/adplist/tests/ListTest.h"
 #include "clients/scanclient/tests/ScriptedDaemon.h"

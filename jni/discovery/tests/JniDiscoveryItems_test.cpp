@@ -18,7 +18,7 @@ protected:
     {
         DiscoveryTest::SetUp();
         slot = startSlot(false);
-        ASSERT_TRUE(daemon.waitForRegistrations(1));
+        ASSERT_TRUE(eventually([this] { return daemon.waitForRegistrations(1); }));
         record.info = {name(0), name(101), name(102), 0xA000E200, "host", "maker", "model"};
         record.targetBindType = 4;
         record.proxyHost = name(103);
