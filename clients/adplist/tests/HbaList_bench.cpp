@@ -61,6 +61,7 @@ BENCHMARK(updatePass)
     ->ArgName("ports")
     ->Arg(50)
     ->Iterations(1000)
+    ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 BENCHMARK(updatePass)
@@ -68,6 +69,7 @@ BENCHMARK(updatePass)
     ->ArgName("ports")
     ->Arg(500)
     ->Iterations(50)
+    ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
