@@ -2,10 +2,18 @@
 # Builds with sanitizers and runs the tests:
 #   ./test.sh            everything, under the address and undefined-behaviour sanitizers
 #   ./test.sh tsan       the threaded tests, under the thread sanitizer
+#   ./test.sh i386       builds the 32-bit library, and tries it beside 64-bit programs
 # Further arguments go to ctest, such as -R common/Settings.
 set -u
 cd "$(dirname "$0")" || exit 1
 . cmake/build.sh
+
+if [ "${1:-}" = i386 ]; then
+    install_packages "${packages[@]}" qemu-user-static
+    build release -DCMAKE_BUILD_TYPE=Release
+    build_i386
+    exec build/release/bin/simhost --scenario none --net i386=10.32.32.1 -- platform/i386/proofs.sh "$PWD/build"
+fi
 
 sanitizer=address
 folder=test

@@ -34,3 +34,27 @@ build() {
     grep -aE -A12 'error:|Error |undefined reference|FAILED:|not found' "$log" | head -n 60 >&2
     fail "the build failed; all of its output is in $log"
 }
+
+# fetch_i386 FOLDER: puts the 32-bit libraries that ours needs into the folder. They are only unpacked, with package
+# lists of their own: installing libhbaapi2:i386 would remove the 64-bit package.
+fetch_i386() {
+    [ -e "$1/libacl.so" ] && return
+    local work=$PWD/$1.packages
+    mkdir -p "$work/lists/partial" "$1"
+    local apt=(apt-get -qq -o APT::Architectures=i386 -o APT::Architecture=i386 -o Dir::State::Lists="$work/lists"
+               -o Dir::State::status=/dev/null -o Dir::Cache="$work" -o APT::Sandbox::User="$(id -un)"
+               -o Debug::NoLocking=true)
+    (cd "$work" && "${apt[@]}" update && "${apt[@]}" download libhbaapi2 libpam0g libaudit1 libcap-ng0 libacl1) \
+        >/dev/null || fail "cannot fetch the 32-bit libraries"
+    for package in "$work"/*.deb; do dpkg-deb -x "$package" "$work/files" || fail "cannot unpack $package"; done
+    find "$work/files" -name 'lib*.so.*' -exec cp -P {} "$1" \;
+    rm -r "$work"
+    for library in libHBAAPI.so.2 libpam.so.0 libacl.so.1; do ln -sf $library "$1/${library%.*}"; done
+}
+
+# Builds the 32-bit library into build/i386/lib, with the simulated adapters that it needs to run here.
+build_i386() {
+    install_packages "${packages[@]}" g++-multilib
+    fetch_i386 build/i386/system
+    build i386 -DCMAKE_BUILD_TYPE=Release --toolchain "$PWD/cmake/i386.cmake"
+}

@@ -19,9 +19,10 @@ static sem_t* openOrMake(const char* name, unsigned slot)
     return made;
 }
 
-NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t)) : m_slot(slot)
+NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t))
+    : m_slot(slot), m_isLockAlone(sizeof(void*) < sizeof(uint64_t))
 {
-    sem_t* semaphore = openOrMake(name, slot);
+    sem_t* semaphore = m_isLockAlone ? SEM_FAILED : openOrMake(name, slot);
     if (semaphore == SEM_FAILED)
         return;
     m_semaphore.reset(semaphore, [=](sem_t* opened) {
@@ -58,6 +59,8 @@ int SemaphoreHold::take(Clock::time_point until)
         return ETIMEDOUT;
     if (m_lock->state() == HolderLock::State::Failed)
         return errno;
+    if (!m_semaphore)  // a record stays for the next one who can take the semaphore over
+        return m_lock->state() == HolderLock::State::Held ? 0 : ENOENT;
     if (!m_lock->hasRecord()) {
         m_lock->setRecord(true);
         if (const int error = waitUntil(m_semaphore.get(), until)) {
@@ -74,7 +77,7 @@ int SemaphoreHold::take(Clock::time_point until)
 bool SemaphoreHold::release()
 {
     bool isPosted = true;
-    if (m_lock && !m_lock->isInherited()) {
+    if (m_semaphore && m_lock && !m_lock->isInherited()) {
         // It is free already when another program, which was taken for dead, has posted it.
         int value = 0;
         sem_getvalue(m_semaphore.get(), &value);

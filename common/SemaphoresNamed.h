@@ -5,6 +5,9 @@
 // cannot be had. The slot's record is made before the taking and cleared after the posting: who gets the lock and finds
 // one follows a holder that died, and takes the semaphore over as it is.
 //
+// A named semaphore has another layout in a 32-bit process than in a 64-bit one. So the 32-bit library opens none, and
+// holds by the lock alone.
+//
 // Nothing else in the library touches a named semaphore.
 #pragma once
 
@@ -22,7 +25,7 @@ public:
     // Makes it when it is missing. closeFailed hears the handle.
     NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned slot, uintptr_t handle) = nullptr);
 
-    explicit operator bool() const { return m_semaphore != nullptr; }
+    explicit operator bool() const { return m_semaphore || m_isLockAlone; }
     uintptr_t handle() const { return uintptr_t(m_semaphore.get()); }  // for traces
 
 private:
@@ -30,6 +33,7 @@ private:
 
     std::shared_ptr<sem_t> m_semaphore;
     unsigned m_slot = 0;
+    bool m_isLockAlone = false;
 };
 
 // Holds an open semaphore from construction to release() or destruction, on whichever thread. In a forked child it

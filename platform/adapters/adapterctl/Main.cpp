@@ -26,6 +26,7 @@ constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
   set BOARD KEY VALUE                    what the scenario says of a port
   reboot [cold]
   reload-driver
+  create SCENARIO-FILE                   the host's adapters anew, for programs of this one's width
   fail CALL [board=N] [command=N] [skip=N] [times=N] [result=N] [status=N] [response=N] [additional=N] [delay=MS]
        [execute=1]     lets a call of the driver library or the HBA API fail; prints the fault's number
   heal [FAULT]         takes back one fault or all
@@ -125,6 +126,15 @@ bool reloadDriver(Arguments)
     return true;
 }
 
+bool create(Arguments arguments)
+{
+    std::string error;
+    const bool isMade = sim::Store::create(arguments[0], error);
+    if (!isMade)
+        fprintf(stderr, "adapterctl: %s\n", error.c_str());
+    return isMade;
+}
+
 bool setFault(sim::Fault& fault, const std::string& key, uint32_t value)
 {
     const auto plain = [](int32_t& place) { return reinterpret_cast<uint32_t*>(&place); };
@@ -188,6 +198,7 @@ constexpr Command COMMANDS[] = {
     {"set", 3, 3, setSetting},
     {"reboot", 0, 1, reboot},
     {"reload-driver", 0, 0, reloadDriver},
+    {"create", 1, 1, create},
     {"fail", 1, 11, failCall},
     {"heal", 0, 1, heal},
 };
@@ -203,7 +214,7 @@ int main(int count, char** values)
         const Arguments arguments = all.subspan(2);
         if (arguments.size() < command.least || arguments.size() > command.most)
             break;
-        if (!sim::Store::get()) {
+        if (command.run != create && !sim::Store::get()) {
             fprintf(stderr, "adapterctl: this host has no simulated adapters\n");
             return 1;
         }

@@ -1,0 +1,55 @@
+#!/usr/bin/env bash
+# Tries the 32-bit library beside 64-bit programs, on a simulated host without adapters: proofs.sh BUILD-FOLDER
+set -eu
+build=$1
+project=$(cd "$(dirname "$0")/../.." && pwd)
+PATH=$build/release/bin:$PATH
+cd /tmp
+
+# run WIDTH PROGRAM ARGUMENT...: replaces the shell. Not every kernel starts 32-bit programs, so an emulator does.
+run() {
+    [ "$1" = 64 ] && exec "${@:2}"
+    exec qemu-i386-static -E LD_LIBRARY_PATH="$build/i386/system" "$build/i386/bin/$2" "${@:3}"
+}
+
+# expect WHAT WANTED FOUND
+expect() {
+    [ "$2" = "$3" ] && echo "ok: $1" && return
+    echo "FAILED: $1: \"$3\" in place of \"$2\"" >&2
+    exit 1
+}
+
+# A 32-bit process cannot use the adapters of a 64-bit one: giveHost WIDTH FOLDER makes them anew.
+giveHost() {
+    (run "$1" adapterctl create "$project/platform/scenarios/lab_1.scn")
+    echo "simulated $build/$2/lib/libsimhba.so" >/etc/hba.conf
+}
+
+sh "$project/cmake/exports.sh" "$build/i386/lib/libdudivarid.so" "$build/release/exports/dudivarid.txt"
+echo "ok: it exports what the 64-bit library does"
+
+for first in 32 64; do
+    second=$((96 - first))
+    rm -f /dev/shm/*RizHbaSem*
+    exec {said}< <(run $first holdport keep)
+    holder=$!
+    read -r -u "$said"
+    expect "$second bits wait for $first" 64 "$(run $second holdport try)"
+    kill -KILL "$holder"
+    expect "$second bits take over from $first" 0 "$(run $second holdport try)"
+
+    echo 0 >turns
+    run $first holdport turns turns &
+    other=$!
+    (run $second holdport turns turns)
+    wait "$other"
+    expect "two threads of each width take turns, $first bits first" 800 "$(<turns)"
+done
+
+exec {agent}< <(exec simhost --net i386=10.32.32.2 --scenario lab_2.scn -- testagent 1)
+read -r -u "$agent"
+
+giveHost 32 i386
+expect "a driver parameter is set on another host" 17 "$(run 32 setparameter 10.32.32.2 devloss-tmo 17)"
+giveHost 64 release
+expect "a 64-bit program reads it there" 17 "$(run 64 setparameter 10.32.32.2 devloss-tmo)"
