@@ -50,6 +50,6 @@ exec {agent}< <(exec simhost --net i386=10.32.32.2 --scenario lab_2.scn -- testa
 read -r -u "$agent"
 
 giveHost 32 i386
-expect "a driver parameter is set on another host" 17 "$(run 32 setparameter 10.32.32.2 devloss-tmo 17)"
+expect "a driver parameter is set on another host" 17 "$(run 32 setparameter 10.32.32.2 nodev-tmo 17)"
 giveHost 64 release
-expect "a 64-bit program reads it there" 17 "$(run 64 setparameter 10.32.32.2 devloss-tmo)"
+expect "a 64-bit program reads it there" 17 "$(run 64 setparameter 10.32.32.2 nodev-tmo)"
