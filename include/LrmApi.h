@@ -4,5 +4,6 @@
 #define LRM_API_H
 
 #include "RmApi.h"
+#include "RmLocalOnly.h"
 
 #endif

@@ -207,6 +207,16 @@ RM_STATUS UnRegisterForAdapterPortEvents(void* handle)
     return RM_STATUS_OK;
 }
 
+void stopPortEvents()
+{
+    Registry& all = registry();
+    std::unique_lock lock(all.mutex);
+    const std::list<Registration> registrations = all.registrations;
+    lock.unlock();
+    for (const Registration& each : registrations)
+        UnRegisterForAdapterPortEvents(reinterpret_cast<void*>(each.number));
+}
+
 // ---- Calling clients
 
 bool isRegisteredForLinkEvents(const HBA_NAME& port)

@@ -10,6 +10,7 @@
 RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
                                        void** handle);
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle);
+void stopPortEvents();  // ends all registrations, and with them the threads that bring events
 
 // ---- Between the registrations and the sources of events
 

@@ -15,11 +15,6 @@ RM_STATUS RM_IsCIMServerRunning(HBA_NAME host)
     return CIM_IsServerRunning(host);
 }
 
-RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
 // ---- Their table
 
 RM_STATUS RM_InitCimLookupTable()

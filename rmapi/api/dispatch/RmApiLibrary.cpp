@@ -32,7 +32,7 @@ static RM_STATUS stopLibrary()
 RM_STATUS RM_InitLib()
 {
     std::lock_guard lock(useLock);
-    if (!readDirectories())
+    if (!readDirectories(__func__))
         return RM_STATUS_ERROR;
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
@@ -42,12 +42,15 @@ RM_STATUS RM_InitLib()
         return RM_STATUS_OK;
     }
 
-    if (!readRepository())
+    if (!readRepository(__func__))
         return RM_STATUS_ERROR;
+    snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
     openLog();
     OOB_RizOBTcpSockInit();
     runTrustedScript({std::string(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, "-hba.conf"});
-    if (startAdapters() != RM_STATUS_OK)
+    if (!findAdapters(__func__))
+        status = RM_STATUS_ERROR;
+    if (!openSemaphores(__func__))
         status = RM_STATUS_ERROR;
     gTransactionId = 1;
     if (RM_InitCimLookupTable() != RM_STATUS_OK) {

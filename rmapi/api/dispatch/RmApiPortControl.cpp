@@ -41,25 +41,3 @@ RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, 
         port, [&] { return LRM_getKdlLibraryVersion(port, first, second); },
         [&] { return RRM_getKdlLibraryVersion(host, port, first, second); });
 }
-
-// ---- Of switches, which this library does not manage
-
-RM_STATUS RM_GetSwitchConfigParams()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-RM_STATUS RM_SetSwitchConfigParam()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-RM_STATUS RM_SetMultSwitchConfigParams()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}
-
-RM_STATUS RM_IsDefaultSesPassword()
-{
-    return RM_STATUS_ERROR_NOT_SUPPORTED;
-}

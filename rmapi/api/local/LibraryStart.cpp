@@ -11,12 +11,12 @@
 // ---- What every start does
 
 // Other threads may be reading the path: it is only written when it has changed.
-static bool readPath(RM_STATUS (*read)(char* path), const char* name, char (&path)[256])
+static bool readPath(const char* call, RM_STATUS (*read)(char* path), const char* name, char (&path)[256])
 {
     char present[sizeof path];
     strcpy(present, path);
     if (read(present) != RM_STATUS_OK) {
-        rm_printf("\nRM_InitLib: Error calling %s", name);
+        rm_printf("\n%s: Error calling %s", call, name);
         return false;
     }
     if (strcmp(present, path) != 0)
@@ -24,10 +24,10 @@ static bool readPath(RM_STATUS (*read)(char* path), const char* name, char (&pat
     return true;
 }
 
-bool readDirectories()
+bool readDirectories(const char* call)
 {
-    if (!readPath(getInstallDirPath, "getInstallDirPath", gInstallDir) ||
-        !readPath(getOptDirPath, "getOptDirPath", gOptDir))
+    if (!readPath(call, getInstallDirPath, "getInstallDirPath", gInstallDir) ||
+        !readPath(call, getOptDirPath, "getOptDirPath", gOptDir))
         return false;
     initDirPaths();
     return true;
@@ -35,12 +35,9 @@ bool readDirectories()
 
 // ---- What the first one does
 
-bool readRepository()
+bool readRepository(const char* call)
 {
-    if (!readPath(getRepository, "getRepository", clientRepository))
-        return false;
-    snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
-    return true;
+    return readPath(call, getRepository, "getRepository", clientRepository);
 }
 
 void openLog()
@@ -52,17 +49,19 @@ void openLog()
     rm_fprintf(LogFp, " (dudivarid)");
 }
 
-RM_STATUS startAdapters()
+bool findAdapters(const char* call)
 {
-    RM_STATUS status = RM_STATUS_OK;
-    if (loadHbaLibrary() != RM_STATUS_OK) {
-        rm_printf("\nRM_InitLib: Error loading HbaApi");
-        status = RM_STATUS_ERROR;
-    }
+    const bool isLoaded = loadHbaLibrary() == RM_STATUS_OK;
+    if (!isLoaded)
+        rm_printf("\n%s: Error loading HbaApi", call);
     RizInitBoardMap(enumerateAdapters());
-    if (createHbaSemaphore() != 0) {
-        rm_printf("\nRM_InitLib: Error creating semaphores.");
-        status = RM_STATUS_ERROR;
-    }
-    return status;
+    return isLoaded;
+}
+
+bool openSemaphores(const char* call)
+{
+    const bool areOpen = createHbaSemaphore() == 0;
+    if (!areOpen)
+        rm_printf("\n%s: Error creating semaphores.", call);
+    return areOpen;
 }

@@ -1,9 +1,10 @@
-// The steps of the library's start that concern this host alone. Those that fail say so on standard output.
+// The steps of the library's start that concern this host alone. Those that fail say so on standard output, under the
+// name of the call.
 #pragma once
 
-#include "RmTypes.h"
-
-bool readDirectories();  // and builds all paths from them
-bool readRepository();
+bool readDirectories(const char* call);  // and builds all paths from them
+bool readRepository(const char* call);
 void openLog();
-RM_STATUS startAdapters();  // 1 when some of it failed; the rest can be used
+// After a failure of these two the rest can still be used.
+bool findAdapters(const char* call);
+bool openSemaphores(const char* call);

@@ -28,3 +28,25 @@ RM_STATUS RM_IsSesProcess()
 {
     return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
+
+// ---- Of switches, which this library does not manage
+
+RM_STATUS RM_GetSwitchConfigParams()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RM_SetSwitchConfigParam()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RM_SetMultSwitchConfigParams()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RM_IsDefaultSesPassword()
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}

@@ -1,5 +1,6 @@
 // Small calls that need no adapter and no other host.
 #include "RmAdapterInfo.h"
+#include "RmCim.h"
 #include "RmHost.h"
 #include "RmLibrary.h"
 #include "RmPortControl.h"
@@ -33,6 +34,11 @@ RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on)
         return RM_STATUS_ERROR_INVALID_ARG;
     *on = uint32_t(getSecureEnabled());
     return RM_STATUS_OK;
+}
+
+RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 // ---- Named locks

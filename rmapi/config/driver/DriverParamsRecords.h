@@ -36,3 +36,6 @@ struct RequestedParam {
 };
 // 0, 21 without a number, 208 when the board has no such parameter, or what GetCfgParamUnix answers.
 RM_STATUS readRequest(int board, HBA_NAME port, const char* request, RequestedParam& param);
+
+// Replaces the values of so many staged parameters by the driver's options on VMware. 8: the port is busy.
+RM_STATUS stageModuleOptions(HBA_NAME port, uint32_t count);

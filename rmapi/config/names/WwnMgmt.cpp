@@ -2,23 +2,64 @@
 
 #include <unistd.h>
 
+#include <atomic>
+#include <memory>
+#include <mutex>
+
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/names/WwnManager.h"
 
-static CRizWWNMgmt& mainWWNMgmt()
+namespace {
+
+// The manager of this process, made at its first use. Who is in a call keeps his own alive.
+class MainManager {
+public:
+    std::shared_ptr<CRizWWNMgmt> get()
+    {
+        const std::lock_guard lock(m_mutex);
+        if (!m_manager) {
+            m_manager = std::make_shared<CRizWWNMgmt>();
+            m_process = getpid();
+        }
+        return m_manager;
+    }
+
+    void stopThreads()
+    {
+        if (m_process == getpid())  // a forked child has none to wait for
+            get()->Stop();
+    }
+
+    void end()
+    {
+        stopThreads();
+        const std::lock_guard lock(m_mutex);
+        if (m_process.exchange(0) == getpid())
+            m_manager.reset();
+    }
+
+private:
+    std::mutex m_mutex;
+    std::shared_ptr<CRizWWNMgmt> m_manager;
+    std::atomic<pid_t> m_process = 0;
+};
+
+MainManager& gMainWWNMgmt = *new MainManager;
+
+}  // namespace
+
+static std::shared_ptr<CRizWWNMgmt> mainWWNMgmt()
 {
     // Only its threads end with the process or the library: other threads may still ask it then.
-    static const struct Owner {
-        CRizWWNMgmt& manager = *new CRizWWNMgmt;
-        const pid_t process = getpid();
+    static const struct Stopper {
+        ~Stopper() { gMainWWNMgmt.stopThreads(); }
+    } stopper;
+    return gMainWWNMgmt.get();
+}
 
-        ~Owner()
-        {
-            if (process == getpid())  // a forked child has none to wait for
-                manager.Stop();
-        }
-    } gMainWWNMgmt;
-    return gMainWWNMgmt.manager;
+void stopWWNMgmt()
+{
+    gMainWWNMgmt.end();
 }
 
 static RM_STATUS checkPort(const HBA_NAME& port)
@@ -32,29 +73,29 @@ RM_STATUS _IntWWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 {
     if (lacksFeature(port, FEATURE_CHANGEWWN))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return mainWWNMgmt().WWNMgmtAvailable(port, version);
+    return mainWWNMgmt()->WWNMgmtAvailable(port, version);
 }
 
 RM_STATUS _IntWWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
 {
     const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt().WWNMgmtGetCapability(port, capability);
+    return refused ? refused : mainWWNMgmt()->WWNMgmtGetCapability(port, capability);
 }
 
 RM_STATUS _IntWWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status)
 {
     const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt().WWNMgmtRead(port, kind, wwpn, wwnn, status);
+    return refused ? refused : mainWWNMgmt()->WWNMgmtRead(port, kind, wwpn, wwnn, status);
 }
 
 RM_STATUS _IntWWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status)
 {
     const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt().WWNMgmtChange(port, wwpn, wwnn, kind, status);
+    return refused ? refused : mainWWNMgmt()->WWNMgmtChange(port, wwpn, wwnn, kind, status);
 }
 
 RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status)
 {
     const RM_STATUS refused = checkPort(port);
-    return refused ? refused : mainWWNMgmt().WWNMgmtRestore(port, kind, status);
+    return refused ? refused : mainWWNMgmt()->WWNMgmtRestore(port, kind, status);
 }

@@ -9,3 +9,6 @@ RM_API RM_STATUS _IntWWNMgmtGetCapability(HBA_NAME port, uint32_t* capability);
 RM_API RM_STATUS _IntWWNMgmtRead(HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn, RM_WWN_STATUS* status);
 RM_API RM_STATUS _IntWWNMgmtChange(HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind, RM_WWN_STATUS* status);
 RM_API RM_STATUS _IntWWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);
+
+// Waits for a change that is under way, and forgets the ports: the next call starts anew.
+void stopWWNMgmt();

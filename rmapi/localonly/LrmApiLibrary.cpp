@@ -1,0 +1,50 @@
+// The start and the end of the library for this host alone.
+#include <mutex>
+
+#include "RmLocalOnly.h"
+#include "common/SecureMgmt.h"
+#include "common/Semaphores.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/api/local/LibraryStart.h"
+#include "rmapi/config/names/WwnMgmt.h"
+#include "rmapi/diag/Diagnostics.h"
+#include "rmapi/events/PortEvents.h"
+#include "rmapi/fabric/CtMessage.h"
+
+// Users of the library in this process. One thread at a time starts or ends it.
+static int32_t gLglobalUseCount;
+static std::mutex useLock;
+
+RM_STATUS LRM_InitLib()
+{
+    if (!IsPrivilegedUser())
+        return RM_STATUS_ERROR_NOT_PRIVILEGED;
+    const std::lock_guard lock(useLock);
+    if (gLglobalUseCount > 0) {
+        ++gLglobalUseCount;
+        return RM_STATUS_OK;
+    }
+
+    if (!readDirectories(__func__) || !readRepository(__func__))
+        return RM_STATUS_ERROR;
+    const bool areFound = findAdapters(__func__);
+    openLog();
+    const bool areOpen = openSemaphores(__func__);
+    gTransactionId = 1;
+    gLglobalUseCount = 1;
+    return areFound && areOpen ? RM_STATUS_OK : RM_STATUS_ERROR;
+}
+
+RM_STATUS LRM_ExitLib()
+{
+    const std::lock_guard lock(useLock);
+    if (gLglobalUseCount == 0 || --gLglobalUseCount > 0)
+        return RM_STATUS_OK;
+    // The inventory goes with the board map, and these threads use it.
+    stopPortEvents();
+    stopDiagnostics();
+    stopWWNMgmt();
+    closeHbaSemaphore();
+    RizResetBoardMap();
+    return RM_STATUS_OK;
+}

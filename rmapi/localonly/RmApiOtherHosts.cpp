@@ -1,0 +1,53 @@
+// Calls that name other hosts in the whole library. They are here so that programs written for it still link.
+#include "RmFirmware.h"
+#include "RmHost.h"
+#include "RmReport.h"
+#include "rmapi/firmware/Verification.h"
+
+RM_STATUS RM_VerifyFirmwareA(HBA_NAME, HBA_NAME port, const char* path)
+{
+    return verifyFirmware(port, path,
+                          {.feature = [&](auto... out) { return LRM_GetHBAFeature(port, out...); },
+                           .attributes = [&](auto... out) { return LRM_GetHBAAttributes(port, out...); },
+                           .knowsConverged = true,
+                           .readerFailed = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
+}
+
+RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
+{
+    return RM_VerifyFirmwareA(host, port, path);
+}
+
+// ---- Not supported
+
+RM_STATUS RM_RemoteOOBHostAddr(const char*, uint16_t, HBA_NAME*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RM_RemoteOOBHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+RM_STATUS RM_GenerateSANReport(const char*, uint32_t)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+// ---- Nothing to do
+
+RM_STATUS RM_SetOOBTimeout(uint32_t)
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RM_SendHBAFileA(HBA_NAME, HBA_NAME, const char*, const char*)
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RM_SendHBAFileW(HBA_NAME, HBA_NAME, const char*, const char*)
+{
+    return RM_STATUS_OK;
+}
