@@ -2,8 +2,7 @@
 //
 //     holdport keep        says "held", and keeps it until it is killed
 //     holdport try         prints the status of taking it
-//     holdport turns FILE  two threads each add 1 to the number in the file 200 times, slowly and only while they hold
-//     it
+//     holdport turns FILE  two threads each add 1 to the file's number 200 times, slowly, while they hold it
 #include <unistd.h>
 
 #include <cstdio>
