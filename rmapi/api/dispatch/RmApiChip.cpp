@@ -141,17 +141,3 @@ RM_STATUS RM_ZozoviTest(HBA_NAME host, HBA_NAME port, uint32_t test, uint32_t ad
         port, [&] { return LRM_ZozoviTest(port, test, address, count, value1, value2, value3, value4); },
         [&] { return RRM_ZozoviTest(host, port, test); });
 }
-
-RM_STATUS RM_MalTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
-                     const char* t4, const char* t5, const char* t6)
-{
-    return LRM_MalTest(port, command, t1, t2, t3, t4, t5, t6);
-}
-
-RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
-                         const char* t4, const char* t5, void* unused)
-{
-    if (!IsDovoveHBA(&port))
-        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    return LRM_DirezovTest(port, command, t1, t2, t3, t4, t5, unused);
-}

@@ -55,15 +55,6 @@ RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE ty
         [&] { return CIM_DiagLoopBackTest(host, port, type, cycles, stopOnError, handle, infinite, pattern); });
 }
 
-RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME, HBA_NAME port, RM_LOOPBACK_PARAMS* params)
-{
-    if (!params || !params->handle || !params->NumCycles)
-        return RM_STATUS_ERROR_INVALID_ARG;
-    params->NumCycles = cyclesOf(params->NumCycles, params->Infinite);
-    return dispatch(
-        port, [&] { return LRM_DiagLoopBackTestV4(port, params); }, NOT_OFFERED);
-}
-
 RM_STATUS RM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles,
                                      uint8_t stopOnError, uint32_t* handle, int32_t infinite, const char* pattern)
 {
@@ -194,14 +185,6 @@ RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, 
         host, port, [&] { return LRM_DiagGetResultsDPort(port, handle, results); },
         [&] { return RRM_DiagGetResultsDPort(host, port, handle, results); },
         [&] { return CIM_DiagGetResultsDPort(host, port, handle, results); });
-}
-
-RM_STATUS RM_GetDiagLBPortStats(HBA_NAME, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
-{
-    if (!block || !size)
-        return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_GetDiagLBPortStats(port, handle, block, size); }, NOT_OFFERED);
 }
 
 RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)

@@ -33,9 +33,3 @@ RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO
         [&] { return RRM_GetTrunkedSffData(host, port, data, size); },
         [&] { return CIM_GetTrunkedSffData(host, port, trunk, data, size); });
 }
-
-RM_STATUS RM_GetFlashPart(HBA_NAME, HBA_NAME port, int32_t* id)
-{
-    return dispatch(
-        port, [&] { return LRM_GetFlashPart(port, id); }, RM_STATUS_ERROR_NOT_SUPPORTED);
-}

@@ -126,6 +126,13 @@ TEST_F(LocalOnly, OtherHostsAndReportsAreNotOffered)
     EXPECT_FALSE(fs::exists("/tmp/report"));
 }
 
+TEST_F(LocalOnly, CallsThatNameAHostAndServeOnlyThisOneAreThere)
+{
+    uint32_t board = ~0u;
+    EXPECT_EQ(RM_GetBoardNumber({}, newer, &board), 0u);
+    EXPECT_EQ(int(board), port(0xE200)->board);
+}
+
 TEST_F(LocalOnly, OnlyRootMayStartItAlsoWhenItIsUp)
 {
     constexpr uid_t NOBODY = 65534;

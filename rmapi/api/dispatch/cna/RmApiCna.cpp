@@ -27,19 +27,6 @@ RM_STATUS RM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* s
         .run(LRM_SetPhyPortSpeedSettings, RRM_SetPhyPortSpeedSettings, CIM_SetPhyPortSpeedSettings);
 }
 
-RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size)
-{
-    return Call(host, port, block, size)
-        .require(block, RM_STATUS_ERROR_INVALID_ARG)
-        .runByHost(LRM_GetPortState, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
-}
-
-RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused)
-{
-    return Call(host, port, kind, unused)
-        .run(LRM_EraseAdapterConfig, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_NOT_SUPPORTED);
-}
-
 RM_STATUS RM_ListAllDeadNicPorts(HBA_NAME host, RM_DEAD_NIC_PORT* ports, uint32_t* count)
 {
     return isCimHost(host) ? CIM_ListDeadNicPorts(host, ports, count) : RM_ListDeadNicPorts(ports, count);

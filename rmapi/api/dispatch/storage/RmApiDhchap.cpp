@@ -25,12 +25,6 @@ RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCH
         [&] { return CIM_DeleteAuthenticationConfigV2(host, port, list, flag); });
 }
 
-RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME, HBA_NAME port)
-{
-    return dispatch(
-        port, [&] { return LRM_PersistAuthenticationConfig(port); }, RM_STATUS_ERROR_LOCAL_ONLY);
-}
-
 RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port)
 {
     return dispatch(
@@ -65,43 +59,4 @@ RM_STATUS RM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STA
         host, port, [&] { return LRM_GetAuthenticationState(port, state); },
         [&] { return RRM_GetAuthenticationState(host, port, state); },
         [&] { return CIM_GetAuthenticationState(host, port, state); });
-}
-
-// ---- The first version
-
-RM_STATUS RM_GetAuthConfigList(HBA_NAME, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list)
-{
-    return dispatch(
-        port, [&] { return LRM_GetAuthConfigList(port, list); }, RM_STATUS_ERROR_LOCAL_ONLY);
-}
-
-RM_STATUS RM_GetAuthenticationConfig(HBA_NAME, HBA_NAME port, _RM_DHCHAP_CONFIG* config)
-{
-    return dispatch(
-        port, [&] { return LRM_GetAuthenticationConfig(port, config); }, RM_STATUS_ERROR_LOCAL_ONLY);
-}
-
-RM_STATUS RM_SetAuthenticationConfig(HBA_NAME, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
-                                     const _RM_DHCHAP_SECRET* secret)
-{
-    return dispatch(
-        port, [&] { return LRM_SetAuthenticationConfig(port, config, secret); }, RM_STATUS_ERROR_LOCAL_ONLY);
-}
-
-RM_STATUS RM_DeleteAuthenticationConfig(HBA_NAME, HBA_NAME port, HBA_NAME entity, const _RM_DHCHAP_SECRET* secret)
-{
-    return dispatch(
-        port, [&] { return LRM_DeleteAuthenticationConfig(port, entity, secret); }, RM_STATUS_ERROR_LOCAL_ONLY);
-}
-
-RM_STATUS RM_GetAuthenticationPassWord(HBA_NAME, HBA_NAME port, _RM_DHCHAP_PASSWORD* password)
-{
-    return dispatch(
-        port, [&] { return LRM_GetAuthenticationPassWord(port, password); }, RM_STATUS_ERROR_LOCAL_ONLY);
-}
-
-RM_STATUS RM_SetAuthenticationPassWord(HBA_NAME, HBA_NAME port, const _RM_DHCHAP_PASSWORD* password)
-{
-    return dispatch(
-        port, [&] { return LRM_SetAuthenticationPassWord(port, password); }, RM_STATUS_ERROR_LOCAL_ONLY);
 }

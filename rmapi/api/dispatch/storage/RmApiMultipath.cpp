@@ -23,16 +23,6 @@ RM_STATUS RM_mplDeleteRoute(HBA_NAME host, HBA_NAME port, const _RM_MPL_DEVICE_I
     return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED, [&] { return RRM_mplDeleteRoute(host, port, route); });
 }
 
-RM_STATUS RM_mplCommitRouteToNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
-{
-    return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
-}
-
-RM_STATUS RM_mplRemoveRouteFromNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
-{
-    return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
-}
-
 RM_STATUS RM_mplGetRouteControlTypes(HBA_NAME host, HBA_NAME port, _RM_MPL_CONTROL_TYPES* types)
 {
     return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED,

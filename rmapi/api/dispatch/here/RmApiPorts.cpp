@@ -1,0 +1,125 @@
+// Single calls of many subjects that only a port of this host answers.
+#include "RmAdapterInfo.h"
+#include "RmChip.h"
+#include "RmCna.h"
+#include "RmDiag.h"
+#include "RmMultipath.h"
+#include "RmParams.h"
+#include "RmServices.h"
+#include "rmapi/api/dispatch/Call.h"
+
+// ---- What a port tells
+
+RM_STATUS RM_GetBoardNumber(HBA_NAME, HBA_NAME port, uint32_t* board)
+{
+    return dispatch(
+        port, [&] { return LRM_GetBoardNumber(port, board); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetFlashPart(HBA_NAME, HBA_NAME port, int32_t* id)
+{
+    return dispatch(
+        port, [&] { return LRM_GetFlashPart(port, id); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size)
+{
+    return Call(host, port, block, size)
+        .require(block, RM_STATUS_ERROR_INVALID_ARG)
+        .runByHost(LRM_GetPortState, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+// ---- Services
+
+RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused)
+{
+    return Call(host, port, kind, unused)
+        .run(LRM_EraseAdapterConfig, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_SecretCommand(HBA_NAME, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count)
+{
+    return dispatch(
+        port, [&] { return LRM_SecretCommand(port, command, kind, id, count); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetPCIConfigInfo(port, buffer, size, offset, count); },
+        RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetQFPAPriorityList(HBA_NAME host, HBA_NAME port, void* list)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetQFPAPriorityList(port, list); }, RM_STATUS_ERROR_NOT_SUPPORTED,
+        RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
+{
+    return dispatch(
+        host, port, [&] { return LRM_GetVMIDMapping(port, mapping); }, RM_STATUS_ERROR_NOT_SUPPORTED,
+        RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_UpdateVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
+{
+    return dispatch(
+        host, port, [&] { return LRM_UpdateVMIDMapping(port, mapping); }, RM_STATUS_ERROR_NOT_SUPPORTED,
+        RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output)
+{
+    return dispatch(
+        host, port, [&] { return LRM_RunFwCli(port, command, output); }, RM_STATUS_ERROR_NOT_SUPPORTED,
+        RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+// ---- Tests
+
+RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME, HBA_NAME port, RM_LOOPBACK_PARAMS* params)
+{
+    if (!params || !params->handle || !params->NumCycles)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    if (params->Infinite)
+        params->NumCycles = RM_DIAG_UNTIL_CANCELED;
+    return dispatch(
+        port, [&] { return LRM_DiagLoopBackTestV4(port, params); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_GetDiagLBPortStats(HBA_NAME, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
+{
+    if (!block || !size)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    return dispatch(
+        port, [&] { return LRM_GetDiagLBPortStats(port, handle, block, size); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_MalTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
+                     const char* t4, const char* t5, const char* t6)
+{
+    return LRM_MalTest(port, command, t1, t2, t3, t4, t5, t6);
+}
+
+RM_STATUS RM_DirezovTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,
+                         const char* t4, const char* t5, void* unused)
+{
+    if (!IsDovoveHBA(&port))
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    return LRM_DirezovTest(port, command, t1, t2, t3, t4, t5, unused);
+}
+
+// ---- Offered nowhere
+
+RM_STATUS RM_mplCommitRouteToNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
+{
+    return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
+
+RM_STATUS RM_mplRemoveRouteFromNonvolatileStorage(HBA_NAME, HBA_NAME port, const _RM_MPL_DEVICE_ID*)
+{
+    return dispatch(port, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+}
