@@ -6,19 +6,24 @@
 
 using LocalVMwareParams = DriverParamsTest;
 
+static uint32_t globalValue(HBA_NAME port, const std::string& name)
+{
+    uint32_t count = 0;
+    EXPECT_EQ(GetDriverParamsGlobalVMware(port, &count), 0u);
+    for (uint32_t i = 0; i < count; ++i)
+        if (gDriverParamsBuf1[i].name == name)
+            return gDriverParamsBuf1[i].current;
+    return ~0u;
+}
+
 TEST_F(LocalVMwareParams, TheRunningDriversValuesCountAndNoToolIsRun)
 {
     const sim::Port& adapter = port(0xE200);
+    ASSERT_EQ(current(adapter, "nodev-tmo"), 30u);  // the driver runs before its options change
     write(MODPROBE_FILE, "options frfc frfc_nodev_tmo=16\n");
     const AdapterLock lock(adapter->board);  // the whole library would wait for it
     ASSERT_TRUE(lock);
 
-    uint32_t count = 0;
-    ASSERT_EQ(std::async(std::launch::async, GetDriverParamsGlobalVMware, nameOf(adapter), &count).get(), 0u);
-    const RM_DriverParam* param =
-        std::find_if(gDriverParamsBuf1, gDriverParamsBuf1 + count,
-                     [](const RM_DriverParam& each) { return each.name == std::string("nodev-tmo"); });
-    ASSERT_NE(param, gDriverParamsBuf1 + count);
-    EXPECT_EQ(param->current, 30u);
+    EXPECT_EQ(std::async(std::launch::async, globalValue, nameOf(adapter), "nodev-tmo").get(), 30u);
     EXPECT_EQ(contentOf(sim::STARTED_SCRIPTS), "");
 }
