@@ -12,11 +12,11 @@ using EntryList = _RM_DHCHAP_CONFIG_LIST;
 static constexpr size_t LONGEST_GROUP_TEXT = 7;
 
 // Into zeros. A text that is longer than a list can be stands for all groups.
-static void storeGroups(std::string_view text, uint8_t* groups)
+static void storeGroups(std::string_view text, std::span<uint8_t> groups)
 {
-    std::ranges::transform(text.size() < LONGEST_GROUP_TEXT ? text : "54321", groups, [](char digit) {
-        return uint8_t(digit >= '0' && digit <= '0' + DHCHAP_GROUP_2048 ? digit - '0' : 0);
-    });
+    const std::string_view digits = text.size() < LONGEST_GROUP_TEXT ? text : "54321";
+    for (size_t i = 0; i < std::min(digits.size(), groups.size()); ++i)
+        groups[i] = uint8_t(digits[i] >= '0' && digits[i] <= '0' + DHCHAP_GROUP_2048 ? digits[i] - '0' : 0);
 }
 
 static void setDhGroup(std::string_view text, _RM_DHCHAP_CONFIG& config)
