@@ -3,26 +3,12 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
 
 #include "RmHost.h"
 #include "RmLibrary.h"
-#include "common/Bytes.h"
 #include "common/Files.h"
-#include "common/PasswordMask.h"
 #include "common/Semaphores.h"
-
-static std::string_view withoutLineEnd(std::string_view line)
-{
-    if (line.ends_with('\n'))
-        line.remove_suffix(1);
-    return line;
-}
-
-std::string_view withoutLeadingBlanks(std::string_view text)
-{
-    text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
-    return text;
-}
 
 // ---- Hosts with an agent, as discovery reads them
 
@@ -80,54 +66,6 @@ std::optional<ListedHost> ParseListedHost(std::string_view line)
 
 // ---- Hosts with a CIM server
 
-// Only the fourth field, the name space, may be empty. Of a password the first parts count, too.
-static bool ValidateCredentialsString(std::string_view text)
-{
-    constexpr int CHECKED = 7, BEFORE_NAME_SPACE = 3;
-    for (int piece = 1; piece <= CHECKED; ++piece) {
-        const size_t end = text.find(',');
-        if (end == 0)
-            return false;
-        if (end == std::string_view::npos)
-            return true;
-        text.remove_prefix(end + 1);
-        if (piece == BEFORE_NAME_SPACE && text.starts_with(','))
-            text.remove_prefix(1);
-    }
-    return !text.starts_with(',');
-}
-
-// Takes the text before the next comma, or all that is left.
-static std::string_view takeField(std::string_view& text)
-{
-    const std::string_view field = text.substr(0, text.find(','));
-    text.remove_prefix(std::min(field.size() + 1, text.size()));
-    return field;
-}
-
-std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
-{
-    constexpr size_t SHORTEST = 7;
-    if (line.size() < SHORTEST)
-        return std::nullopt;
-    std::string entry(withoutLineEnd(line).substr(0, line.find('#')));
-    std::erase_if(entry, [](char character) { return character == ' ' || character == '\t'; });
-    if (entry.empty() || !ValidateCredentialsString(entry))
-        return std::nullopt;
-
-    std::string_view text = entry;
-    CIMCredentials host{};
-    copyText(host.address, takeField(text));
-    const std::string port(takeField(text));
-    host.port = port.empty() ? DEFAULT_CIM_PORT : int32_t(strtol(port.c_str(), nullptr, 0));
-    copyText(host.userName, takeField(text));
-    copyText(host.nameSpace, takeField(text));
-    copyText(host.hostName, takeField(text));
-    copyText(host.password, text);
-    EncryptPwd(host.password, host.password);
-    return host;
-}
-
 CimEntry EnterCimHost(const CIMCredentials& host)
 {
     CIMCredentials known;
@@ -140,8 +78,8 @@ CimEntry EnterCimHost(const CIMCredentials& host)
 
 // ---- Files
 
-const HostsFileKind OOB_HOSTS_FILE = {"hbahosts.lst", HOST_LIST_LOCK};
-const HostsFileKind CIM_HOSTS_FILE = {"tvxhbacimhosts.so", CIM_HOSTS_LOCK};
+const HostsFileKind OOB_HOSTS_FILE = {HOST_LIST_NAME, HOST_LIST_LOCK};
+const HostsFileKind CIM_HOSTS_FILE = {CIM_HOSTS_NAME, CIM_HOSTS_LOCK};
 
 static std::string pathOf(const HostsFileKind& kind)
 {

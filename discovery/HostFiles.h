@@ -12,10 +12,8 @@
 #include <string_view>
 
 #include "RmCim.h"
+#include "common/HostLines.h"
 #include "common/Lines.h"
-
-constexpr char BLANKS[] = " \t";
-std::string_view withoutLeadingBlanks(std::string_view text);
 
 constexpr bool isAgentPort(long number)
 {
@@ -37,8 +35,6 @@ struct ListedHost {
 };
 // As HBADisc_GetOOBHostList lists it.
 std::optional<ListedHost> ParseListedHost(std::string_view line);
-
-std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line);
 
 // Into the table of the management library, in place of a host with the same address.
 enum class CimEntry { Added, Replaced, Known, Refused };

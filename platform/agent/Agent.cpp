@@ -148,7 +148,9 @@ void serve(Bytes message, std::function<void(const Bytes& reply)> send)
 {
     std::unique_lock lock(agentLock());
     remember(message);
-    const OpcodeOrders told = ordersFor(Request(message).opcode());
+    OpcodeOrders told = ordersFor(Request(message).opcode());
+    told.lateness += orders().lateness;
+    told.silent |= orders().answersLeft && --*orders().answersLeft < 0;
     Bytes reply = answerTo(std::move(message), told);
     if (orders().length)
         reply.resize(orders().length, 0xEE);

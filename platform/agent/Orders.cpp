@@ -76,7 +76,11 @@ static void forgetRequests()
 
 static bool orderForAll(const std::string& word, std::istream& in)
 {
-    if (word == "surplus")
+    if (word == "slow")
+        orders().lateness = read<int>(in);
+    else if (word == "hush")
+        orders().answersLeft = read<int>(in);
+    else if (word == "surplus")
         orders().surplus = read<uint32_t>(in);
     else if (word == "ports")
         orders().ports = read<uint32_t>(in);

@@ -7,6 +7,8 @@
 //     times OPCODE NUMBER                                         forget the above after so many requests
 //     after OPCODE NUMBER                                         but first serve so many as usual
 //     heal OPCODE                                                 forget the above now
+//     slow MILLISECONDS                                           answer every request so much later
+//     hush NUMBER                                                 answer so many more requests, then none
 //     surplus NUMBER                                              add it to all counts of entries
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
 //     routes NUMBER                                               a new multipath driver, with so many invented routes
@@ -73,6 +75,8 @@ struct OpcodeOrders {
 
 struct Orders {
     std::map<uint16_t, OpcodeOrders> opcodes;
+    int lateness = 0;  // milliseconds
+    std::optional<int> answersLeft;
     uint32_t surplus = 0;
     uint32_t ports = 0;
     std::optional<size_t> cut;

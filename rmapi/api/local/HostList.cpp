@@ -9,13 +9,12 @@
 
 #include "common/Files.h"
 #include "common/HostAddress.h"
+#include "common/HostLines.h"
 #include "common/Lines.h"
 #include "common/Semaphores.h"
 #include "common/Settings.h"
 
 // ---- One line
-
-static constexpr char BLANKS[] = " \t";
 
 static char* skipBlanks(char* text)
 {
@@ -127,7 +126,7 @@ public:
     {
         char directory[256];
         GetAppInstallDirA(directory, sizeof directory);
-        m_path = std::string(directory) + "hbahosts.lst";
+        m_path = std::string(directory) + HOST_LIST_NAME;
         m_good = m_lock && (readLines(m_path.c_str(), m_lines) || errno == ENOENT);
     }
 

@@ -1,0 +1,74 @@
+#include "common/HostLines.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "RmHost.h"
+#include "common/Bytes.h"
+#include "common/PasswordMask.h"
+
+std::string_view withoutLineEnd(std::string_view line)
+{
+    if (line.ends_with('\n'))
+        line.remove_suffix(1);
+    return line;
+}
+
+std::string_view withoutLeadingBlanks(std::string_view text)
+{
+    text.remove_prefix(std::min(text.find_first_not_of(BLANKS), text.size()));
+    return text;
+}
+
+std::string RemoveAllWhiteSpaces(std::string_view text)
+{
+    std::string rest(text);
+    std::erase_if(rest, [](char character) { return character == ' ' || character == '\t'; });
+    return rest;
+}
+
+bool ValidateCredentialsString(std::string_view text)
+{
+    constexpr int CHECKED = 7, BEFORE_NAME_SPACE = 3;
+    for (int piece = 1; piece <= CHECKED; ++piece) {
+        const size_t end = text.find(',');
+        if (end == 0)
+            return false;
+        if (end == std::string_view::npos)
+            return true;
+        text.remove_prefix(end + 1);
+        if (piece == BEFORE_NAME_SPACE && text.starts_with(','))
+            text.remove_prefix(1);
+    }
+    return !text.starts_with(',');
+}
+
+// Takes the text before the next comma, or all that is left.
+static std::string_view takeField(std::string_view& text)
+{
+    const std::string_view field = text.substr(0, text.find(','));
+    text.remove_prefix(std::min(field.size() + 1, text.size()));
+    return field;
+}
+
+std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
+{
+    constexpr size_t SHORTEST = 7;
+    if (line.size() < SHORTEST)
+        return std::nullopt;
+    const std::string entry = RemoveAllWhiteSpaces(withoutLineEnd(line).substr(0, line.find('#')));
+    if (entry.empty() || !ValidateCredentialsString(entry))
+        return std::nullopt;
+
+    std::string_view text = entry;
+    CIMCredentials host{};
+    copyText(host.address, takeField(text));
+    const std::string port(takeField(text));
+    host.port = port.empty() ? DEFAULT_CIM_PORT : int32_t(strtol(port.c_str(), nullptr, 0));
+    copyText(host.userName, takeField(text));
+    copyText(host.nameSpace, takeField(text));
+    copyText(host.hostName, takeField(text));
+    copyText(host.password, text);
+    EncryptPwd(host.password, host.password);
+    return host;
+}

@@ -1,0 +1,167 @@
+#include "rmapi/reports/Adapters.h"
+
+#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/sections/Identity.h"
+
+namespace report {
+
+namespace {
+enum class PortKind { fc, fcoe, iscsi, nic };
+}
+
+static PortKind kindOf(const HBA_info_v3& info)
+{
+    if (info.functionFlags & FUNCTION_ISCSI)
+        return PortKind::iscsi;
+    if (info.functionFlags & (FUNCTION_NIC | FUNCTION_ROCE))
+        return PortKind::nic;
+    return info.functionFlags & FUNCTION_FCOE ? PortKind::fcoe : PortKind::fc;
+}
+
+static bool isQuostinPort(const HBA_info_v3& info)
+{
+    return info.functionFlags & FUNCTION_OEM_VARIANT;
+}
+
+// ---- Ports
+
+template <typename Kind = Port>
+static Kind& addPort(Record& parent, List list, const HBA_info_v3& info)
+{
+    Kind& port = parent.add<Kind>(list);
+    port.name = info.wwpn;
+    port.physicalPort = info.physicalPort;
+    port.set(portWwn, list == List::fcPorts ? wwnText(info.wwpn) : macText(info.wwpn));
+    port.set(pciFunction, std::to_string(info.pciFunction));
+    return port;
+}
+
+static void addNicFunction(sAdapter& adapter, List ports, const HBA_info_v3& info)
+{
+    auto all = adapter.each<Port>(ports);
+    if (const auto port = std::ranges::find(all, info.physicalPort, &Port::physicalPort); port != all.end())
+        addPort<CNA_NICONLY>(*port, List::nicFunctions, info);
+}
+
+void CreateFCPort(sAdapter& adapter, const HBA_info_v3& info)
+{
+    addPort(adapter, List::fcPorts, info);
+}
+
+void CreateFCoEPort(sAdapter& adapter, const HBA_info_v3& info)
+{
+    if (kindOf(info) == PortKind::fcoe)
+        CreateFCPort(adapter, info);
+    else
+        addNicFunction(adapter, List::fcPorts, info);
+}
+
+void CreateNICPort(sAdapter& adapter, const HBA_info_v3& info)
+{
+    addPort<_NICPORT>(adapter, List::nicPorts, info);
+}
+
+// The byte behind the MAC address tells the logical HBAs of a port apart.
+bool AddiScsiLogicalHBA(sAdapter& adapter, const HBA_NAME& function, uint16_t physicalPort)
+{
+    constexpr size_t NUMBER = sizeof _RM_MAC_INFO::address;
+    for (iSCSI_PORT& port : adapter.each<iSCSI_PORT>(List::iscsiPorts)) {
+        if (port.physicalPort != physicalPort || memcmp(&port.name, &function, NUMBER) != 0 ||
+            port.name.wwn[NUMBER] == function.wwn[NUMBER])
+            continue;
+        port.add<iSCSI_LOGICAL_HBA>(List::logicalHbas).name = function;
+        return true;
+    }
+    return false;
+}
+
+void CreateiScsiPort(sAdapter& adapter, const HBA_info_v3& info)
+{
+    if (kindOf(info) != PortKind::iscsi)
+        addNicFunction(adapter, List::iscsiPorts, info);
+    else if (!AddiScsiLogicalHBA(adapter, info.wwpn, info.physicalPort))
+        addPort(adapter, List::iscsiPorts, info).add<iSCSI_LOGICAL_HBA>(List::logicalHbas).name = info.wwpn;
+}
+
+void CreateQuostinPort(sAdapter& adapter, const HBA_info_v3& info)
+{
+    adapter.quostinAdapter = true;
+    if (kindOf(info) == PortKind::nic)
+        CreateNICPort(adapter, info);
+    else
+        CreateFCPort(adapter, info);
+}
+
+void CreatePort(sAdapter& adapter, const HBA_info_v3& info)
+{
+    if (!adapter.isJX() && !adapter.quostinAdapter && !adapter.count(List::fcPorts)) {
+        adapter.iscsiAdapter = kindOf(info) == PortKind::iscsi;
+        adapter.fcoeAdapter = kindOf(info) == PortKind::fcoe;
+        adapter.nicOnlyAdapter = kindOf(info) == PortKind::nic && !isQuostinPort(info);
+    }
+    reportTrace("CreatePort(): Is Iscsi Port? %d\n Is NIC Only Port? %d \n Is FCOE Port? %d ", adapter.iscsiAdapter,
+                adapter.nicOnlyAdapter, adapter.fcoeAdapter);
+    if (adapter.iscsiAdapter)
+        CreateiScsiPort(adapter, info);
+    else if (adapter.nicOnlyAdapter)
+        CreateNICPort(adapter, info);
+    else if (adapter.fcoeAdapter)
+        CreateFCoEPort(adapter, info);
+    else if (isQuostinPort(info))
+        CreateQuostinPort(adapter, info);
+    else
+        CreateFCPort(adapter, info);
+}
+
+// ---- Adapters
+
+static std::string serialNumberOf(const HBA_info_v3& info)
+{
+    return Value(info.serialNumber, sizeof info.serialNumber).text();
+}
+
+// Only on a Quostin adapter do Fibre Channel ports and converged functions stand together.
+static bool shareAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
+{
+    const auto isConverged = [](const HBA_info_v3& info) { return kindOf(info) != PortKind::fc && !isQuostinPort(info); };
+    return a.serialNumber[0] && serialNumberOf(a) == serialNumberOf(b) && isConverged(a) == isConverged(b);
+}
+
+static void enterPort(sAdapter& adapter, const FoundPort& port)
+{
+    const HBA_info_v3& info = port.info;
+    CreatePort(adapter, info);
+    if (port.vnTagFeature) {
+        adapter.vnTagFeature = *port.vnTagFeature;
+        adapter.set(adapterName, port.adapterName);
+    }
+    adapter.set(deviceId, printed("%04X", info.adapterType & ADAPTER_TYPE_CODE));
+    adapter.set({ADAPTER, "Manufacturer"}, Value(info.manufacturer, sizeof info.manufacturer).text());
+    adapter.set({ADAPTER, "SerialNumber"}, info.serialNumber[0] ? serialNumberOf(info) : NA);
+}
+
+void createAdapters(_HOSTINFO& host)
+{
+    using Ports = std::vector<const FoundPort*>;
+    std::vector<Ports> adapters;
+    std::set<HBA_NAME> seen;
+    for (const FoundPort& port : host.foundPorts) {
+        if (isDuplicateEntryInWWPNList(port.info.wwpn, seen))
+            continue;
+        const auto known =
+            std::ranges::find_if(adapters, [&](const Ports& ports) { return shareAdapter(ports[0]->info, port.info); });
+        (known == adapters.end() ? adapters.emplace_back() : *known).push_back(&port);
+    }
+    for (Ports& ports : adapters) {
+        // The first port decides the kind, and a NIC function needs its storage port: those come last.
+        std::ranges::stable_sort(ports, {}, [](const FoundPort* port) {
+            return std::pair(kindOf(port->info) == PortKind::nic, kindOf(port->info) != PortKind::fc);
+        });
+        auto& adapter = host.add<sAdapter>(List::adapters);
+        adapter.set({ADAPTER, "NumberofPersonalities"}, "0");
+        for (const FoundPort* port : ports)
+            enterPort(adapter, *port);
+    }
+}
+
+}  // namespace report

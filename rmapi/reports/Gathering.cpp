@@ -1,0 +1,186 @@
+#include "rmapi/reports/Gathering.h"
+
+#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/sections/Chip.h"
+#include "rmapi/reports/sections/Dcb.h"
+#include "rmapi/reports/sections/Encryption.h"
+#include "rmapi/reports/sections/IscsiPorts.h"
+#include "rmapi/reports/sections/IscsiTargets.h"
+#include "rmapi/reports/sections/Maintenance.h"
+#include "rmapi/reports/sections/Nics.h"
+#include "rmapi/reports/sections/ProductData.h"
+#include "rmapi/reports/sections/Profiles.h"
+#include "rmapi/reports/sections/Registers.h"
+#include "rmapi/reports/sections/Statistics.h"
+#include "rmapi/reports/sections/Targets.h"
+#include "rmapi/reports/sections/VirtualPorts.h"
+
+namespace report {
+
+PortCounter gPortCount;
+
+// ---- Ports
+
+void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host)
+{
+    reportTrace("GetPortDetails(): for host %.29s", host.hostName.c_str());
+    HBAINFO_GetServerAttributes(port.name, host);
+    HBAINFO_GetPortAttributes(port, host);
+    HBAINFO_GetPortStatistics(port, host);
+    HBAINFO_GetDriverParams(port, host);
+    HBAINFO_GetPciData(port, host);
+    HBAINFO_GetWakeupParameters(port, host);
+    HBAINFO_GetTargetMapping(port, host);
+    HBAINFO_GetTranceiverData(port, host);
+    HBAINFO_GetVPD(port, host);
+    if (adapter.fcoeAdapter) {
+        HBA_INFOGetCNACEEDetails(port, adapter, host);
+        HBA_INFOGetFIPDetails(port, host);
+    } else {
+        HBAINFO_GetZozoviParams(port, host);
+    }
+    HBAINFO_GetLoopMap(port, host);
+    HBAINFO_ReadWWN(port, host);
+    HBAINFO_ListVMS(port, host);
+    HBAINFO_ListVports(port, host);
+}
+
+void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& host)
+{
+    reportTrace("GetiScsiPortDetails(): for host %.30s", host.hostName.c_str());
+    HBAINFO_GetServerAttributes(port.name, host);
+    HBA_INFOGetCNAPortAttrib(port, host);
+    HBAINFO_GetRouteTable(port, host);
+    HBAINFO_GetArpTable(port, host);
+    for (iSCSI_LOGICAL_HBA& hba : port.each<iSCSI_LOGICAL_HBA>(List::logicalHbas)) {
+        HBA_INFOiScsiPortStat(hba, host);
+        HBA_INFOGetiScsiIntiatorDetails(hba, host);
+        HBA_INFOGetiScsiTargets(hba, host);
+    }
+    HBAINFO_GetPciData(port, host);
+    HBAINFO_GetTranceiverData(port, host);
+    HBA_INFOGetCNACEEDetails(port, adapter, host);
+}
+
+void GetNICPortDetails(_NICPORT& port, const sAdapter& adapter, _HOSTINFO& host)
+{
+    reportTrace("GetNICPortDetails(): for host %.30s", host.hostName.c_str());
+    HBAINFO_GetServerAttributes(port.name, host);
+    HBAINFO_GetTranceiverData(port, host);
+    HBA_INFOGetNICPortAttrib(port, host);
+    HBA_INFOGetVFList(port, host);
+    HBA_INFOGetCNACEEDetails(port, adapter, host);
+}
+
+void GetNicDetails(CNA_NICONLY& function, sAdapter& adapter, _HOSTINFO& host)
+{
+    GetAdapterPersonalityData(adapter, host, function.name);
+    HBA_INFOGetNICPortAttrib(function, host);
+    HBAINFO_GetPciData(function, host);
+}
+
+// ---- Adapters
+
+// What is left to do for a storage port. Its NIC functions count as one more port.
+static void finishPort(Port& port, sAdapter& adapter, _HOSTINFO& host)
+{
+    for (CNA_NICONLY& function : port.each<CNA_NICONLY>(List::nicFunctions))
+        GetNicDetails(function, adapter, host);
+    if (adapter.fcoeAdapter)
+        GetAdapterPersonalityData(adapter, host, port.name);
+    gPortCount.DecrPortCount(port.count(List::nicFunctions) ? 2 : 1);
+}
+
+void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host)
+{
+    constexpr std::string_view WITH_PROFILES[] = {"0720", "0722", "0724"};
+    reportTrace("GetAdapterDetails(): for host %.30s", host.hostName.c_str());
+    adapter.profileManagement = std::ranges::count(WITH_PROFILES, adapter.get(deviceId));
+    if (adapter.isJX()) {
+        HBA_INFOGetQEVParams(adapter, host);
+        if (adapter.profileManagement)
+            HBA_INFOGetProfileManagementDetails(adapter, host);
+    }
+    for (iSCSI_PORT& port : adapter.each<iSCSI_PORT>(List::iscsiPorts)) {
+        GetiScsiPortDetails(port, adapter, host);
+        finishPort(port, adapter, host);
+    }
+    for (_FCPORT& port : adapter.each<_FCPORT>(List::fcPorts)) {
+        GetPortDetails(port, adapter, host);
+        finishPort(port, adapter, host);
+    }
+    for (_NICPORT& port : adapter.each<_NICPORT>(List::nicPorts)) {
+        GetNICPortDetails(port, adapter, host);
+        GetNicDetails(port, adapter, host);
+        gPortCount.DecrPortCount(1);
+    }
+}
+
+// ---- Hosts
+
+void CHbaList::RemoveEntry(_HOSTINFO* host)
+{
+    const std::lock_guard lock(m_lock);
+    if (const auto found = std::ranges::find(m_hosts, host); found != m_hosts.end())
+        m_hosts.erase(found);
+}
+
+_HOSTINFO* CHbaList::InterlockedGetNextEntry()
+{
+    const std::lock_guard lock(m_lock);
+    if (m_hosts.empty())
+        return nullptr;
+    _HOSTINFO* host = m_hosts.back();
+    m_hosts.pop_back();
+    return host;
+}
+
+namespace {
+struct Work {
+    CHbaList& hosts;
+    std::atomic<bool> lacksMemory = false;
+};
+}  // namespace
+
+static void gatherHosts(Work& work)
+try {
+    while (_HOSTINFO* host = work.hosts.InterlockedGetNextEntry()) {
+        GetHostEncryptionData(*host);
+        for (sAdapter& adapter : host->each<sAdapter>(List::adapters)) {
+            GetAdditionalHBAAttributes(adapter, *host);
+            GetAdapterDetails(adapter, *host);
+        }
+    }
+} catch (const std::bad_alloc&) {
+    work.lacksMemory = true;
+}
+
+static void ProcessHost(CRizTpThread* worker, void* work)
+{
+    while (!worker->Terminated()) {
+        worker->WaitForSignal(-1);
+        if (worker->IsEnabled() && !worker->Terminated())
+            gatherHosts(*static_cast<Work*>(work));
+        worker->SetIdle();
+    }
+}
+
+void ProcessAllHosts(CHbaList& hosts)
+{
+    constexpr size_t MOST_WORKERS = 10;
+    constexpr int A_LONG_TIME = 3600 * 1000;  // ms
+    if (hosts.GetHostCount() == 0)
+        return;
+    Work work{hosts};
+    CRizThreadPool pool;
+    pool.AdjustThreadCount(unsigned(std::min(hosts.GetHostCount(), MOST_WORKERS)), ProcessHost, &work);
+    pool.EnableThreads();
+    while (!pool.WaitUntilIdle(A_LONG_TIME))
+        continue;
+    if (!work.lacksMemory)
+        gatherHosts(work);  // some are left when the system had no thread to give
+    if (work.lacksMemory)
+        throw std::bad_alloc();
+}
+
+}  // namespace report

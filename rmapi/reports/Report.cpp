@@ -1,0 +1,34 @@
+#include "rmapi/reports/Report.h"
+
+#include <mutex>
+
+#include "rmapi/reports/Gathering.h"
+#include "rmapi/reports/documents/Documents.h"
+#include "rmapi/reports/records/Asking.h"
+
+using namespace report;
+
+static RM_STATUS writeReport(const char* fileName, uint8_t format)
+try {
+    constexpr uint8_t XML = 1;
+    const ReportLog log;
+    reportTrace("Report file name %s with XML format : %d", fileName ? fileName : "", format);
+    return format == XML ? CreateAllNodes(fileName) : CreateAllCSVs(fileName);
+} catch (const std::bad_alloc&) {
+    return RM_STATUS_ERROR_BUFFER_ALLOC;
+}
+
+RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
+{
+    static std::mutex oneAtATime;  // the counter and the log are the process's
+    const std::lock_guard lock(oneAtATime);
+    const RM_STATUS status = writeReport(fileName, format);
+    gPortCount.Init();
+    return status;
+}
+
+RM_STATUS GetHostCount(uint8_t* count)
+{
+    *count = uint8_t(gPortCount.GetPortCount());
+    return RM_STATUS_OK;
+}

@@ -1,0 +1,39 @@
+#include "rmapi/reports/documents/Cells.h"
+
+namespace report {
+
+void forEachRecord(const Record& from, std::span<const List> path, Condition condition,
+                   const std::function<void(const Record&)>& visit)
+{
+    if (!path.empty())
+        for (const Record& record : from.each(path.front()))
+            forEachRecord(record, path.subspan(1), condition, visit);
+    else if (!condition || condition(from))
+        visit(from);
+}
+
+static std::string_view nameOf(const Fields& fields, const Field& field, const Record& record, Document document)
+{
+    if (fields.name)
+        return fields.name;
+    if (document == Document::xml && field.xmlName)
+        return field.xmlName;
+    return *field.title ? field.title : std::string_view(record.label);
+}
+
+void forEachCell(View view, const Record& record, Document document,
+                 const std::function<void(std::string_view name, std::string_view text)>& visit)
+{
+    for (const Fields& fields : view) {
+        const bool isShown = !fields.condition || fields.condition(record);
+        if (!isShown && (document == Document::xml || !fields.otherwise))
+            continue;
+        forEachRecord(record, {&fields.list, fields.list == List::none ? 0u : 1u}, nullptr, [&](const Record& holder) {
+            for (const Field& field : fields.fields)
+                visit(nameOf(fields, field, holder, document),
+                      isShown ? std::string_view(holder.get(field)) : fields.otherwise);
+        });
+    }
+}
+
+}  // namespace report

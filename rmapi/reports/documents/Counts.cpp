@@ -1,0 +1,72 @@
+#include "rmapi/reports/documents/Counts.h"
+
+#include "rmapi/reports/sections/Targets.h"
+
+namespace report {
+
+void SetFabricNameCSV(const Record& port, Counts& host, Counts& site)
+{
+    const std::string& name = port.get({FC_PORT, "FabricName"});
+    if (name.empty() || name == NA)  // the first: the port did not answer
+        return;
+    host.fabrics.insert(name);
+    site.fabrics.insert(name);
+}
+
+static void countAdapter(const Record& adapter, Document document, Counts& host, Counts& site)
+{
+    for (const Record& port : adapter.each(List::fcPorts)) {
+        SetFabricNameCSV(port, host, site);
+        for (const Record& target : port.each(List::targets)) {
+            host.targets.insert(target.get(targetPortWwn));
+            site.targets.insert(target.get(targetPortWwn));
+        }
+        host.vports += port.count(List::vports);
+        host.vms += port.count(List::vms);
+    }
+    host.ports += adapter.count(List::fcPorts);
+    if (document == Document::csv)
+        return;
+    host.ports += adapter.count(List::iscsiPorts) + adapter.count(List::nicPorts);
+    for (const Record& port : adapter.each(List::iscsiPorts))
+        for (const Record& hba : port.each(List::logicalHbas))
+            site.iscsiTargets += hba.count(List::targets);
+}
+
+static void setNumber(Record& record, const Fields& field, size_t number)
+{
+    record.set(field, std::to_string(number));
+}
+
+static void summarizeHost(_HOSTINFO& host, Document document, Counts& site)
+{
+    Counts counts{.adapters = host.count(List::adapters)};
+    for (const Record& adapter : host.each(List::adapters))
+        countAdapter(adapter, document, counts, site);
+    site.adapters += counts.adapters;
+    site.ports += counts.ports;
+
+    host.set(hostName, host.hostName);
+    host.set({HOST, "HostIPAddress"}, host.ipAddress);
+    host.set({HOST, "IPAddress"}, host.ipAddress.empty() ? "localhost" : host.ipAddress);
+    setNumber(host, {HOST, "NumberOfAdapters"}, counts.adapters);
+    setNumber(host, {HOST, "NumberOfAdapterPorts"}, counts.ports);
+    setNumber(host, {HOST, "NumberOfFabrics"}, counts.fabrics.size());
+    setNumber(host, {HOST, "NumberOfTargetPorts"}, counts.targets.size());
+    setNumber(host, {HOST, "NumberOfVPorts"}, counts.vports);
+    setNumber(host, {HOST, "NumberOfVirtualMachines"}, counts.vms);
+}
+
+void summarize(Record& site, Document document)
+{
+    Counts counts;
+    for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
+        summarizeHost(host, document, counts);
+    setNumber(site, {SITE, "NumberOfHosts"}, site.count(List::hosts));
+    setNumber(site, {SITE, "NumberOfFabrics"}, counts.fabrics.size());
+    setNumber(site, {SITE, "NumberOfAdapters"}, counts.adapters);
+    setNumber(site, {SITE, "NumberOfAdapterPorts"}, counts.ports);
+    setNumber(site, {SITE, "NumberOfTargetPorts"}, counts.targets.size() + counts.iscsiTargets);
+}
+
+}  // namespace report

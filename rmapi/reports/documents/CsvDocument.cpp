@@ -1,0 +1,123 @@
+// The CSV document, but for the sections of converged adapters.
+#include "rmapi/reports/HostList.h"
+#include "rmapi/reports/documents/Counts.h"
+#include "rmapi/reports/documents/CsvSections.h"
+#include "rmapi/reports/documents/Documents.h"
+#include "rmapi/reports/sections/Chip.h"
+#include "rmapi/reports/sections/Dhchap.h"
+#include "rmapi/reports/sections/Maintenance.h"
+#include "rmapi/reports/sections/Statistics.h"
+#include "rmapi/reports/sections/Targets.h"
+#include "rmapi/reports/sections/VirtualPorts.h"
+
+namespace report {
+
+using enum List;
+
+// Behind the row of a port with the FCoE chip: its priority groups side by side, and its FIP settings.
+static void addChipRows(CParentRow& section, const Record& chip)
+{
+    static constexpr std::pair<const char*, Fields> OF_GROUPS[] = {
+        {"permanent-membership-current", MEMBERSHIP_CURRENT},
+        {"permanent-membership-config", MEMBERSHIP_CONFIG},
+        {"Bandwidth-percent-current", BANDWIDTH_CURRENT},
+        {"Bandwidth-percent-config", BANDWIDTH_CONFIG},
+    };
+    addCells(section, {Fields(LABELLED).ofEach(groups)}, chip, Show::names, "group-0");
+    for (const auto& [title, field] : OF_GROUPS) {
+        CCSVWriter::CreateChildRow(section, title);
+        addCells(section, {field.ofEach(groups)}, chip, Show::texts);
+    }
+    CCSVWriter::CreateParentRow(section, "FIP");
+    addCells(section, {CHIP_FIP}, chip, Show::names);
+    addCells(section, {CHIP_FIP}, chip, Show::texts);
+}
+
+constexpr CsvHeader FillDiscoveryInfoHeader = {"NumberOfHosts", {DiscoveryHeader}};
+constexpr CsvHeader FillHostInfoHeader = {"HostName", {HostInfoHeader}};
+constexpr CsvHeader FillAdapterInfoHeader = {"HostName", {AdapterInfoHeader}};
+constexpr CsvHeader FillPortInfoHeader = {"HostName", {PortInfoHeader}};
+constexpr CsvHeader FillPortStatisticsHeader = {"HostName", {PortStatHeader}};
+constexpr CsvHeader FillPortFirmwareHeader = {"HostName", {FirmwareHeader}};
+constexpr CsvHeader FillPortQuostinFirmwareHeader = {"HostName", {QuostinFirmwareHeader}};
+constexpr CsvHeader FillPortWWNNHeader = {"HostName", {WWNHeader}};
+constexpr CsvHeader FillFlashContentsHeader = {"HostName", {FlashContentsHeader}};
+constexpr CsvHeader FillTargetInfoHeader = {"HostName", {TargtInfoHeader}};
+constexpr CsvHeader FillLUNInfoHeader = {"HostName", {LunInfoHeader}};
+constexpr CsvHeader FillVPortsHeader = {"HostName", {VPortHeader}};
+constexpr CsvHeader FillVMsHeader = {"HostName", {VMHeader}};
+constexpr CsvHeader FillDHCHAPHeader = {"HostName", {DCHAPHeader}};
+constexpr CsvHeader FillVPDHeader = {"Host", {VPDHeader}};
+constexpr CsvHeader FillCEEHeader = {"HostName", {CEEHeader}};
+constexpr CsvHeader FillFIPDataCSVHeader = {"Host", {FIPCSVHeader}};
+
+constexpr CsvRows FillPortInfoCSVData = {{fcPorts}, {PortInfoHeader}};
+constexpr CsvRows FillPortStatisticsCSVData = {{fcPorts}, {PortStatHeader}};
+constexpr CsvRows FillPortFirmwareCSVData = {{fcPorts}, {FirmwareHeader}, unless<isFcoe>};
+constexpr CsvRows FillPortQuostinFirmwareCSVData = {{fcPorts}, {QuostinFirmwareHeader}, isQuostin};
+constexpr CsvRows FillPortWWNNCSVData = {{fcPorts}, {WWNHeader}, managesNames};
+constexpr CsvRows FillPortDriverParametersCSVHeaderAndData = {{fcPorts}, {DriverParametersHeader}, nullptr, true};
+constexpr CsvRows FillFlashContentsCSV = {{fcPorts, flashContents}, {FlashContentsHeader}};
+constexpr CsvRows FillLUNTargetInfoCSV = {{fcPorts, targets}, {TargtInfoHeader}};
+constexpr CsvRows FillVmVPortDataCSV = {{fcPorts, vports}, {VPortHeader}};
+constexpr CsvRows FillDHCHAPDataCSV = {{fcPorts, dhchapConfigs}, {DCHAPHeader}};
+constexpr CsvRows FillVPDDataCSV = {{fcPorts}, {{adapterName, portWwn, vpdValues}}, has<vpdEntries>};
+constexpr CsvRows FillFCOEDataCSV = {{fcPorts, zozoviParams}, {CEEHeader}, nullptr, false, addChipRows};
+constexpr CsvRows FillFIPCSVData = {{fcPorts}, {FIPCSVHeader}, isFcoe};
+
+constexpr CsvSection SUMMARY = {"DiscoveryInformation", FillDiscoveryInfoHeader, {}};
+
+constexpr CsvSection SECTIONS[] = {
+    {"HostInformation", FillHostInfoHeader, {{{}, {HostInfoHeader}}}, {hosts}},
+    {"AdapterInformation", FillAdapterInfoHeader, {{{}, {AdapterInfoHeader}, isJX}, {{}, {FcAdapterInfo}, unless<isJX>}}},
+    {"PortInformation", FillPortInfoHeader, {FillPortInfoCSVData}},
+    {"PortStatistics", FillPortStatisticsHeader, {FillPortStatisticsCSVData}},
+    {"Firmware", FillPortFirmwareHeader, {FillPortFirmwareCSVData, {{fcPorts}, {FcoeFirmwareRow}, isFcoe}}},
+    {"QuostinFirmware", FillPortQuostinFirmwareHeader, {FillPortQuostinFirmwareCSVData}},
+    {"WWNManagement", FillPortWWNNHeader, {FillPortWWNNCSVData}},
+    {"DriverParameters", {}, {FillPortDriverParametersCSVHeaderAndData}},
+    {"Diagnostics", {}, {FillPortDiagnosticsCSVHeaderAndData}},
+    {"FlashContents", FillFlashContentsHeader, {FillFlashContentsCSV}},
+    {"TargetInformation", FillTargetInfoHeader, {FillLUNTargetInfoCSV}},
+    {"LUNInformation", FillLUNInfoHeader, {{{fcPorts, targets, luns}, {LunInfoHeader}}}},
+    {"TransceiverData", FillTranceiverDataHeader, {FillTranceiverDataCSV}},
+    {"VPorts", FillVPortsHeader, {FillVmVPortDataCSV}},
+    {"VMs", FillVMsHeader, {{{fcPorts, vms}, {VMHeader}}}},
+    {"DHCHAP", FillDHCHAPHeader, {FillDHCHAPDataCSV}},
+    {"VPD", FillVPDHeader, {FillVPDDataCSV}},
+    {"CEE-KZ57444 Series", FillCEEHeader, {FillFCOEDataCSV}},
+    {"DCB-Cobalink Series", FillCEECSVHeader, {FillCEECSVData}},
+    {"DCBFeature-Cobalink Series", FillCEEFeatureHeader, {FillCEEFeature}},
+    {"FIP", FillFIPDataCSVHeader, {FillFIPCSVData}},
+    {"QEV", FillQEVDataCSVHeader, {FillQEVCSVData}},
+};
+
+static bool hasConvergedAdapter(const Record& site)
+{
+    bool found = false;
+    forEachRecord(site, EACH_ADAPTER, isJX, [&](const Record&) { found = true; });
+    return found;
+}
+
+RM_STATUS CreateAllCSVs(const char* fileName)
+{
+    Record site;
+    GetHostList(site);
+    summarize(site, Document::csv);
+
+    const auto root = CCSVWriter::CreateParentRow("Hosts");
+    addCells(addSection(*root, SUMMARY, site), {SITE}, site, Show::texts);
+    for (const CsvSection& section : SECTIONS)
+        addSection(*root, section, site);
+    if (hasConvergedAdapter(site))
+        AppendJXAdapterInfoToCSV(site, *root);
+    CleanupData(site);
+
+    CCSVWriter writer = fileName ? CCSVWriter(fileName) : CCSVWriter();
+    writer.OpenFile();
+    writer.WriteRows(*root);
+    writer.CloseFile();
+    return writer.status();
+}
+
+}  // namespace report

@@ -1,0 +1,54 @@
+#include "rmapi/reports/documents/CsvSections.h"
+
+namespace report {
+
+void addHeader(CParentRow& section, const CsvHeader& header)
+{
+    CRow& row = CCSVWriter::CreateChildRow(section, header.firstCell);
+    for (const View view : header.views)
+        for (const Fields& fields : view)
+            for (const Field& field : fields.fields)
+                row.SetNextValue(fields.name ? fields.name : field.title);
+}
+
+void addCells(CParentRow& section, View view, const Record& record, Show show, std::string_view otherwise)
+{
+    CRow* row = nullptr;
+    forEachCell(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
+        const std::string_view cell = show == Show::names ? name : text;
+        if (row)
+            row->SetNextValue(cell);
+        else
+            row = &CCSVWriter::CreateChildRow(section, cell);
+    });
+    if (!row)
+        CCSVWriter::CreateChildRow(section, otherwise);
+}
+
+static void addRows(CParentRow& section, const CsvRows& rows, const Record& record)
+{
+    CRow* titles = rows.isUnderOwnTitles ? &CCSVWriter::CreateChildRow(section, "HostName") : nullptr;
+    CRow& row = CCSVWriter::CreateChildRow(section, record.get(hostName));
+    for (const View view : rows.views)
+        forEachCell(view, record, Document::csv, [&](std::string_view name, std::string_view text) {
+            if (titles)
+                titles->SetNextValue(name);
+            row.SetNextValue(text);
+        });
+    if (rows.more)
+        rows.more(section, record);
+}
+
+CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record& site)
+{
+    CParentRow& parent = CCSVWriter::CreateParentRow(root, section.title);
+    if (section.header.firstCell)
+        addHeader(parent, section.header);
+    forEachRecord(site, section.scope, nullptr, [&](const Record& start) {
+        for (const CsvRows& rows : section.rows)
+            forEachRecord(start, rows.path, rows.condition, [&](const Record& record) { addRows(parent, rows, record); });
+    });
+    return parent;
+}
+
+}  // namespace report

@@ -1,0 +1,102 @@
+// The elements of the XML document for iSCSI ports, NIC ports, channels and profiles.
+#pragma once
+
+#include "rmapi/reports/documents/XmlElements.h"
+#include "rmapi/reports/sections/IscsiPorts.h"
+#include "rmapi/reports/sections/IscsiTargets.h"
+#include "rmapi/reports/sections/Profiles.h"
+
+namespace report {
+
+// ---- Of the adapter
+
+inline constexpr XmlElement FillMorvProfileManagementXML = {
+    INSIDE,
+    {profileLimits},
+    {{"ActiveConfiguration", Profile, {}, {List::activeProfile}},
+     {"RebootCOnfiguration", Profile, {}, {List::configuredProfile}}},
+    {List::profileList}};
+
+inline constexpr XmlElement FillQEVDetailsXML = {
+    "QEV",
+    {},
+    {{INSIDE, {QEV_MODE}, {}, {List::qevList}, isFirst}, {"QEVParamsList", {QEV_LIST}, {}, {List::qevList}}},
+    {},
+    isJX};
+
+// ---- NIC ports
+
+inline constexpr XmlElement FillPHYDataXML = {"PHYData", {PHY, PHY_STATISTICS}, {}, {}, hasPhy};
+inline constexpr XmlElement FillVFListXML = {
+    "VirtualFunctionList", {}, {{"VirtualFunction", {VF_LIST}, {}, {List::virtualFunctions}}}};
+
+inline constexpr XmlElement GenerateNICOnlyPortDetailsXML = {
+    "Port",
+    {},
+    {FillCEEXML, FillNicAttribXML.named("NICAttrib"), FillVFListXML, FillPortDiagnosticsXML.named("PCI"), FillPHYDataXML,
+     FillTranceiverDataXML.when(unless<hasPhy>)},
+    {List::nicPorts}};
+
+// ---- Logical HBAs
+
+inline constexpr XmlElement FilliScsiTargetPortalXML = {"TargetPortal", {iSCSI_PORTAL}, {}, {List::portals}};
+inline constexpr XmlElement FilliScsiTargetSessionsXML = {"TargetSession", {iSCSI_SESSION}, {}, {List::sessions}};
+inline constexpr XmlElement FilliScsiLUNXML = {"LUN", {iSCSI_LUN}, {}, {List::luns}};
+inline constexpr XmlElement FilliScsiTargetsXML = {
+    "Target",
+    {iSCSI_TARGS},
+    {{"TargetPortals", {}, {FilliScsiTargetPortalXML}},
+     {"Targetsessions", {}, {FilliScsiTargetSessionsXML}},
+     {"Luns", {}, {FilliScsiLUNXML}}},
+    {List::targets}};
+
+inline constexpr XmlElement FilliScsiPortStatsXML = {"Statistics", {iSCSI_PORT_STATS}};
+inline constexpr XmlElement FilliScsiIntiatorLoginOptionsXML = {
+    "InitiatorLoginOptions", {iSCSI_INITIATOR_DETAILS}, {{"DefaultLoginOptions", {DEFAULT_LOGIN_OPTIONS}}}};
+
+inline constexpr XmlElement FillLogHbaInfo = {
+    "LogicalHBA",
+    {Fields(iSCSI_INITIATOR_DETAILS, "InitiatoriScsiName").as("iScsiName")},
+    {FilliScsiPortStatsXML, FilliScsiIntiatorLoginOptionsXML, {"Targets", {}, {FilliScsiTargetsXML}}},
+    {List::logicalHbas}};
+
+// ---- iSCSI ports
+
+inline constexpr XmlElement FilliScsiRouteTblXML = {
+    "RouteTable", {}, {{"Entry", {RouteEntry}, {}, {List::routes}}}, {}, has<List::routes>};
+inline constexpr XmlElement FilliScsiArpTblXML = {
+    "ARPTable", {}, {{"Entry", {ArpEntry}, {}, {List::arpEntries}}}, {}, has<List::arpEntries>};
+inline constexpr XmlElement FilliScsiiSnsXML = {
+    INSIDE, {iSNS_LIST}, {{"iSNS", {ISNS_SERVER}, {}, {List::isnsServers}}}, {List::isnsList}};
+
+inline constexpr XmlElement FilliScsiPortAttribXML = {
+    "Attributes",
+    IscsiPortAttributes,
+    {{"TCPIPConfiguration", {TCP_IP}, {FilliScsiRouteTblXML, FilliScsiArpTblXML}},
+     {"PortStatus", {{ISCSI_PORT, "MAXPortSpeed", "LinkStatus"}}},
+     {"iScsiQos", {ISCSI_QOS}}}};
+
+// A port has a 10GBASE-T interface, of which its first NIC function tells, or a transceiver.
+inline bool hasTransceiver(const Record& port)
+{
+    const Record* function = port.first(List::nicFunctions);
+    return !function || !hasPhy(*function);
+}
+
+inline constexpr XmlElement ISCSI_PORT_ELEMENT = {
+    "Port",
+    {},
+    {FilliScsiPortAttribXML,
+     FillPortDiagnosticsXML.named("iScsiPCIRegisters"),
+     {"iSNSServers", {}, {FilliScsiiSnsXML}},
+     FillCEEXML,
+     FillLogHbaInfo,
+     {"NIC", {}, {{INSIDE, {}, {FillNicAttribXML.named("Attributes"), FillPortDiagnosticsXML}, {List::nicFunctions}}}},
+     {INSIDE, {}, {FillPHYDataXML}, {List::nicFunctions}, isFirst},
+     {INSIDE, {}, {FillTranceiverDataXML}, {}, hasTransceiver}},
+    {List::iscsiPorts}};
+
+inline constexpr XmlElement GenerateiScsiPortDetailsXML = {
+    INSIDE, {}, {{"Firmware", IscsiFirmware}, ISCSI_PORT_ELEMENT}, {}, isIscsi};
+
+}  // namespace report

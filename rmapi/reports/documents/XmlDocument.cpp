@@ -1,0 +1,154 @@
+// The XML document: hosts, adapters and Fibre Channel ports.
+#include "rmapi/reports/HostList.h"
+#include "rmapi/reports/documents/Counts.h"
+#include "rmapi/reports/documents/Documents.h"
+#include "rmapi/reports/documents/XmlConverged.h"
+#include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/sections/Chip.h"
+#include "rmapi/reports/sections/Dhchap.h"
+#include "rmapi/reports/sections/Maintenance.h"
+#include "rmapi/reports/sections/Statistics.h"
+#include "rmapi/reports/sections/Targets.h"
+#include "rmapi/reports/sections/VirtualPorts.h"
+#include "rmapi/reports/writers/XmlWriter.h"
+
+namespace report {
+
+using enum List;
+
+// ---- Fibre Channel and FCoE ports
+
+constexpr XmlElement FillPortAttributeXML = {
+    INSIDE, {}, {{"Attributes", PortAttributes}, {"Status", {{FC_PORT, "LinkStatus", "LinkSpeed"}}}}};
+constexpr XmlElement FillPortStatisticsXML = {"Statistics", {PORT_STATISTICS, comstarCounters}};
+
+constexpr XmlElement FC_FIRMWARE = {
+    INSIDE, {}, {{INSIDE, E200Firmware, {}, {}, isOfFamilyE200}, {INSIDE, FcFirmware, {}, {}, unless<isOfFamilyE200>}}};
+constexpr XmlElement FillFirmwareXML = {
+    "Firmware",
+    {},
+    {{INSIDE, FcoeFirmware, {}, {}, isFcoe}, {INSIDE, NicFirmware, {}, {}, isNicOnly}, FC_FIRMWARE.when(unless<isJX>)}};
+
+constexpr XmlElement FillWWNManagementXML = {"WWNManagement", {Fields(sWWNN).when(managesNames)}};
+constexpr XmlElement FillDriverParametersXML = {"AdapterParameter", {parameterValues}};
+constexpr XmlElement FillFlashContentsXML = {"FlashContents", {}, {{"Entry", {FlashContentsEntry}, {}, {flashContents}}}};
+constexpr XmlElement FillLUNTargetXML = {
+    "TargetId", {targetPortWwn}, {{"MappingInfomation", {sTargetInfo}}, {"LUN", {sLunInfo}, {}, {luns}}}, {targets}};
+constexpr XmlElement FillVPortXML = {"VPort", {}, {{"VPort", {sVPortEntry}, {}, {vports}}}};
+constexpr XmlElement FillVMXML = {"VM", {sVMEntry}, {}, {vms}};
+constexpr XmlElement FillVPDXML = {"VPD", {vpdValues}};
+constexpr XmlElement FillDHCHAPXML = {
+    "DHCHAP", {}, {{"ConfigurationData", {sAuth, AUTHENTICATION_STATE}, {}, {dhchapConfigs}}}};
+constexpr XmlElement FillFIPDataXML = {"FIP", {FORWARDER, FIP_PARAMS}, {}, {}, isFcoe};
+
+constexpr XmlElement CHIP = {
+    INSIDE,
+    {},
+    {{"Firmware", {{sZozovi, "AutoSwitchConfig"}}},
+     {"Configuration", {{sZozovi, "CurrentPauseType", "FirmwareRev"}, CHIP_DCBX_MODE, CHIP_DCBX_SYNC}},
+     {"Priority-Membership-current", {Fields(MEMBERSHIP_CURRENT).ofEach(groups)}},
+     {"Priority-Membership-config", {Fields(MEMBERSHIP_CONFIG).ofEach(groups)}},
+     {"Bandwidth-Percent-current", {Fields(BANDWIDTH_CURRENT).ofEach(groups)}},
+     {"Bandwidth-Percent-config", {Fields(BANDWIDTH_CONFIG).ofEach(groups)}},
+     {"FIP", {Fields(CHIP_FIP).when(unless<isOfCimHost>)}}},
+    {zozoviParams}};
+
+constexpr XmlElement FC_PORT_ELEMENT = {
+    "Port",
+    {portWwn},
+    {FillPortAttributeXML,
+     {"LoopMap", {}, {{"Entry", {sLoopMapEntry}, {}, {loopMap}}}},
+     FillPortStatisticsXML,
+     {"Maintenance", {}, {FillFirmwareXML, FillWWNManagementXML}},
+     {"DriverParameters", {installedDriverType.as("InstalledDriverType")}, {FillDriverParametersXML}},
+     {"Diagnostics", {}, {FillPortDiagnosticsXML, FillFlashContentsXML}},
+     {"Targets", {}, {FillLUNTargetXML}},
+     FillTranceiverDataXML,
+     FillVPortXML,
+     FillVMXML,
+     FillVPDXML,
+     FillDHCHAPXML,
+     {"DCB", {}, {CHIP}, {}, unless<isFcoe>},
+     FillCEEXML,
+     FillFIPDataXML,
+     {INSIDE, {}, {FillNicAttribXML, FillPortDiagnosticsXML.named("NICPCIRegisters")}, {nicFunctions}}},
+    {fcPorts}};
+
+// ---- Adapters and hosts
+
+static bool hasNicSide(const Record& adapter)
+{
+    return isJX(adapter) || isQuostin(adapter);
+}
+
+constexpr XmlElement FillQuostinFirmwareXML = {
+    "NICFirmware", {NIC_FIRMWARE, bootVersion.as("BootBiosVersion"), optionRomVersion}, {}, {}, isQuostin};
+
+constexpr XmlElement ADAPTER_ELEMENT = {
+    "Adapter",
+    {adapterName.as("Name"), Fields(ADAPTER, "NumberofPersonalities", "NCSIVersion").when(hasNicSide)},
+    {{"BootCodeVersion",
+      {Fields(ADAPTER, "FCoEUniversalVersion", "PCIExpressBusWidth").when(hasNicSide),
+       Fields(ADAPTER, "VNTagState").when(both<hasNicSide, isBrondel>)}},
+     {"AdapterInformation", {{ADAPTER, "Manufacturer", "QEVEnabled"}}},
+     {"ProfileManagement", {}, {FillMorvProfileManagementXML}, {}, both<hasNicSide, hasProfiles>},
+     FillQEVDetailsXML,
+     GenerateiScsiPortDetailsXML,
+     FillFirmwareXML.when(isNicOnly),
+     FC_PORT_ELEMENT,
+     FillQuostinFirmwareXML,
+     GenerateNICOnlyPortDetailsXML},
+    {adapters}};
+
+constexpr View HostInformation = {
+    {HOST, "NumberOfAdapters"},
+    {HOST, "HostId"},
+    {HOST, "NumberOfAdapterPorts", "NumberOfVirtualMachines"},
+    serverVersion.as("CIMProviderVersion").when(isOfCimHost),
+    serverVersion.when(unless<isOfCimHost>),
+    {HOST, "OperatingSystem"},
+    {HOST, "IPAddress"},
+};
+
+constexpr XmlElement SITE_ELEMENTS = {
+    INSIDE,
+    {},
+    {{"DiscoveryInformation", {SITE}},
+     {"Host", {hostName}, {{"HostInformation", HostInformation}, ADAPTER_ELEMENT}, {hosts}}}};
+
+// ---- The document
+
+static void addElements(CNode& parent, const XmlElement& element, const Record& from)
+{
+    forEachRecord(from, element.path, element.condition, [&](const Record& record) {
+        CNode& node = element.name ? CXMLWriter::CreateNode(element.name, parent) : parent;
+        forEachCell(element.attributes, record, Document::xml, [&](std::string_view name, std::string_view text) {
+            if (!name.empty())
+                node.addAttribute(name, text);
+        });
+        for (const XmlElement& child : element.children)
+            addElements(node, child, record);
+    });
+}
+
+RM_STATUS CreateAllNodes(const char* fileName)
+{
+    reportTrace("CreateAllNodes:");
+    CXMLWriter writer = fileName ? CXMLWriter(fileName) : CXMLWriter();
+    CNode& root = writer.CreateRootNode("Hosts");
+    Record site;
+    const size_t count = GetHostList(site);
+    reportTrace("GetHostList returned %zu no of hosts ", count);
+    summarize(site, Document::xml);
+    addElements(root, SITE_ELEMENTS, site);
+    CleanupData(site);
+
+    writer.Open();
+    writer.WriteHeader();
+    writer.WriteComment("XML File created by XMLWriter, the xml writer module for ZozIro");
+    writer.WriteNode(root);
+    writer.Close();
+    return writer.status();
+}
+
+}  // namespace report

@@ -1,0 +1,94 @@
+#include "rmapi/reports/records/Asking.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <utility>
+
+#include "RmLibrary.h"
+#include "RmPortControl.h"
+#include "common/FilesLinks.h"
+
+namespace report {
+
+// ---- The log
+
+FILE* ReportLogFp;
+
+std::string installDirectory()
+{
+    char directory[256] = "";
+    RM_GetAppInstallDirA(directory, sizeof directory);
+    return directory;
+}
+
+ReportLog::ReportLog()
+{
+    constexpr char ReportLogFileName[] = "reporting.log";
+    constexpr mode_t MODE = 0666;
+    if (!tracing(TRACE_DETAIL))
+        return;
+    // Members of the management groups may have put a link of either kind in its place.
+    const FilePlace place = findPlace(installDirectory() + ReportLogFileName, false);
+    if (!place.directory || place.isBehindForeignLink)
+        return;
+    unlinkat(place.directory.get(), place.name.c_str(), 0);
+    Descriptor file(openat(place.directory.get(), place.name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, MODE));
+    if (file && (ReportLogFp = fdopen(file.get(), "w+")))
+        file.release();
+    LogMessage(ReportLogFp, "Report log ");
+}
+
+ReportLog::~ReportLog()
+{
+    if (ReportLogFp)
+        fclose(std::exchange(ReportLogFp, nullptr));
+}
+
+// ---- Calls
+
+bool SetProxyAddress(_HOSTINFO& host)
+{
+    if (host.ipAddress.empty())
+        return true;
+    const long long port = strtoll(host.portText.c_str(), nullptr, 0);
+    const auto describe = host.isCimHost ? RM_RemoteCimHostAddrV2 : RM_RemoteOOBHostAddrV2;
+    RM_IP_INFO info{};
+    if (port < 0 || port > UINT16_MAX || describe(host.ipAddress.c_str(), uint16_t(port), &info) != RM_STATUS_OK)
+        return false;
+    return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
+}
+
+bool isSilent(const _HOSTINFO& host, const HBA_NAME& port)
+{
+    // This host may stand in its own list. Its ports are not asked through its agent.
+    uint32_t isLocal = 0;
+    return host.silence != RM_STATUS_OK && (RM_IsLocalHBA(port, &isLocal) != RM_STATUS_OK || !isLocal);
+}
+
+static bool isTimeout(RM_STATUS status)
+{
+    return status == RM_STATUS_ERROR_OOB_TIMEOUT || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
+}
+
+RM_STATUS noteAnswer(_HOSTINFO& host, const HBA_NAME& port, RM_STATUS status)
+{
+    if (isTimeout(status) && isTimeout(RM_QueryHBA(host.address, port)))
+        host.silence = status;
+    return status;
+}
+
+std::optional<Value> Block::find(uint16_t tag) const
+{
+    Attribute entry;
+    if (!AttributeReader(*this).find(tag, entry))
+        return std::nullopt;
+    return Value(entry.value, entry.length);
+}
+
+bool hasFeature(_HOSTINFO& host, const HBA_NAME& port, uint32_t feature)
+{
+    return read<uint32_t>(host, RM_GetHBAFeature, port, feature) == 1u;
+}
+
+}  // namespace report

@@ -1,0 +1,66 @@
+#include "rmapi/reports/records/Record.h"
+
+namespace report {
+
+const std::string& Record::get(const Field& field) const
+{
+    static const std::string none;
+    for (const auto& [known, text] : m_texts)
+        if (known == &field)
+            return text;
+    return m_parent ? m_parent->get(field) : none;
+}
+
+void Record::put(const Field& field, Text text)
+{
+    if (!text)
+        return;
+    for (auto& [known, before] : m_texts)
+        if (known == &field)
+            return before.swap(*text);
+    m_texts.emplace_back(&field, std::move(*text));
+}
+
+void Record::set(const Fields& fields, std::string_view text)
+{
+    for (const Field& field : fields.fields)
+        put(field, std::string(text));
+}
+
+void Record::fill(const Fields& fields, const AttributeReader& block)
+{
+    for (const Field& field : fields.fields) {
+        Attribute entry;
+        const auto has = [&](uint16_t tag) { return tag && block.find(tag, entry); };
+        if (has(field.source.tag) || has(field.source.otherTag))
+            put(field, field.format(Value(entry.value, entry.length)));
+        else if (field.missing)
+            put(field, field.missing);
+    }
+}
+
+void Record::fill(const Fields& fields, Value record)
+{
+    for (const Field& field : fields.fields) {
+        const Source& source = field.source;
+        if (source.size && source.offset + source.size <= record.bytes().size())
+            put(field, field.format(Value(&record.bytes()[source.offset], source.size)));
+    }
+}
+
+void Record::addLabelled(List list, std::string_view name, std::string_view text)
+{
+    Record& added = add(list);
+    added.label = name;
+    added.set(LABELLED, text);
+}
+
+std::span<const std::unique_ptr<Record>> Record::listed(List list) const
+{
+    const auto found = m_lists.find(list);
+    if (found == m_lists.end())
+        return {};
+    return found->second;
+}
+
+}  // namespace report

@@ -1,0 +1,39 @@
+#include "rmapi/reports/sections/VirtualPorts.h"
+
+#include "RmVirtualPorts.h"
+#include "rmapi/reports/records/Asking.h"
+
+namespace report {
+
+// Agents send a character in each unit, or plain bytes. Without its zeros either is a text of bytes.
+Text asWideText(Value value)
+{
+    std::string text;
+    for (ByteReader units(value.bytes().data(), value.bytes().size()); uint32_t unit = units.u32le();)
+        for (; unit & 0xFF; unit >>= 8)
+            text += char(unit);
+    return text;
+}
+
+void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
+{
+    reportTrace("HBAINFO_ListVports(): for host %s ", host.hostName.c_str());
+    for (const RM_VPORT_ENTRY& entry : Listing<RM_VPORT_LIST>(1, host, RM_VPList, port.name)) {
+        Record& vport = port.add(List::vports);
+        vport.fillFrom(sVPortEntry, entry);
+        const Listing<RM_VPORT_TARGET_LIST> targets(1, host, RM_VPListTargets, port.name, entry.wwpn);
+        if (targets.status() == RM_STATUS_OK)
+            vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(targets.entries().size()));
+    }
+}
+
+void HBAINFO_ListVMS(_FCPORT& port, _HOSTINFO& host)
+{
+    constexpr uint32_t USUAL = 256;
+    reportTrace("HBAINFO_ListVMS(): for host %s ", host.hostName.c_str());
+    for (const RM_VM_ID& id : Listing<RM_VM_LIST>(USUAL, host, RM_ListVM, port.name))
+        if (const auto info = read<RM_VM_INFO>(host, RM_GetVMInfo, port.name, id.text))
+            port.add(List::vms).fillFrom(sVMEntry, *info);
+}
+
+}  // namespace report

@@ -1,0 +1,66 @@
+// A tree of rows, written depth first. Empty cells at the head of a row show its depth:
+//
+//     "Hosts"
+//
+//     ,"HostInformation"
+//     ,,"HostName","HostId"
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "rmapi/reports/writers/Output.h"
+
+namespace report {
+
+class CRow {
+public:
+    explicit CRow(std::string_view name);
+    virtual ~CRow() = default;
+    CRow(const CRow&) = delete;
+    CRow& operator=(const CRow&) = delete;
+
+    void SetNextValue(std::string_view value);  // it ends at its first line break, as the name does
+    const std::string& GetValues() const { return m_text; }
+    int nGetLevel() const { return m_level; }
+    void SetLevel(int level) { m_level = level; }
+
+private:
+    void appendCell(std::string_view value);
+
+    std::string m_text;
+    int m_level = 0;
+};
+
+class CParentRow : public CRow {
+public:
+    using CRow::CRow;
+
+    void AddChildRow(std::unique_ptr<CRow> row) { m_children.push_back(std::move(row)); }
+    const CRow* GetChildRow(size_t index) const { return index < m_children.size() ? m_children[index].get() : nullptr; }
+    size_t nGetNoOfChildren() const { return m_children.size(); }
+
+private:
+    std::vector<std::unique_ptr<CRow>> m_children;
+};
+
+class CCSVWriter {
+public:
+    CCSVWriter() = default;  // to standard output
+    explicit CCSVWriter(const char* fileName) : m_output(fileName) {}
+
+    static std::unique_ptr<CParentRow> CreateParentRow(std::string_view name);  // a root
+    static CParentRow& CreateParentRow(CParentRow& parent, std::string_view name);
+    static CRow& CreateChildRow(CParentRow& parent, std::string_view name);
+
+    void OpenFile();  // when that fails it says so, and goes on to standard output
+    void WriteRows(const CRow& row);
+    void WriteData(std::string_view text) { m_output.write(text); }
+    void CloseFile() { m_output.close(); }
+    RM_STATUS status() const { return m_output.status(); }
+
+private:
+    Output m_output;
+};
+
+}  // namespace report

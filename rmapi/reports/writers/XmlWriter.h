@@ -1,0 +1,76 @@
+// A tree of elements, written without indentation. Texts are made safe by leaving characters out, not by escaping them.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "rmapi/reports/writers/Output.h"
+
+namespace report {
+
+// The text without < > & " ' and the byte 0xCC, and without what XML does not allow; "?" for a byte that is no UTF-8.
+std::string getXMLFormatName(std::string_view text);
+
+class CAttribute {
+public:
+    CAttribute(std::string_view name, std::string_view value);
+
+    const std::string& getName() const { return m_name; }
+    const std::string& getValue() const { return m_value; }
+
+private:
+    std::string m_name, m_value;
+};
+
+class CNode {
+public:
+    explicit CNode(std::string_view name);
+    CNode(const CNode&) = delete;
+    CNode& operator=(const CNode&) = delete;
+
+    // A name that the element has already gets the first free ending of "_2", "_3", ...
+    void addAttribute(CAttribute attribute);
+    void addAttribute(std::string_view name, std::string_view value) { addAttribute(CAttribute(name, value)); }
+    CNode& addChildNode(std::unique_ptr<CNode> node) { return *m_children.emplace_back(std::move(node)); }
+
+    const std::string& getName() const { return m_name; }
+    size_t getChildNodeCount() const { return m_children.size(); }
+    size_t getAttributeCount() const { return m_attributes.size(); }
+    const CNode* getChildNode(size_t index) const;  // null beyond the last, as the next
+    const CAttribute* getAttribute(size_t index) const;
+
+private:
+    std::string m_name;
+    std::vector<CAttribute> m_attributes;
+    std::map<std::string, unsigned> m_lastEndings;  // of the names that are taken
+    std::vector<std::unique_ptr<CNode>> m_children;
+};
+
+class CXMLWriter {
+public:
+    CXMLWriter() = default;  // to standard output
+    explicit CXMLWriter(const char* fileName) : m_output(fileName) {}
+
+    CNode& CreateRootNode(std::string_view name) { return *(m_root = std::make_unique<CNode>(name)); }
+    static CNode& CreateNode(std::string_view name, CNode& parent);
+    static void AddAttribute(CNode& node, std::string_view name, std::string_view value);
+    static void DeleteNode(std::unique_ptr<CNode>& node) { node.reset(); }
+
+    void Open() { m_output.open(); }  // when that fails nothing is written
+    void WriteHeader() { WriteToFile("<?xml version=\"1.0\"?>\n"); }
+    void WriteComment(const std::string& text) { WriteToFile("<!--" + text + "-->\n"); }
+    void WriteRootNodeOpenTag(const CNode& node) { WriteToFile('<' + node.getName() + '>'); }
+    void WriteRootNodeCloseTag(const CNode& node) { WriteToFile("</" + node.getName() + '>'); }
+    void WriteNode(const CNode& node);
+    void WriteAttribute(const CAttribute& attribute);
+    void WriteToFile(std::string_view text) { m_output.write(text); }
+    void Close() { m_output.close(); }
+    RM_STATUS status() const { return m_output.status(); }
+
+private:
+    Output m_output;
+    std::unique_ptr<CNode> m_root;
+};
+
+}  // namespace report
