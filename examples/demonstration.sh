@@ -36,6 +36,14 @@ done
 showports 10.1.0.2
 
 echo
+echo "writereport writes all that both hosts tell of their adapters, ports, targets and LUNs."
+for format in csv xml; do
+    report=$(dirname "$1")/report.$format
+    writereport "$format" "$report" 10.1.0.2
+    echo "    $report: $(wc -l <"$report") lines"
+done
+
+echo
 echo "watchports starts the discovery daemon, which looks at both hosts every $interval seconds."
 printf '%s:%d\n' DISC_INTERVAL "$interval" OOB_DISC_INTERVAL "$interval" >>/etc/dovove/vorevuzad/dovoveDiscConfig
 exec {changes}< <(exec watchports 10.1.0.2)

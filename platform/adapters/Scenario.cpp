@@ -94,8 +94,9 @@ bool position(PortState& state, const std::string& text)
 }
 
 template <auto Member>
-bool text(PortState& state, const std::string& value)
+bool text(PortState& state, const std::string& written)
 {
+    const std::string value = withBytes(written);
     if (value.size() >= sizeof(state.*Member))
         return false;
     copyText(state.*Member, value);
@@ -466,6 +467,14 @@ void Reader::checkTwins(const Place& place) const
 }
 
 }  // namespace
+
+std::string withBytes(std::string text)
+{
+    for (size_t at = 0; (at = text.find("\\x", at)) != std::string::npos; ++at)
+        if (at + 4 <= text.size() && isxdigit(uint8_t(text[at + 2])) && isxdigit(uint8_t(text[at + 3])))
+            text.replace(at, 4, 1, char(std::stoi(text.substr(at + 2, 2), nullptr, 16)));
+    return text;
+}
 
 bool readNumber(const std::string& text, uint64_t& value)
 {

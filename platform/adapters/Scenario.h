@@ -25,6 +25,9 @@ bool readScenario(const std::string& file, Scenario& scenario, std::string& erro
 // The value of a key in lines of settings; null when it is not there.
 const char* findSetting(const char* lines, size_t size, const char* key, size_t& length);
 
+// A value as it is meant: each \xE9 becomes its byte.
+std::string withBytes(std::string text);
+
 // Decimal or 0x; false when the text is anything else.
 bool readNumber(const std::string& text, uint64_t& value);
 

@@ -372,7 +372,7 @@ void Store::reset()
 
 std::string Store::setting(const char* key, const char* fallback) const
 {
-    return m_files->setting(m_files->header().hostSettings, key, fallback);
+    return withBytes(m_files->setting(m_files->header().hostSettings, key, fallback));
 }
 
 uint64_t Store::settingNumber(const char* key, uint64_t fallback) const
@@ -503,9 +503,9 @@ std::string Port::setting(const char* key, const char* fallback) const
     if (store.header().changedSettings && readFile(m_directory + "/" + CHANGED, changed)) {
         size_t length;
         if (const char* value = findSetting(reinterpret_cast<char*>(changed.data()), changed.size(), key, length))
-            return std::string(value, length);
+            return withBytes(std::string(value, length));
     }
-    return store.setting(store.header().portSettings[m_index], key, fallback);
+    return withBytes(store.setting(store.header().portSettings[m_index], key, fallback));
 }
 
 uint64_t Port::settingNumber(const char* key, uint64_t fallback) const

@@ -29,8 +29,11 @@ struct Adapters {
             for (Node* node : controller.all(type)) {
                 Function function{{}, kind, *node, port, controller};
                 function.name = macOf(function.addresses().text("PermanentMACAddress"));
-                if (node->number("PortNumber") == port.number("PortNumber"))
+                if (node->number("PortNumber") != port.number("PortNumber"))
+                    continue;
+                do
                     functions.push_back(function);
+                while (++function.name.wwn[LOGICAL_HBA_BYTE] < node->all("LogicalHBA").size());
             }
         }
         HBA_NAME fcoe;

@@ -22,6 +22,9 @@ using service::Node;
 
 enum Kinds : uint8_t { NIC = 0x1, ISCSI = 0x2, FCOE = 0x4, NETWORK = NIC | ISCSI, ANY_KIND = NIC | ISCSI | FCOE };
 
+// Further logical HBAs of an iSCSI function are functions too, with their place in this byte of the name.
+inline constexpr size_t LOGICAL_HBA_BYTE = 6;
+
 struct Function {
     HBA_NAME name;  // its permanent MAC address and two zero bytes; of an FCoE function the port name
     Kinds kind;
@@ -29,7 +32,7 @@ struct Function {
     Node& port;  // "PortDiscoveryAndConfiguration"
     Node& controller;
 
-    Node& initiator() const { return *node.all("LogicalHBA").at(0); }
+    Node& initiator() const { return *node.all("LogicalHBA").at(name.wwn[LOGICAL_HBA_BYTE]); }
     Node& addresses() const { return kind == ISCSI ? node.at("Network/NICConfiguration") : node; }
     Node& tcpIp() const { return node.at("Network/TCPIPConfiguration"); }
     bool isNewest() const { return controller.find("ProfileManagement"); }

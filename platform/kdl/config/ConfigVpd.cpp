@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <sstream>
 
 #include "platform/adapters/Adapter.h"
 
@@ -137,6 +138,9 @@ std::vector<uint8_t> vpdOf(const Port& port)
         if (const std::string value = vpdKeyword(port, keyword.name); !value.empty())
             appendKeyword(fixed, keyword.name, value);
     }
+    std::istringstream further(port.setting("vpd.further"));
+    for (std::string keyword(2, ' '), value; further.read(keyword.data(), 2) >> value; further.ignore())
+        appendKeyword(fixed, keyword.c_str(), value);
     // RV holds the checksum: all bytes up to it add up to 0.
     appendKeyword(fixed, "RV", std::string(1, '\0'));
     appendResource(data, READ_ONLY, fixed);

@@ -11,7 +11,7 @@ namespace sim {
 
 // The value of a keyword of the vital product data: PN, EC, SN, VG (ends with the vendor id of some server makers), V1
 // description, V2 model, V3 program types, V4 port. The scenario replaces one with "vpd.KEYWORD = TEXT"; an empty one
-// is not there.
+// is not there. "vpd.further = Z1 one Z2 two" adds others, of any two bytes.
 std::string vpdKeyword(const Port& port, const char* keyword);
 
 // An adapter has vital product data unless the scenario says "vpd = none".

@@ -1,0 +1,87 @@
+// writereport csv|xml FILE [HOST...]: writes a report of the whole storage network.
+//
+// An example of the management API. A report covers this host and those in its host list. Hosts that are named are
+// added to that list first, and stay in it.
+#include <cstdio>
+#include <cstring>
+#include <fstream>
+#include <string>
+
+#include "RmApi.h"
+#include "Texts.h"
+
+// Empty when it does not answer.
+static std::string nameOfHost(RM_IP_INFO address)
+{
+    HBA_NAME host;
+    alignas(RM_AttributeBlock) uint8_t block[4096] = {};
+    uint32_t size = sizeof block;
+    if (RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK ||
+        RM_GetServerAttributes(host, {}, reinterpret_cast<RM_AttributeBlock*>(block), &size) != RM_STATUS_OK)
+        return "";
+    uint16_t length;
+    const char* value = static_cast<const char*>(RM_GetAttributeValue(block, ServerHostName, &length, nullptr));
+    const std::string name = value ? std::string(value, strnlen(value, length)) : "";
+    return name.substr(0, name.find_first_of(" \t\r\n"));  // it must not bring lines of its own into the list
+}
+
+// A line of the list is "ADDRESS # NAME".
+static bool addLine(const std::string& address, const std::string& name)
+{
+    char directory[256] = "";
+    RM_GetAppInstallDirA(directory, sizeof directory);
+    const std::string path = std::string(directory) + "hbahosts.lst";
+    std::ifstream list(path);
+    bool isEnded = true;
+    for (std::string line; std::getline(list, line); isEnded = !list.eof())
+        if (line.starts_with(address) && strchr(" \t:#", line[address.size()]))
+            return true;
+    return bool(std::ofstream(path, std::ios::app) << (isEnded ? "" : "\n") << address << " # " << name << std::endl);
+}
+
+static bool listHost(const char* host)
+{
+    RM_IP_INFO info{};
+    char text[64];
+    if (RM_RemoteOOBHostAddrV2(host, DEFAULT_OOB_PORT, &info) != RM_STATUS_OK || !RM_IPtoStrA(&info, text))
+        return false;
+    const std::string address = info.flags & RM_IP_V6 ? "[" + std::string(text) + "]" : text;
+    const std::string name = nameOfHost(info);
+
+    int32_t lock;  // all who change the list hold it
+    if (RM_OpenGlobalLock("hbahost_lock", &lock) != RM_STATUS_OK)
+        return false;
+    const bool isListed = RM_GetGlobalLock(lock) == RM_STATUS_OK && addLine(address, name.empty() ? host : name);
+    RM_ReleaseGlobalLock(lock);
+    RM_CloseGlobalLock(lock);
+    return isListed;
+}
+
+static bool writeReport(bool asXml, const char* file, char** hosts)
+{
+    for (; *hosts; ++hosts) {
+        if (!listHost(*hosts)) {
+            fprintf(stderr, "writereport: cannot add %s to the host list\n", *hosts);
+            return false;
+        }
+    }
+    const RM_STATUS status = RM_GenerateSANReport(file, asXml ? 1 : 0);
+    if (status != RM_STATUS_OK)
+        fprintf(stderr, "writereport: %s: %s\n", file, textOf(status).c_str());
+    return status == RM_STATUS_OK;
+}
+
+int main(int count, char** arguments)
+{
+    const std::string format = count > 2 ? arguments[1] : "";
+    if (format != "csv" && format != "xml") {
+        fprintf(stderr, "usage: writereport csv|xml FILE [HOST...]\n");
+        return 2;
+    }
+    const RM_STATUS status = RM_InitLib();
+    if (status != RM_STATUS_OK)
+        fprintf(stderr, "writereport: the management library does not start: %s\n", textOf(status).c_str());
+    const bool isWritten = status == RM_STATUS_OK && writeReport(format == "xml", arguments[2], arguments + 3);
+    RM_ExitLib();
+    return isWritten ? 0 : 1;
+}

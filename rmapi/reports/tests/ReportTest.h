@@ -1,0 +1,120 @@
+// Tests make reports through the public call, and read them with read_report.py.
+#pragma once
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+
+#include "RmLibrary.h"
+#include "RmReport.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/CtTest.h"
+
+using Texts = std::vector<std::string>;
+
+// A section, a row or an element.
+struct Item {
+    std::string place;
+    std::vector<std::pair<std::string, std::string>> cells;
+
+    std::string operator[](std::string_view title) const
+    {
+        const auto found = std::ranges::find(cells, title, [](auto& cell) -> std::string_view { return cell.first; });
+        return found == cells.end() ? "(no such cell)" : found->second;
+    }
+    // The texts under the titles, or all, with "|" between them.
+    std::string operator()(const Texts& titles = {}) const
+    {
+        std::string text;
+        for (size_t i = 0; i < (titles.empty() ? cells.size() : titles.size()); ++i)
+            text += (i ? "|" : "") + (titles.empty() ? cells[i].second : (*this)[titles[i]]);
+        return text;
+    }
+    bool operator==(const Item&) const = default;
+};
+using Items = std::vector<Item>;
+
+enum Format { CSV, XML };
+
+struct Document {
+    Document(Format format, const std::string& file) : text(contentOf(file))
+    {
+        const std::string script = std::filesystem::current_path() / "tests/read_report.py", cells = file + ".cells";
+        const Descriptor output(open(cells.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600));
+        EXPECT_EQ(runProgram({"/usr/bin/python3", "-S", script, format == XML ? "xml" : "csv", file}, output.get()), 0)
+            << contentOf(cells).substr(0, 1000);
+        std::ifstream lines(cells);
+        for (std::string line, place, title, value; std::getline(lines, line);) {
+            std::istringstream words(line);
+            words >> place;
+            items.push_back({bytes(place.substr(1))});
+            while (words >> title >> value)
+                items.back().cells.emplace_back(bytes(title.substr(1)), bytes(value.substr(1)));
+        }
+    }
+
+    // "Firmware row", "Firmware header", or the end of a path: "/Port/Status". With a title, those with that text.
+    Items at(const std::string& place, const std::string& title = "", const std::string& value = "") const
+    {
+        Items found;
+        for (const Item& item : items)
+            if ((place[0] == '/' ? item.place.ends_with(place) : item.place == place) && (title.empty() || item[title] == value))
+                found.push_back(item);
+        return found;
+    }
+    Texts cells(const std::string& place, const Texts& titles = {}, const std::string& title = "",
+                const std::string& value = "") const
+    {
+        Texts texts;
+        for (const Item& item : at(place, title, value))
+            texts.push_back(item(titles));
+        return texts;
+    }
+    Texts sections() const
+    {
+        Texts titles;
+        for (const Item& item : items)
+            if (item.cells.empty())
+                titles.push_back(item.place);
+        return titles;
+    }
+
+    std::string text;
+    Items items;
+};
+
+class ReportTest : public AdapterTest {
+protected:
+    ReportTest()
+    {
+        EXPECT_EQ(RM_InitLib(), 0u);
+        listHosts("");
+        listHosts("", "tvxhbacimhosts.so");
+    }
+    ~ReportTest() override { RM_ExitLib(); }
+
+    static std::string installed(const std::string& name)
+    {
+        char directory[256];
+        RM_GetAppInstallDirA(directory, sizeof directory);
+        return directory + name;
+    }
+    static void listHosts(const std::string& lines, const char* file = "hbahosts.lst")
+    {
+        ASSERT_TRUE(replaceFile(installed(file).c_str(), lines));
+    }
+    Document report(Format format, const std::string& name = "report") const
+    {
+        EXPECT_EQ(RM_GenerateSANReport(folder.path(name).c_str(), format), 0u);
+        return {format, folder.path(name)};
+    }
+
+    TestFolder folder;
+};
+
+using testing::Contains;
+using testing::Each;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Not;
+using testing::SizeIs;
