@@ -6,13 +6,7 @@
 #include "RmHost.h"
 #include "common/Bytes.h"
 #include "common/PasswordMask.h"
-
-std::string_view withoutLineEnd(std::string_view line)
-{
-    if (line.ends_with('\n'))
-        line.remove_suffix(1);
-    return line;
-}
+#include "common/SettingsLines.h"
 
 std::string_view withoutLeadingBlanks(std::string_view text)
 {

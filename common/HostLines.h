@@ -12,7 +12,6 @@ constexpr char HOST_LIST_NAME[] = "hbahosts.lst", CIM_HOSTS_NAME[] = "tvxhbacimh
 
 constexpr char BLANKS[] = " \t";
 std::string_view withoutLeadingBlanks(std::string_view text);
-std::string_view withoutLineEnd(std::string_view line);
 std::string RemoveAllWhiteSpaces(std::string_view text);
 
 // Only the fourth field, the name space, may be empty. Of a password the first parts count, too.

@@ -9,6 +9,7 @@
 #include "RmLibrary.h"
 #include "common/Files.h"
 #include "common/Semaphores.h"
+#include "common/SettingsLines.h"
 
 // ---- Hosts with an agent, as discovery reads them
 

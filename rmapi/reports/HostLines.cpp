@@ -1,5 +1,6 @@
 #include "rmapi/reports/HostLines.h"
 
+#include "common/SettingsLines.h"
 #include "rmapi/reports/records/Asking.h"
 
 namespace report {

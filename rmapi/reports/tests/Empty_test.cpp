@@ -1,0 +1,28 @@
+// run: simhost --scenario none
+#include "rmapi/reports/tests/ReportTest.h"
+
+class ReportOfNothing : public ReportTest {};
+
+TEST_F(ReportOfNothing, HasItsSectionsAndTheirTitles)
+{
+    const Document csv = report(CSV);
+    const std::pair<const char*, size_t> sections[] = {
+        {"DiscoveryInformation", 5}, {"HostInformation", 11}, {"AdapterInformation", 28}, {"PortInformation", 19},
+        {"PortStatistics", 46}, {"Firmware", 15}, {"QuostinFirmware", 7}, {"WWNManagement", 13}, {"DriverParameters", 0},
+        {"Diagnostics", 0}, {"FlashContents", 12}, {"TargetInformation", 8}, {"LUNInformation", 12},
+        {"TransceiverData", 17}, {"VPorts", 8}, {"VMs", 7}, {"DHCHAP", 12}, {"VPD", 10}, {"CEE-KZ57444 Series", 15},
+        {"DCB-Cobalink Series", 35}, {"DCBFeature-Cobalink Series", 12}, {"FIP", 8}, {"QEV", 9},
+    };
+    Texts titles;
+    for (const auto& [title, columns] : sections) {
+        titles.push_back(title);
+        const Items headers = csv.at(title + std::string(" header"));
+        EXPECT_EQ(headers.empty() ? 0 : headers[0].cells.size(), columns) << title;
+    }
+    EXPECT_EQ(csv.sections(), titles);
+    EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("0|0|0|0|0"));
+
+    const Document xml = report(XML);
+    EXPECT_THAT(xml.items, SizeIs(2));
+    EXPECT_THAT(xml.cells("Hosts/DiscoveryInformation"), ElementsAre("0|0|0|0|0"));
+}

@@ -1,0 +1,115 @@
+// run: simhost --scenario small_host.scn --net reports=10.71.0.1,fd71::1
+// run: threads
+#include <future>
+
+#include "RmCim.h"
+#include "common/PasswordMask.h"
+#include "rmapi/reports/tests/ReportTest.h"
+
+class ReportEngine : public ReportTest {
+protected:
+    ReportEngine() { agent.tell("normal"); }
+
+    static const sim::TestAgent& startedOnce()
+    {
+        static const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "lab_2.scn");
+        return agent;
+    }
+    const sim::TestAgent& agent = startedOnce();
+};
+
+TEST_F(ReportEngine, HostsOfTheFilesComeFirstAndEachOnce)
+{
+    listHosts("10.71.0.2 # four: the agent\n"
+              "[fd71::2]:23333 # six\n"
+              "10.71.0.2 # six\n"
+              "10.71.0.2\n"
+              "fd71::2\n"
+              "10.71.0.2\n"
+              "10.71.0.2:80 # refused\n"
+              "10.71.0.2:88869 # beyond\n"
+              "10.71.0.1:23400 # absent\n");
+    listHosts("10.71.0.9, 5989, admin, root/space, cim-one, open-sesame\n", "tvxhbacimhosts.so");
+    const std::string log = installed("reporting.log"), bait = folder.write("bait", "untouched");
+    ASSERT_EQ(symlink(bait.c_str(), log.c_str()), 0);
+
+    std::optional<Document> csv;
+    logOf(TRACE_DETAIL, [&] { csv = report(CSV); });
+    EXPECT_THAT(csv->cells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters", "NumberOfAdapterPorts"}),
+                ElementsAre("four:|10.71.0.2|2|2", "six|fd71::2|2|2", "|10.71.0.2|0|0", "|10.71.0.2|0|0",
+                            "|10.71.0.1|0|0", "|10.71.0.9|0|0", "reports-1||1|2"));
+    EXPECT_THAT(csv->cells("HostInformation row", {"ServerVersion", "OperatingSystem"}, "NumberOfAdapters", "0"),
+                Each("n/a|n/a"));
+
+    EXPECT_EQ(contentOf(bait), "untouched");
+    EXPECT_THAT(contentOf(log), HasSubstr("GetPortDetails(): for host six"));
+    EXPECT_THAT(contentOf(log) + csv->text, Not(HasSubstr("sesame")));
+    CIMCredentials known;
+    ASSERT_EQ(RM_GetCimHostEntry("10.71.0.9", &known), 0u);
+    EncryptPwd(known.password, known.password);
+    EXPECT_THAT((Texts{std::to_string(known.port), known.userName, known.nameSpace, known.hostName, known.password}),
+                ElementsAre("5989", "admin", "root/space", "cim-one", "open-sesame"));
+    EXPECT_EQ(report(XML).at("/HostInformation", "CIMProviderVersion", "").size(), 1u);
+}
+
+TEST_F(ReportEngine, LinesWithoutANameGoByTheirAddress)
+{
+    listHosts("10.71.0.2\nfd71::2\n10.71.0.2\n");
+    EXPECT_THAT(report(CSV).cells("HostInformation row", {"HostIPAddress", "NumberOfAdapters"}),
+                ElementsAre("10.71.0.2|2", "fd71::2|2", "|1"));
+}
+
+TEST_F(ReportEngine, HostsOfOneNameAreOneAndKeepThePortsThatAnswer)
+{
+    agent.tell("ports 300");  // all but its own two are unknown to it
+    listHosts("10.71.0.2 # reports-1\n");
+    EXPECT_THAT(report(CSV).cells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
+                ElementsAre("reports-1|3|4"));
+}
+
+TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)
+{
+    const auto threads = [] { return directoryEntries("/proc/self/task").size(); };
+    listHosts("10.71.0.2 # other\n");
+    const Texts alone = report(CSV).cells("PortInformation row");
+    const size_t before = threads();
+    agent.tell("slow 2");
+    std::set<uint8_t> counts;
+    {
+        const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
+        auto first = std::async(std::launch::async, write, "1"), second = std::async(std::launch::async, write, "2");
+        for (auto* running : {&first, &second})
+            for (uint8_t count; running->wait_for(std::chrono::milliseconds(1)) != std::future_status::ready;)
+                if (RM_GetReportHostCount(&count) == 0)
+                    counts.insert(count);
+        EXPECT_EQ(first.get() | second.get(), 0u);
+    }
+    EXPECT_EQ(Document(CSV, folder.path("1")).cells("PortInformation row"), alone);
+    EXPECT_EQ(Document(CSV, folder.path("2")).cells("PortInformation row"), alone);
+    EXPECT_GE(counts.size(), 3u);
+    EXPECT_LE(*counts.rbegin(), 8);  // four ports, and the four targets that the local ones have discovered
+    uint8_t count = 1;
+    RM_GetReportHostCount(&count);
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(threads(), before);
+}
+
+TEST_F(ReportEngine, TheConsoleAndFilesThatFail)
+{
+    const auto printed = [](const char* file, Format format, RM_STATUS expected) {
+        testing::internal::CaptureStdout();
+        const RM_STATUS status = RM_GenerateSANReport(file, format);
+        const std::string text = testing::internal::GetCapturedStdout();
+        EXPECT_EQ(status, expected) << (file ? file : "") << format;
+        return text;
+    };
+    using testing::StartsWith;
+    EXPECT_THAT(printed(nullptr, CSV, 0), StartsWith("\"Hosts\"\n\n,\"DiscoveryInformation\"\n,,\"NumberOfHosts\",\"N"));
+    EXPECT_THAT(printed("", XML, 0),
+                StartsWith("<?xml version=\"1.0\"?>\n<!--XML File created by XMLWriter, the xml writer module for "
+                           "ZozIro-->\n<Hosts>\n<DiscoveryInformation NumberOfHosts=\"1\" "));
+    EXPECT_THAT(printed("/tmp/missing/report", CSV, 200),
+                StartsWith("Cannot open file for writing. Redirecting to console....\n\n\n\"Hosts\"\n"));
+    EXPECT_EQ(printed("/tmp/missing/report", XML, 200), "");
+    EXPECT_EQ(printed("/dev/full", CSV, 179) + printed("/dev/full", XML, 179), "");
+}

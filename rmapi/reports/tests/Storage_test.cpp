@@ -1,0 +1,70 @@
+// run: simhost --scenario odd_targets.scn
+#include "RmNames.h"
+#include "RmVirtualPorts.h"
+#include "platform/adapters/VirtualPorts.h"
+#include "rmapi/reports/tests/ReportTest.h"
+
+class ReportOfStorage : public ReportTest {
+protected:
+    // The port with thousands of LUNs is for one test alone.
+    ReportOfStorage() { sim::setLink(port(0xE300), sim::LinkState::Down); }
+
+    sim::Port& odd = port(0xE200);
+    static constexpr char ODD[] = "10:00:02:D0:F0:30:00:00";
+};
+
+TEST_F(ReportOfStorage, AllLunsArrive)
+{
+    sim::setLink(port(0xE300), sim::LinkState::Up);
+    const Texts luns = report(CSV).cells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"}, "AdapterName", "KZ32000");
+    EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(3000));
+    EXPECT_THAT(report(XML).at("/LUN"), SizeIs(3005));
+}
+
+TEST_F(ReportOfStorage, SizesUpToFourTerabytes)
+{
+    EXPECT_THAT(report(CSV).cells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
+                testing::IsSupersetOf({"00 00 00 00 00 00 00 00|1022.50 MB|512 Bytes", "00 01 00 00 00 00 00 00|1.00 GB|512 Bytes",
+                                       "00 02 00 00 00 00 00 00|2.00 TB|512 Bytes", "00 03 00 00 00 00 00 00|4.00 TB|512 Bytes"}));
+}
+
+TEST_F(ReportOfStorage, OddTextsSpoilNoNeighbour)
+{
+    const Document csv = report(CSV), xml = report(XML);
+    EXPECT_EQ(csv.at("AdapterInformation row").at(0)({"Manufacturer", "Model", "SerialNumber"}),
+              "Dovove|a,b\"c<d&e\x01" "f\xE9g|KZ30217001");
+    EXPECT_EQ(xml.at("/AdapterInformation").at(0)({"Manufacturer", "Model", "SerialNumber"}), "Dovove|a,bcdef?g h|KZ30217001");
+    EXPECT_EQ(csv.at("LUNInformation row").at(0)({"VendorName", "Revision"}), "a,\"<&\x01\xE9|1.0 ");
+    EXPECT_EQ(xml.at("/LUN").at(0)({"VendorName", "Revision"}), "a,? |1.0 ");
+    EXPECT_EQ(xml.at("/VPD").at(0)({"SN", "V2", "_9_", "_9__2", "_"}), "KZ30217001|a,bcdef?g h|first|second|third");
+    EXPECT_THAT(csv.cells("VPD row").at(0), HasSubstr("|first|second|third"));
+}
+
+TEST_F(ReportOfStorage, DhchapShowsForTheFabricAloneAndWithoutSecrets)
+{
+    const Document csv = report(CSV), xml = report(XML);
+    EXPECT_THAT(csv.cells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),
+                ElementsAre(ODD + std::string("|FF:FF:FF:FF:FF:FF:FF:FF|disabled|45| 2048 : 1536 : 1280 : 1024 : Null|sha1 : md5")));
+    EXPECT_THAT(xml.cells("/DHCHAP/ConfigurationData", {"TimeOut", "Re-authenticate", "Re-authinterval"}),
+                ElementsAre("45|disabled|"));
+    EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown")));
+    EXPECT_THAT(csv.cells("TargetInformation row", {"TargetPortWWN"}), Contains("Not Available"));
+}
+
+TEST_F(ReportOfStorage, APendingNameShowsAsPending)
+{
+    const HBA_NAME wwpn = {{0x10, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}}, wwnn = {{0x20, 0, 2, 0xD0, 0xF0, 0x77, 0, 1}};
+    RM_WWN_STATUS names;
+    RM_STATUS status;
+    while ((status = RM_ChangeWWN({}, nameOf(odd), wwpn, wwnn, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &names)) == 97)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    ASSERT_EQ(status, 0u);
+    EXPECT_EQ(report(CSV).at("WWNManagement row").at(0)({"CurrentWWPN", "PendingWWPN", "PendingWWNN", "VolatileWWPN"}),
+              ODD + std::string("|10:00:02:D0:F0:77:00:01|20:00:02:D0:F0:77:00:01|None"));
+}
+
+TEST_F(ReportOfStorage, ALoopShowsInTheXml)
+{
+    odd.changeSetting("loop-map", "EF E8 01");
+    EXPECT_THAT(report(XML).cells("/LoopMap/Entry", {"AL_PA"}), ElementsAre("EF", "E8", "01"));
+}
