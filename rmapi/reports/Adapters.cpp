@@ -123,7 +123,9 @@ static std::string serialNumberOf(const HBA_info_v3& info)
 // Only on a Quostin adapter do Fibre Channel ports and converged functions stand together.
 static bool shareAdapter(const HBA_info_v3& a, const HBA_info_v3& b)
 {
-    const auto isConverged = [](const HBA_info_v3& info) { return kindOf(info) != PortKind::fc && !isQuostinPort(info); };
+    const auto isConverged = [](const HBA_info_v3& info) {
+        return kindOf(info) != PortKind::fc && !isQuostinPort(info);
+    };
     return a.serialNumber[0] && serialNumberOf(a) == serialNumberOf(b) && isConverged(a) == isConverged(b);
 }
 

@@ -149,8 +149,9 @@ static void addLocalPort(Record& site, const HBA_info_v3& info, std::set<HBA_NAM
         return;
     const std::string name = Value(info.hostName, sizeof info.hostName).text();
     // A listed host without a name is none that a port could tell of.
-    _HOSTINFO* host = findHost(
-        site, [&](const _HOSTINFO& known) { return known.hostName == name && (!name.empty() || known.ipAddress.empty()); });
+    _HOSTINFO* host = findHost(site, [&](const _HOSTINFO& known) {
+        return known.hostName == name && (!name.empty() || known.ipAddress.empty());
+    });
     if (!host) {
         host = &site.add<_HOSTINFO>(List::hosts);
         host->hostName = name;

@@ -2,10 +2,10 @@
 // this list.
 #include "RmEncryption.h"
 
-#define PENDING(name, ...)                                               \
+#define PENDING(name, ...)                                                \
     __attribute__((weak)) RM_STATUS name(HBA_NAME, HBA_NAME, __VA_ARGS__) \
-    {                                                                    \
-        return RM_STATUS_ERROR_NOT_SUPPORTED;                            \
+    {                                                                     \
+        return RM_STATUS_ERROR_NOT_SUPPORTED;                             \
     }
 
 PENDING(RM_GetKeyManagerVersion, char*)

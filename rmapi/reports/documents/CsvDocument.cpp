@@ -69,7 +69,9 @@ constexpr CsvSection SUMMARY = {"DiscoveryInformation", FillDiscoveryInfoHeader,
 
 constexpr CsvSection SECTIONS[] = {
     {"HostInformation", FillHostInfoHeader, {{{}, {HostInfoHeader}}}, {hosts}},
-    {"AdapterInformation", FillAdapterInfoHeader, {{{}, {AdapterInfoHeader}, isJX}, {{}, {FcAdapterInfo}, unless<isJX>}}},
+    {"AdapterInformation",
+     FillAdapterInfoHeader,
+     {{{}, {AdapterInfoHeader}, isJX}, {{}, {FcAdapterInfo}, unless<isJX>}}},
     {"PortInformation", FillPortInfoHeader, {FillPortInfoCSVData}},
     {"PortStatistics", FillPortStatisticsHeader, {FillPortStatisticsCSVData}},
     {"Firmware", FillPortFirmwareHeader, {FillPortFirmwareCSVData, {{fcPorts}, {FcoeFirmwareRow}, isFcoe}}},

@@ -46,7 +46,8 @@ CParentRow& addSection(CParentRow& root, const CsvSection& section, const Record
         addHeader(parent, section.header);
     forEachRecord(site, section.scope, nullptr, [&](const Record& start) {
         for (const CsvRows& rows : section.rows)
-            forEachRecord(start, rows.path, rows.condition, [&](const Record& record) { addRows(parent, rows, record); });
+            forEachRecord(start, rows.path, rows.condition,
+                          [&](const Record& record) { addRows(parent, rows, record); });
     });
     return parent;
 }

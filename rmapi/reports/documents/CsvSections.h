@@ -24,12 +24,15 @@ struct CsvRows {
     Path path;
     Views views;
     Condition condition = nullptr;
-    bool isUnderOwnTitles = false;                            // each row has a header before it
+    bool isUnderOwnTitles = false;                               // each row has a header before it
     void (*more)(CParentRow& section, const Record&) = nullptr;  // further rows behind each
 
     // The same for other records.
     constexpr CsvRows of(Path records) const { return of(records, condition); }
-    constexpr CsvRows of(Path records, Condition holds) const { return {records, views, holds, isUnderOwnTitles, more}; }
+    constexpr CsvRows of(Path records, Condition holds) const
+    {
+        return {records, views, holds, isUnderOwnTitles, more};
+    }
 };
 
 inline constexpr Path EACH_ADAPTER = {List::hosts, List::adapters};

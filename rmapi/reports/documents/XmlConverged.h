@@ -33,8 +33,8 @@ inline constexpr XmlElement FillVFListXML = {
 inline constexpr XmlElement GenerateNICOnlyPortDetailsXML = {
     "Port",
     {},
-    {FillCEEXML, FillNicAttribXML.named("NICAttrib"), FillVFListXML, FillPortDiagnosticsXML.named("PCI"), FillPHYDataXML,
-     FillTranceiverDataXML.when(unless<hasPhy>)},
+    {FillCEEXML, FillNicAttribXML.named("NICAttrib"), FillVFListXML, FillPortDiagnosticsXML.named("PCI"),
+     FillPHYDataXML, FillTranceiverDataXML.when(unless<hasPhy>)},
     {List::nicPorts}};
 
 // ---- Logical HBAs
@@ -42,13 +42,12 @@ inline constexpr XmlElement GenerateNICOnlyPortDetailsXML = {
 inline constexpr XmlElement FilliScsiTargetPortalXML = {"TargetPortal", {iSCSI_PORTAL}, {}, {List::portals}};
 inline constexpr XmlElement FilliScsiTargetSessionsXML = {"TargetSession", {iSCSI_SESSION}, {}, {List::sessions}};
 inline constexpr XmlElement FilliScsiLUNXML = {"LUN", {iSCSI_LUN}, {}, {List::luns}};
-inline constexpr XmlElement FilliScsiTargetsXML = {
-    "Target",
-    {iSCSI_TARGS},
-    {{"TargetPortals", {}, {FilliScsiTargetPortalXML}},
-     {"Targetsessions", {}, {FilliScsiTargetSessionsXML}},
-     {"Luns", {}, {FilliScsiLUNXML}}},
-    {List::targets}};
+inline constexpr XmlElement FilliScsiTargetsXML = {"Target",
+                                                   {iSCSI_TARGS},
+                                                   {{"TargetPortals", {}, {FilliScsiTargetPortalXML}},
+                                                    {"Targetsessions", {}, {FilliScsiTargetSessionsXML}},
+                                                    {"Luns", {}, {FilliScsiLUNXML}}},
+                                                   {List::targets}};
 
 inline constexpr XmlElement FilliScsiPortStatsXML = {"Statistics", {iSCSI_PORT_STATS}};
 inline constexpr XmlElement FilliScsiIntiatorLoginOptionsXML = {

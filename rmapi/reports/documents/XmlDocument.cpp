@@ -31,7 +31,8 @@ constexpr XmlElement FillFirmwareXML = {
 
 constexpr XmlElement FillWWNManagementXML = {"WWNManagement", {Fields(sWWNN).when(managesNames)}};
 constexpr XmlElement FillDriverParametersXML = {"AdapterParameter", {parameterValues}};
-constexpr XmlElement FillFlashContentsXML = {"FlashContents", {}, {{"Entry", {FlashContentsEntry}, {}, {flashContents}}}};
+constexpr XmlElement FillFlashContentsXML = {
+    "FlashContents", {}, {{"Entry", {FlashContentsEntry}, {}, {flashContents}}}};
 constexpr XmlElement FillLUNTargetXML = {
     "TargetId", {targetPortWwn}, {{"MappingInfomation", {sTargetInfo}}, {"LUN", {sLunInfo}, {}, {luns}}}, {targets}};
 constexpr XmlElement FillVPortXML = {"VPort", {}, {{"VPort", {sVPortEntry}, {}, {vports}}}};

@@ -19,7 +19,7 @@ namespace report {
 // A port as the search for hosts meets it, before it has its place on an adapter.
 struct FoundPort {
     HBA_info_v3 info;
-    std::string adapterName;            // provisional; this and the next only from other hosts
+    std::string adapterName;  // provisional; this and the next only from other hosts
     std::optional<bool> vnTagFeature;
 };
 

@@ -29,11 +29,8 @@ public:
     void fill(const Fields& fields, const AttributeReader& block);
     void fill(const Fields& fields, Value record);
     template <typename Struct>
-        requires std::is_trivially_copyable_v<Struct>
-    void fillFrom(const Fields& fields, const Struct& record)
-    {
-        fill(fields, Value(&record, sizeof record));
-    }
+    requires std::is_trivially_copyable_v<Struct>
+    void fillFrom(const Fields& fields, const Struct& record) { fill(fields, Value(&record, sizeof record)); }
 
     // ---- The tree
 

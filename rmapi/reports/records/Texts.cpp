@@ -142,7 +142,8 @@ int CreateBitmap(std::string& text, uint32_t bits)
 
 size_t RemoveJunkCharacters(std::string& text)
 {
-    std::ranges::replace_if(text, [](uint8_t byte) { return byte < ' ' || byte > '~'; }, ' ');
+    std::ranges::replace_if(
+        text, [](uint8_t byte) { return byte < ' ' || byte > '~'; }, ' ');
     return text.size();
 }
 

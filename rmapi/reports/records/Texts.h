@@ -29,7 +29,7 @@ struct Temperatures {
 };
 Temperatures HBAINFO_GetTempThresholds(uint32_t word);
 
-std::string ipAddr2String(const RM_IP_INFO& info);   // IPv6 in four groups of eight digits
+std::string ipAddr2String(const RM_IP_INFO& info);    // IPv6 in four groups of eight digits
 std::string MAC2String(const _RM_MAC_INFO& address);  // in lower case
 // Bytes as decimal numbers. 1 when the text, with its end, would not fit the capacity and ends early.
 int intArray2String(std::span<const uint8_t> bytes, std::string& text, std::string_view separator, size_t capacity);

@@ -26,7 +26,8 @@ inline constexpr Field sZozovi[] = {
 };
 
 inline constexpr Field CHIP_DCBX_MODE[] = {
-    {"DCBXMode", MEMBER(RM_CEE_ADDL_PARAMS, DcbxMode),
+    {"DCBXMode",
+     MEMBER(RM_CEE_ADDL_PARAMS, DcbxMode),
      {"unknown", {{1, "1"}, {2, "2"}, {3, "3"}, {4, "4"}, {INT32_MIN, "Pre-CEE"}}}},
 };
 inline constexpr Field CHIP_DCBX_SYNC[] = {{"DCBXSync", MEMBER(RM_ETS_PG_INFO, inSync), YES_LOWER}};

@@ -48,7 +48,8 @@ RM_STATUS getDhchapSupport(const HBA_NAME& port, _HOSTINFO& host, bool& supporte
 
 static RM_STATUS readFirstVersion(_HOSTINFO& host, const HBA_NAME& port, _RM_DHCHAP_CONFIG_V2& config)
 {
-    static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status), "the second begins as the first");
+    static_assert(sizeof(_RM_DHCHAP_CONFIG) == offsetof(_RM_DHCHAP_CONFIG_V2, status),
+                  "the second begins as the first");
     auto first = loadLe<_RM_DHCHAP_CONFIG>(&config);
     const RM_STATUS status = ask(host, RM_GetAuthenticationConfig, port, &first);
     storeLe(&config, first);

@@ -12,7 +12,9 @@ inline constexpr Format ENABLED_LOWER = {"enabled", {{0, "disabled"}}};
 
 inline constexpr Field sAuth[] = {
     {"TargetWWN"},
-    {"Mode", MEMBER(_RM_DHCHAP_CONFIG_V2, mode), {"disabled", {{DHCHAP_ENABLED, "enabled"}, {DHCHAP_PASSIVE, "passive"}}}},
+    {"Mode",
+     MEMBER(_RM_DHCHAP_CONFIG_V2, mode),
+     {"disabled", {{DHCHAP_ENABLED, "enabled"}, {DHCHAP_PASSIVE, "passive"}}}},
     {"Timeout", MEMBER(_RM_DHCHAP_CONFIG_V2, timeout), DECIMAL, "TimeOut"},
     {"BiDirectional", MEMBER(_RM_DHCHAP_CONFIG_V2, flags), masked(ENABLED_LOWER, DHCHAP_BIDIRECTIONAL)},
     {"Re-authenticate", MEMBER(_RM_DHCHAP_CONFIG_V2, reauthInterval), ENABLED_LOWER},
@@ -22,9 +24,13 @@ inline constexpr Field sAuth[] = {
 };
 
 inline constexpr Field AUTHENTICATION_STATE[] = {
-    {"AuthenticationState", MEMBER(_RM_DHCHAP_STATE, state),
-     {"UNKNOWN", {{DHCHAP_INACTIVE, "INACTIVE"}, {DHCHAP_AUTHENTICATING, "AUTHENTICATING"},
-                  {DHCHAP_AUTHENTICATED, "AUTHENTICATED"}, {DHCHAP_FAILED, "AUTH FAILED"}}}},
+    {"AuthenticationState",
+     MEMBER(_RM_DHCHAP_STATE, state),
+     {"UNKNOWN",
+      {{DHCHAP_INACTIVE, "INACTIVE"},
+       {DHCHAP_AUTHENTICATING, "AUTHENTICATING"},
+       {DHCHAP_AUTHENTICATED, "AUTHENTICATED"},
+       {DHCHAP_FAILED, "AUTH FAILED"}}}},
 };
 
 inline constexpr View DCHAPHeader = {adapterName, portWwn, sAuth, AUTHENTICATION_STATE};

@@ -50,7 +50,8 @@ inline constexpr Field ADAPTER[] = {
     {"HardwareVersion", HardwareVersion},
     {"DeviceId", DeviceId, {"%04X"}},
     {"HBA Temperature", HBATemperature, by(asTemperatureState), "HBATemperature"},
-    {"FirmwareStatus", FirmwareStatus,
+    {"FirmwareStatus",
+     FirmwareStatus,
      {"Unknown", {{1, "Ready"}, {3, "Working"}, {4, "Degraded"}, {5, "Critical"}, {6, "Failed"}}}},
     {"QEVEnabled"},
     {"NumberofPersonalities"},
@@ -121,18 +122,30 @@ inline constexpr Field NIC_FIRMWARE[] = {
 // What rows know a port by: its name, or the MAC address of an iSCSI or NIC function.
 inline constexpr Field PORT_IDENTITY[] = {{"PortWWN", PortWWN, WWN}, {"PCIFunction"}};
 inline constexpr Fields portWwn{PORT_IDENTITY, "PortWWN"}, macAddress = portWwn.as("MACAddress"),
-    pciFunction{PORT_IDENTITY, "PCIFunction"};
+                                                           pciFunction{PORT_IDENTITY, "PCIFunction"};
 
 Text asFabricName(Value value);
 Text asFc4Types(Value value);
 
 inline constexpr Format PORT_STATE = {"Unknown",
-                                      {{2, "Operational"}, {3, "User Offline"}, {4, "Bypassed"},
-                                       {5, "In Diagnostic Mode"}, {6, "Link Down"}, {7, "Port Error"}, {8, "Loopback"}}};
+                                      {{2, "Operational"},
+                                       {3, "User Offline"},
+                                       {4, "Bypassed"},
+                                       {5, "In Diagnostic Mode"},
+                                       {6, "Link Down"},
+                                       {7, "Port Error"},
+                                       {8, "Loopback"}}};
 inline constexpr Format PORT_TYPE = {"Unknown",
-                                     {{2, "Other"}, {3, "Not Present"}, {5, "Fabric"}, {6, "Public Loop"},
-                                      {7, "Public Loop"}, {8, "Fabric Port"}, {9, "Fabric Expansion Port"},
-                                      {10, "Generic Fabric Port"}, {20, "Private Loop"}, {21, "Point to Point"}}};
+                                     {{2, "Other"},
+                                      {3, "Not Present"},
+                                      {5, "Fabric"},
+                                      {6, "Public Loop"},
+                                      {7, "Public Loop"},
+                                      {8, "Fabric Port"},
+                                      {9, "Fabric Expansion Port"},
+                                      {10, "Generic Fabric Port"},
+                                      {20, "Private Loop"},
+                                      {21, "Point to Point"}}};
 inline constexpr std::initializer_list<Word> FUNCTION_TYPES = {
     {FUNCTION_TYPE_ISCSI, "iSCSI"}, {FUNCTION_TYPE_FCOE, "FCoE"}, {FUNCTION_TYPE_NIC, "NIC"}};
 
@@ -207,7 +220,11 @@ inline constexpr View FirmwareHeader = {
 };
 // It stands under the titles of the above.
 inline constexpr View FcoeFirmwareRow = {
-    adapterName, portWwn, firmwareVersion, operationalFirmwareName, {FIRMWARE, "ServiceProcessorFWName", "ULPFwVersion"},
+    adapterName,
+    portWwn,
+    firmwareVersion,
+    operationalFirmwareName,
+    {FIRMWARE, "ServiceProcessorFWName", "ULPFwVersion"},
 };
 inline constexpr View QuostinFirmwareHeader = {
     adapterName, portWwn, NIC_FIRMWARE, bootVersion.as("BootBiosVersion"), optionRomVersion,
@@ -215,8 +232,15 @@ inline constexpr View QuostinFirmwareHeader = {
 
 inline constexpr View FcFirmware = {{FIRMWARE, "CurrentVersion", "KernelVersion"}};
 inline constexpr View E200Firmware = {
-    firmwareVersion, operationalFirmwareName, fcUniversalBios, fcX86Bios, fcEfiBios, fcFcode,
-    {FIRMWARE, "ServiceProcessorFWName"}, {FIRMWARE, "ULPFWName"}, {FIRMWARE, "KernelVersion"},
+    firmwareVersion,
+    operationalFirmwareName,
+    fcUniversalBios,
+    fcX86Bios,
+    fcEfiBios,
+    fcFcode,
+    {FIRMWARE, "ServiceProcessorFWName"},
+    {FIRMWARE, "ULPFWName"},
+    {FIRMWARE, "KernelVersion"},
 };
 inline constexpr View FcoeFirmware = {
     firmwareVersion.as("ActiveFirmwareVersionOnFlash"),

@@ -74,7 +74,8 @@ void HBA_INFOGetiScsiIntiatorDetails(iSCSI_LOGICAL_HBA& hba, _HOSTINFO& host)
     reportTrace("HBA_INFOGetIntiatorDetails(): for host %.30s", host.hostName.c_str());
     hba.set(iSCSI_INITIATOR_DETAILS, NA);
     _RM_ISCSI_INITIATOR_PROPERTIES properties{};
-    const auto options = read<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>(host, RM_iSCSI_GetInitiatorProperties, hba.name, &properties);
+    const auto options =
+        read<_RM_ISCSI_DEFAULT_LOGIN_OPTIONS>(host, RM_iSCSI_GetInitiatorProperties, hba.name, &properties);
     if (options) {
         hba.fillFrom(iSCSI_INITIATOR_DETAILS, properties);
         hba.fillFrom(DEFAULT_LOGIN_OPTIONS, *options);

@@ -116,7 +116,9 @@ inline constexpr Format DIGEST = {"", {{0, "None"}, {1, "CRC32C"}}};
 
 // The secrets in the same record have no field.
 inline constexpr Field iSCSI_INITIATOR_DETAILS[] = {
-    {"AuthMethod", MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, auth.AuthMethod), {"Mutual CHAP", {{0, "None"}, {1, "One-Way CHAP"}}}},
+    {"AuthMethod",
+     MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, auth.AuthMethod),
+     {"Mutual CHAP", {{0, "None"}, {1, "One-Way CHAP"}}}},
     {"DataDigest", MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, login.DataDigest), DIGEST},
     {"DefaultiScsiName", MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, DefaultiScsiName)},
     {"HeaderDigest", MEMBER(_RM_ISCSI_INITIATOR_PROPERTIES, login.HeaderDigest), DIGEST},

@@ -30,7 +30,8 @@ try {
     for (const RM_IscsiLun& entry : luns) {
         Record& lun = target.add(List::luns);
         lun.set(iSCSI_LUN, NA);
-        if (const auto properties = read<_RM_ISCSI_LUN_PROPERTIES>(host, RM_iSCSI_GetLunProperties, hba, name, entry.lun)) {
+        if (const auto properties =
+                read<_RM_ISCSI_LUN_PROPERTIES>(host, RM_iSCSI_GetLunProperties, hba, name, entry.lun)) {
             lun.set({iSCSI_LUN, "LunNumber"}, std::to_string(int32_t(entry.lun)));
             lun.fillFrom(iSCSI_LUN, *properties);
         }

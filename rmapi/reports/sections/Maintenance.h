@@ -33,18 +33,16 @@ inline constexpr Field FlashContentsEntry[] = {
     {"Previous", MEMBER(RM_FLASHLOADLIST_ENTRY, words[1]), FLASH_ADDRESS},
     {"WakeupParameter", MEMBER(RM_FLASHLOADLIST_ENTRY, isWakeupImage), YES_UPPER},
 };
-inline constexpr View FlashContentsHeader = {adapterName, portWwn, {FlashContentsEntry, "ProgramType", "WakeupParameter"}};
+inline constexpr View FlashContentsHeader = {
+    adapterName, portWwn, {FlashContentsEntry, "ProgramType", "WakeupParameter"}};
 
 void HBAINFO_GetWakeupParameters(_FCPORT& port, _HOSTINFO& host);
 
 // ---- Names
 
 inline constexpr Field sWWNN[] = {
-    {"CurrentWWNN"}, {"CurrentWWPN"},
-    {"PendingWWNN"}, {"PendingWWPN"},
-    {"FactoryDefaultsWWNN"}, {"FactoryDefaultsWWPN"},
-    {"NonVolatileWWNN"}, {"NonVolatileWWPN"},
-    {"VolatileWWNN"}, {"VolatileWWPN"},
+    {"CurrentWWNN"},         {"CurrentWWPN"},     {"PendingWWNN"},     {"PendingWWPN"},  {"FactoryDefaultsWWNN"},
+    {"FactoryDefaultsWWPN"}, {"NonVolatileWWNN"}, {"NonVolatileWWPN"}, {"VolatileWWNN"}, {"VolatileWWPN"},
 };
 inline constexpr View WWNHeader = {adapterName, portWwn, sWWNN};
 

@@ -8,7 +8,8 @@ namespace report {
 
 Text asLineRates(Value value)
 {
-    constexpr std::pair<uint8_t, const char*> RATES[] = {{0x4, "10 Gbit/sec"}, {0x2, "1Gbit/sec"}, {0x1, "100 Mbit/sec"}};
+    constexpr std::pair<uint8_t, const char*> RATES[] = {
+        {0x4, "10 Gbit/sec"}, {0x2, "1Gbit/sec"}, {0x1, "100 Mbit/sec"}};
     const uint8_t bits = value.as<uint8_t>();
     if (bits == 0)
         return "None";

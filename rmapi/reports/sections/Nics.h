@@ -28,21 +28,22 @@ inline constexpr Field NIC_PORT[] = {
 };
 
 inline constexpr Field VNIC[] = {
-    {"VNICEnabled", CnaPortAttr818, DECIMAL},
-    {"VNICName", CnaPortText819},
-    {"VNICMinBandwidth", CnaPortText821},
-    {"VNICMaxBandwidth", CnaPortText822},
+    {"VNICEnabled", CnaPortAttr818, DECIMAL},     {"VNICName", CnaPortText819},
+    {"VNICMinBandwidth", CnaPortText821},         {"VNICMaxBandwidth", CnaPortText822},
     {"VNICOuterVlanId", CnaPortAttr820, DECIMAL},
 };
 
 inline constexpr View NicSettings = {
-    pciFunction, {NIC_PORT, "MaximumMTU", "CNAType"}, {NIC_ADAPTER, "PXEBoot"}, {NIC_PORT, "LinkStatus", "PermMAC"}, VNIC,
-    {NIC_PORT, "SR-IOVState"},
+    pciFunction, {NIC_PORT, "MaximumMTU", "CNAType"}, {NIC_ADAPTER, "PXEBoot"}, {NIC_PORT, "LinkStatus", "PermMAC"},
+    VNIC,        {NIC_PORT, "SR-IOVState"},
 };
 
 // The settings follow.
 inline constexpr View NICAttribHeader = {
-    adapterName, macAddress, {NIC_ADAPTER, "DriverName", "VendorId"}, {NIC_ADAPTER, "SubsystemVendorId"},
+    adapterName,
+    macAddress,
+    {NIC_ADAPTER, "DriverName", "VendorId"},
+    {NIC_ADAPTER, "SubsystemVendorId"},
 };
 inline constexpr Field NIC_TITLES_WITHOUT_CELLS[] = {{"LPVID"}, {"MinimumBandWidth"}, {"MaximumBandWidth"}};
 
@@ -78,10 +79,8 @@ inline constexpr Field PHY[] = {
 inline constexpr Format SHORT_COUNTER = {"%d", {{-1, NA}, {-2, NOT_AVAILABLE}}};
 
 inline constexpr Field PHY_STATISTICS[] = {
-    {"MDIPLLEvents", CnaStat1060, SHORT_COUNTER},
-    {"MDILinkUptime", CnaStat1061, SHORT_COUNTER},
-    {"EMIEvents", CnaStat1062, SHORT_COUNTER},
-    {"PHYFrames", CnaStat1063, by(asCounter)},
+    {"MDIPLLEvents", CnaStat1060, SHORT_COUNTER}, {"MDILinkUptime", CnaStat1061, SHORT_COUNTER},
+    {"EMIEvents", CnaStat1062, SHORT_COUNTER},    {"PHYFrames", CnaStat1063, by(asCounter)},
     {"MDICRC8Err", CnaStat1064, SHORT_COUNTER},
 };
 inline constexpr View PHYDataAttribHeader = {adapterName, macAddress, PHY, PHY_STATISTICS};

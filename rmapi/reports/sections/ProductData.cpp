@@ -11,7 +11,7 @@ namespace report {
 static std::string nameOfKeyword(std::string keyword)
 {
     static constexpr std::pair<std::string_view, const char*> NAMES[] = {
-        {"CP", "Ext.Capability"}, {"EC", "ECLevel"},      {"FG", "FabricGeography"},  {"LC", "Location"},
+        {"CP", "Ext.Capability"}, {"EC", "ECLevel"},      {"FG", "FabricGeography"},   {"LC", "Location"},
         {"MN", "ManufactureID"},  {"PG", "PCIGeography"}, {"\x82\x82", "ProductName"},
     };
     for (const auto& [known, name] : NAMES)
@@ -70,7 +70,6 @@ Text asMilliwatts(Value value)
 {
     return measured(value, "mW");
 }
-
 
 bool tellsAnything(const Record& transceiver)
 {

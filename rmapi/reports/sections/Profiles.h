@@ -19,7 +19,9 @@ inline constexpr Field QEV_MODE[] = {
 
 inline constexpr Field QEV_LIST[] = {
     {"FunctionNumber", MEMBER(RM_CHANNEL_ENTRY, functionNumber), DECIMAL, "FunctionNum"},
-    {"FunctionType", MEMBER(RM_CHANNEL_ENTRY, functionType), {"NIC", {{CHANNEL_FCOE, "FCoE"}, {CHANNEL_ISCSI, "iSCSI"}}}},
+    {"FunctionType",
+     MEMBER(RM_CHANNEL_ENTRY, functionType),
+     {"NIC", {{CHANNEL_FCOE, "FCoE"}, {CHANNEL_ISCSI, "iSCSI"}}}},
     {"MACAddress", WHOLE(RM_CHANNEL_ENTRY), by(asChannelAddress)},
     {"Linkstate", MEMBER(RM_CHANNEL_ENTRY, logicalLinkStatus), {"Disabled", {{1, "Enabled"}}}, "LinkState"},
     {"LPVID", WHOLE(RM_CHANNEL_ENTRY), by(asLpvid)},
@@ -37,15 +39,24 @@ void HBA_INFOGetQEVParams(sAdapter& adapter, _HOSTINFO& host);
 // ---- Profiles
 
 inline constexpr Format MC_TYPE = {"Error finding MC type",
-                                   {{-1, "Undefined"}, {0, "None"}, {1, "QEV"}, {2, "VNIC1"}, {3, "SIMODE"}, {4, "VOZ"},
-                                    {5, "NPAR"}, {6, "FLEX"}, {7, "QEV"}, {8, "FLEXQbg"}}};
+                                   {{-1, "Undefined"},
+                                    {0, "None"},
+                                    {1, "QEV"},
+                                    {2, "VNIC1"},
+                                    {3, "SIMODE"},
+                                    {4, "VOZ"},
+                                    {5, "NPAR"},
+                                    {6, "FLEX"},
+                                    {7, "QEV"},
+                                    {8, "FLEXQbg"}}};
 
 inline constexpr Field PROF_MNGMT[] = {
     {"NoOfPorts", MEMBER(RM_ADAPTER_CONFIG_INFO, portCount), DECIMAL},
     {"MaxFCoEFunctions", MEMBER(RM_ADAPTER_CONFIG_INFO, MaxFCoEPFCount), DECIMAL},
     {"MaxiSCSIFunctions", MEMBER(RM_ADAPTER_CONFIG_INFO, MaxiSCSIPFCount), DECIMAL},
     {"MixedModeIOAllowed", MEMBER(RM_ADAPTER_CONFIG_INFO, capabilities), masked(YES_CAPITAL, CONFIG_STORAGE)},
-    {"ConcurrentModeIOAllowed", MEMBER(RM_ADAPTER_CONFIG_INFO, capabilities), masked(YES_CAPITAL, CONFIG_CONCURRENT_STORAGE)},
+    {"ConcurrentModeIOAllowed", MEMBER(RM_ADAPTER_CONFIG_INFO, capabilities),
+     masked(YES_CAPITAL, CONFIG_CONCURRENT_STORAGE)},
     {"RoCEFunctionAllowed", MEMBER(RM_ADAPTER_CONFIG_INFO, capabilities), masked(YES_CAPITAL, CONFIG_ROCE)},
     {"RebootRequired", MEMBER(RM_ADAPTER_CONFIG_INFO, rebootRequired), {"No", {{1, "Yes"}}}},
     {"MCtype", MEMBER(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port[0].mcType), MC_TYPE},  // shown for both profiles
@@ -59,7 +70,10 @@ inline constexpr Field PROFILE[] = {
 inline constexpr Field PROFILE_PORTS[] = {{"Port1"}, {"Port2"}, {"Port3"}, {"Port4"}};
 
 inline constexpr View Profile = {
-    {PROFILE, "ProfileID"}, {PROF_MNGMT, "MCtype"}, {PROFILE, "SRIOVState"}, Fields(LABELLED).ofEach(List::profilePorts),
+    {PROFILE, "ProfileID"},
+    {PROF_MNGMT, "MCtype"},
+    {PROFILE, "SRIOVState"},
+    Fields(LABELLED).ofEach(List::profilePorts),
 };
 inline constexpr View ProfMngmtListCSVHeader = {
     profileLimits, {PROFILE, "ProfileID"}, {PROF_MNGMT, "MCtype"}, {PROFILE, "SRIOVState"}, PROFILE_PORTS,

@@ -91,20 +91,13 @@ inline constexpr Field PCI_X_NEWER[] = {
 };
 
 inline constexpr Field EXPRESS_OLDER[] = {
-    extension(0, "Feature Enable", "FeatureEnable"),
-    extension(1, "PCIE Cap/Nxt/ID", "Unused44"),
-    extension(2, "PCIE Device Cap Reg", "Unused48"),
-    extension(3, "PCIE Device Stat/Ctl", "Unused4C"),
-    extension(4, "PCIE Link Capabilities", "Unused50"),
-    extension(5, "PCIE Link Stat/Ctl", "Unused54"),
-    extension(6, "Power Mgmt Caps/Nxt/Id", "PMCAP"),
-    extension(7, "Power Mgmt Ctl/Status", "PMCSR"),
-    extension(8, "MSI Ctrl/Nxt/ID", "MSIControl"),
-    extension(9, "MSI Lo Address", "MSILO"),
-    extension(10, "MSI Hi Address", "MSIHI"),
-    extension(11, "MSI Data", "MSIDATA"),
-    extension(12, "VPD Address/Nxt/ID", "MSIMASK"),
-    extension(13, "VPD Data", "MSIPEND"),
+    extension(0, "Feature Enable", "FeatureEnable"),    extension(1, "PCIE Cap/Nxt/ID", "Unused44"),
+    extension(2, "PCIE Device Cap Reg", "Unused48"),    extension(3, "PCIE Device Stat/Ctl", "Unused4C"),
+    extension(4, "PCIE Link Capabilities", "Unused50"), extension(5, "PCIE Link Stat/Ctl", "Unused54"),
+    extension(6, "Power Mgmt Caps/Nxt/Id", "PMCAP"),    extension(7, "Power Mgmt Ctl/Status", "PMCSR"),
+    extension(8, "MSI Ctrl/Nxt/ID", "MSIControl"),      extension(9, "MSI Lo Address", "MSILO"),
+    extension(10, "MSI Hi Address", "MSIHI"),           extension(11, "MSI Data", "MSIDATA"),
+    extension(12, "VPD Address/Nxt/ID", "MSIMASK"),     extension(13, "VPD Data", "MSIPEND"),
 };
 
 inline constexpr Field EXPRESS_NEWER[] = {

@@ -3,8 +3,8 @@
 #include <cmath>
 
 #include "RmLunAttributes.h"
-#include "rmapi/reports/sections/Dhchap.h"
 #include "rmapi/reports/records/Asking.h"
+#include "rmapi/reports/sections/Dhchap.h"
 
 namespace report {
 
@@ -138,7 +138,8 @@ void HBAINFO_GetTargetMapping(_FCPORT& port, _HOSTINFO& host)
     constexpr uint32_t NO_ADDRESS = 0xFFFFFFFF;
     reportTrace("HBAINFO_GetTargetMapping(): for host %s ", host.hostName.c_str());
     const Listing<RM_FcpTargetMapping> mapping(
-        1, [&](auto* list) { return ask(host, RM_GetFcpTargetMapping, port.name, list); }, RM_STATUS_ERROR_BUFFER_ALLOC);
+        1, [&](auto* list) { return ask(host, RM_GetFcpTargetMapping, port.name, list); },
+        RM_STATUS_ERROR_BUFFER_ALLOC);
     std::set<HBA_NAME> seen;  // there is an entry for each LUN
     for (const RM_FcpScsiEntry& entry : mapping) {
         if (entry.FcId == NO_ADDRESS || isDuplicateEntryInWWPNList(entry.PortWWN, seen))

@@ -34,7 +34,8 @@ inline constexpr View LunInfoHeader = {adapterName, portWwn, targetPortWwn, sLun
 
 inline constexpr Field sLoopMapEntry[] = {
     {"AL_PA", MEMBER(RM_LOOPMAP_ENTRY, alpa), {"%02X"}},
-    {"Description", MEMBER(RM_LOOPMAP_ENTRY, kind),
+    {"Description",
+     MEMBER(RM_LOOPMAP_ENTRY, kind),
      {"Unknown", {{RM_LOOPMAP_THIS_PORT, "Local Adapter"}, {RM_LOOPMAP_OTHER_PORT, "Not Local Adapter"}}}},
 };
 

@@ -18,9 +18,18 @@ inline constexpr View VPortHeader = {adapterName, portWwn, sVPortEntry};
 Text asWideText(Value value);
 
 inline constexpr Format VM_STATE = {NA,
-                                    {{0, "invalid"}, {1, "turnedoff"}, {2, "saved"}, {3, "turningon"}, {4, "restoring"},
-                                     {5, "running"}, {6, "paused"}, {7, "saving"}, {8, "turningoff"},
-                                     {9, "mergingdrives"}, {10, "deletemachine"}, {11, "unknown"}}};
+                                    {{0, "invalid"},
+                                     {1, "turnedoff"},
+                                     {2, "saved"},
+                                     {3, "turningon"},
+                                     {4, "restoring"},
+                                     {5, "running"},
+                                     {6, "paused"},
+                                     {7, "saving"},
+                                     {8, "turningoff"},
+                                     {9, "mergingdrives"},
+                                     {10, "deletemachine"},
+                                     {11, "unknown"}}};
 
 inline constexpr Field sVMEntry[] = {
     {"VMGuestOS", MEMBER(RM_VM_INFO, guestOs), by(asWideText)},

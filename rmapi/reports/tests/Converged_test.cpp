@@ -58,15 +58,18 @@ TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
     EXPECT_EQ(childrenOf(xml, port, 1), fc);
     EXPECT_EQ(childrenOf(xml, port, 4), nic + "TranceiverData ");
     EXPECT_EQ(childrenOf(xml, port, 5), nic + "PHYData ");
-    EXPECT_EQ(childrenOf(xml, port, 6), "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
+    EXPECT_EQ(childrenOf(xml, port, 6),
+              "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
     EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("1|1|4|3|2"));
     EXPECT_THAT(xml.cells("/DiscoveryInformation"), ElementsAre("1|1|4|7|2"));
     EXPECT_THAT(csv.cells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
     EXPECT_THAT(csv.cells("Firmware row", {"CurrentVersion"}, "AdapterName", "KZ16204"), Each("12.8.351.47"));
     EXPECT_THAT(csv.cells("DCB row", {"Adapter"}), ElementsAre("KZ16204", "KZ10103"));
-    EXPECT_THAT(csv.cells("NIC row", {"MACAddress", "CurrentMTU"}, "AdapterName", "KZ10102"), ElementsAre("02-D0-F0-51-00-10|1500"));
-    EXPECT_THAT(xml.cells("/Port/NIC", {"VNICName", "VNICOuterVlanId"}, "InterfaceName", "backup-network0"), ElementsAre("backup|203"));
+    EXPECT_THAT(csv.cells("NIC row", {"MACAddress", "CurrentMTU"}, "AdapterName", "KZ10102"),
+                ElementsAre("02-D0-F0-51-00-10|1500"));
+    EXPECT_THAT(xml.cells("/Port/NIC", {"VNICName", "VNICOuterVlanId"}, "InterfaceName", "backup-network0"),
+                ElementsAre("backup|203"));
     EXPECT_THAT(csv.cells("VirtualFunctionList row", {"MAC", "VLANID", "LinkStatus"}),
                 ElementsAre("06-BB-00-00-00-01|301|Up", "06-BB-00-00-00-02|302|Down", "06-BB-00-00-00-05|305|Unknown"));
 }
@@ -87,22 +90,36 @@ TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
     ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE, &portal, nullptr, nullptr), 0u);
     ASSERT_EQ(RM_iSCSI_TargetLogin(host, SECOND_LOGICAL_HBA, DATABASE, 0, nullptr, nullptr, nullptr), 0u);
     const Document csv = report(CSV), xml = report(XML);
-    EXPECT_THAT(xml.cells("/LogicalHBA"), ElementsAre("iqn.2001-04.com.example:host-five", "iqn.2001-04.com.example:host-five-b"));
-    EXPECT_THAT(csv.cells("Targets row"), ElementsAre("five|KZ10103|02-D0-F0-55-00-52|" + std::string(DATABASE) + "|Database|Connected|Yes"));
+    EXPECT_THAT(xml.cells("/LogicalHBA"),
+                ElementsAre("iqn.2001-04.com.example:host-five", "iqn.2001-04.com.example:host-five-b"));
+    EXPECT_THAT(csv.cells("Targets row"),
+                ElementsAre("five|KZ10103|02-D0-F0-55-00-52|" + std::string(DATABASE) + "|Database|Connected|Yes"));
     EXPECT_THAT(xml.cells("/TargetPortal"), ElementsAre("11|192.168.20.50|3260"));
-    EXPECT_THAT(xml.cells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}), ElementsAre("Logged-In|192.168.20.5|3260"));
+    EXPECT_THAT(xml.cells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}),
+                ElementsAre("Logged-In|192.168.20.5|3260"));
     EXPECT_THAT(xml.cells("/Luns/LUN", {"SerialNumber", "Capacity"}), Contains("DB-0005|2048 GB"));
-    EXPECT_THAT(csv.cells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}), Each("123456789|80"));
+    EXPECT_THAT(csv.cells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}),
+                Each("123456789|80"));
     EXPECT_THAT(xml.cells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("3"));
 
     // Rows and elements stand in the same order, and a title that both have has the same text.
     const std::pair<const char*, const char*> pairs[] = {
-        {"AdapterInformation", "/AdapterInformation"}, {"PortInformation", "/Port/Status"}, {"PortStatistics", "/Port/Statistics"},
-        {"WWNManagement", "/WWNManagement"}, {"DriverParameters", "/AdapterParameter"}, {"Diagnostics", "/Diagnostics/PCIRegisters"},
-        {"LUNInformation", "/TargetId/LUN"}, {"FIP", "/Port/FIP"}, {"iScsiPortAttributes", "/TCPIPConfiguration"},
-        {"RouteTable", "/RouteTable/Entry"}, {"iScsiPortStatistics", "/LogicalHBA/Statistics"},
-        {"InitiatorLoginDetails", "/InitiatorLoginOptions"}, {"InitiatorLoginDetails", "/DefaultLoginOptions"},
-        {"TargetSessions", "/TargetSession"}, {"Luns", "/Luns/LUN"}, {"PHYData", "/PHYData"},
+        {"AdapterInformation", "/AdapterInformation"},
+        {"PortInformation", "/Port/Status"},
+        {"PortStatistics", "/Port/Statistics"},
+        {"WWNManagement", "/WWNManagement"},
+        {"DriverParameters", "/AdapterParameter"},
+        {"Diagnostics", "/Diagnostics/PCIRegisters"},
+        {"LUNInformation", "/TargetId/LUN"},
+        {"FIP", "/Port/FIP"},
+        {"iScsiPortAttributes", "/TCPIPConfiguration"},
+        {"RouteTable", "/RouteTable/Entry"},
+        {"iScsiPortStatistics", "/LogicalHBA/Statistics"},
+        {"InitiatorLoginDetails", "/InitiatorLoginOptions"},
+        {"InitiatorLoginDetails", "/DefaultLoginOptions"},
+        {"TargetSessions", "/TargetSession"},
+        {"Luns", "/Luns/LUN"},
+        {"PHYData", "/PHYData"},
     };
     for (const auto& [section, element] : pairs) {
         const Items rows = csv.at(section + std::string(" row")), elements = xml.at(element);
@@ -143,7 +160,9 @@ TEST_F(ReportOfConverged, TheForwarderOfAnFcoePort)
     Room<RM_FCF_LIST> memory(&RM_FCF_LIST::count, 1, &RM_FCF_LIST::entries);
     auto* list = reinterpret_cast<RM_FCF_CONNECT_LIST*>(static_cast<RM_FCF_LIST*>(memory));
     list->version = list->numberOfEntries = list->maxNumOfEntries = 1;
-    list->entries[0] = {.flags = FCF_CONNECT_FABRIC_NAME | FCF_CONNECT_SWITCH_NAME, .fabric_name = {{0x10, 1}}, .switch_name = {{0x20, 2}}};
+    list->entries[0] = {.flags = FCF_CONNECT_FABRIC_NAME | FCF_CONNECT_SWITCH_NAME,
+                        .fabric_name = {{0x10, 1}},
+                        .switch_name = {{0x20, 2}}};
     ASSERT_EQ(RM_CNA_FCOE_SetFCFConnectList(host, FCOE_FUNCTION, list), 0u);
     const RM_FCOE_FIP_PARAMS params = {.version = 1, .FCMap = {0x0E, 0xFC, 0x07}, .VLanValid = 1, .VLanId = 1002};
     ASSERT_EQ(RM_CNA_FCOE_SetFIPParams(host, FCOE_FUNCTION, &params), 0u);

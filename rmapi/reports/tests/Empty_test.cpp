@@ -7,11 +7,29 @@ TEST_F(ReportOfNothing, HasItsSectionsAndTheirTitles)
 {
     const Document csv = report(CSV);
     const std::pair<const char*, size_t> sections[] = {
-        {"DiscoveryInformation", 5}, {"HostInformation", 11}, {"AdapterInformation", 28}, {"PortInformation", 19},
-        {"PortStatistics", 46}, {"Firmware", 15}, {"QuostinFirmware", 7}, {"WWNManagement", 13}, {"DriverParameters", 0},
-        {"Diagnostics", 0}, {"FlashContents", 12}, {"TargetInformation", 8}, {"LUNInformation", 12},
-        {"TransceiverData", 17}, {"VPorts", 8}, {"VMs", 7}, {"DHCHAP", 12}, {"VPD", 10}, {"CEE-KZ57444 Series", 15},
-        {"DCB-Cobalink Series", 35}, {"DCBFeature-Cobalink Series", 12}, {"FIP", 8}, {"QEV", 9},
+        {"DiscoveryInformation", 5},
+        {"HostInformation", 11},
+        {"AdapterInformation", 28},
+        {"PortInformation", 19},
+        {"PortStatistics", 46},
+        {"Firmware", 15},
+        {"QuostinFirmware", 7},
+        {"WWNManagement", 13},
+        {"DriverParameters", 0},
+        {"Diagnostics", 0},
+        {"FlashContents", 12},
+        {"TargetInformation", 8},
+        {"LUNInformation", 12},
+        {"TransceiverData", 17},
+        {"VPorts", 8},
+        {"VMs", 7},
+        {"DHCHAP", 12},
+        {"VPD", 10},
+        {"CEE-KZ57444 Series", 15},
+        {"DCB-Cobalink Series", 35},
+        {"DCBFeature-Cobalink Series", 12},
+        {"FIP", 8},
+        {"QEV", 9},
     };
     Texts titles;
     for (const auto& [title, columns] : sections) {

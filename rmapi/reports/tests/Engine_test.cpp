@@ -20,24 +20,26 @@ protected:
 
 TEST_F(ReportEngine, HostsOfTheFilesComeFirstAndEachOnce)
 {
-    listHosts("10.71.0.2 # four: the agent\n"
-              "[fd71::2]:23333 # six\n"
-              "10.71.0.2 # six\n"
-              "10.71.0.2\n"
-              "fd71::2\n"
-              "10.71.0.2\n"
-              "10.71.0.2:80 # refused\n"
-              "10.71.0.2:88869 # beyond\n"
-              "10.71.0.1:23400 # absent\n");
+    listHosts(
+        "10.71.0.2 # four: the agent\n"
+        "[fd71::2]:23333 # six\n"
+        "10.71.0.2 # six\n"
+        "10.71.0.2\n"
+        "fd71::2\n"
+        "10.71.0.2\n"
+        "10.71.0.2:80 # refused\n"
+        "10.71.0.2:88869 # beyond\n"
+        "10.71.0.1:23400 # absent\n");
     listHosts("10.71.0.9, 5989, admin, root/space, cim-one, open-sesame\n", "tvxhbacimhosts.so");
     const std::string log = installed("reporting.log"), bait = folder.write("bait", "untouched");
     ASSERT_EQ(symlink(bait.c_str(), log.c_str()), 0);
 
     std::optional<Document> csv;
     logOf(TRACE_DETAIL, [&] { csv = report(CSV); });
-    EXPECT_THAT(csv->cells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters", "NumberOfAdapterPorts"}),
-                ElementsAre("four:|10.71.0.2|2|2", "six|fd71::2|2|2", "|10.71.0.2|0|0", "|10.71.0.2|0|0",
-                            "|10.71.0.1|0|0", "|10.71.0.9|0|0", "reports-1||1|2"));
+    EXPECT_THAT(
+        csv->cells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters", "NumberOfAdapterPorts"}),
+        ElementsAre("four:|10.71.0.2|2|2", "six|fd71::2|2|2", "|10.71.0.2|0|0", "|10.71.0.2|0|0", "|10.71.0.1|0|0",
+                    "|10.71.0.9|0|0", "reports-1||1|2"));
     EXPECT_THAT(csv->cells("HostInformation row", {"ServerVersion", "OperatingSystem"}, "NumberOfAdapters", "0"),
                 Each("n/a|n/a"));
 
@@ -104,7 +106,8 @@ TEST_F(ReportEngine, TheConsoleAndFilesThatFail)
         return text;
     };
     using testing::StartsWith;
-    EXPECT_THAT(printed(nullptr, CSV, 0), StartsWith("\"Hosts\"\n\n,\"DiscoveryInformation\"\n,,\"NumberOfHosts\",\"N"));
+    EXPECT_THAT(printed(nullptr, CSV, 0),
+                StartsWith("\"Hosts\"\n\n,\"DiscoveryInformation\"\n,,\"NumberOfHosts\",\"N"));
     EXPECT_THAT(printed("", XML, 0),
                 StartsWith("<?xml version=\"1.0\"?>\n<!--XML File created by XMLWriter, the xml writer module for "
                            "ZozIro-->\n<Hosts>\n<DiscoveryInformation NumberOfHosts=\"1\" "));

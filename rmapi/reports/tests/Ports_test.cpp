@@ -33,7 +33,8 @@ TEST_F(ReportOfPorts, AHostTellsOthersWhatItTellsItself)
         EXPECT_THAT(rowsOf(section, '2'), testing::IsSupersetOf(rowsOf(section, '1'))) << section;
     }
     // Both hosts see the same two targets through every port.
-    EXPECT_THAT(csv.cells("HostInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}), ElementsAre("1|2", "1|2"));
+    EXPECT_THAT(csv.cells("HostInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}),
+                ElementsAre("1|2", "1|2"));
     EXPECT_THAT(csv.cells("DiscoveryInformation row", {"NumberOfFabrics", "NumberOfTargetPorts"}), ElementsAre("1|2"));
 }
 

@@ -57,7 +57,8 @@ struct Document {
     {
         Items found;
         for (const Item& item : items)
-            if ((place[0] == '/' ? item.place.ends_with(place) : item.place == place) && (title.empty() || item[title] == value))
+            if ((place[0] == '/' ? item.place.ends_with(place) : item.place == place) &&
+                (title.empty() || item[title] == value))
                 found.push_back(item);
         return found;
     }

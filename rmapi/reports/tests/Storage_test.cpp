@@ -16,7 +16,8 @@ protected:
 TEST_F(ReportOfStorage, AllLunsArrive)
 {
     sim::setLink(port(0xE300), sim::LinkState::Up);
-    const Texts luns = report(CSV).cells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"}, "AdapterName", "KZ32000");
+    const Texts luns =
+        report(CSV).cells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"}, "AdapterName", "KZ32000");
     EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(3000));
     EXPECT_THAT(report(XML).at("/LUN"), SizeIs(3005));
 }
@@ -24,16 +25,19 @@ TEST_F(ReportOfStorage, AllLunsArrive)
 TEST_F(ReportOfStorage, SizesUpToFourTerabytes)
 {
     EXPECT_THAT(report(CSV).cells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
-                testing::IsSupersetOf({"00 00 00 00 00 00 00 00|1022.50 MB|512 Bytes", "00 01 00 00 00 00 00 00|1.00 GB|512 Bytes",
-                                       "00 02 00 00 00 00 00 00|2.00 TB|512 Bytes", "00 03 00 00 00 00 00 00|4.00 TB|512 Bytes"}));
+                testing::IsSupersetOf(
+                    {"00 00 00 00 00 00 00 00|1022.50 MB|512 Bytes", "00 01 00 00 00 00 00 00|1.00 GB|512 Bytes",
+                     "00 02 00 00 00 00 00 00|2.00 TB|512 Bytes", "00 03 00 00 00 00 00 00|4.00 TB|512 Bytes"}));
 }
 
 TEST_F(ReportOfStorage, OddTextsSpoilNoNeighbour)
 {
     const Document csv = report(CSV), xml = report(XML);
     EXPECT_EQ(csv.at("AdapterInformation row").at(0)({"Manufacturer", "Model", "SerialNumber"}),
-              "Dovove|a,b\"c<d&e\x01" "f\xE9g|KZ30217001");
-    EXPECT_EQ(xml.at("/AdapterInformation").at(0)({"Manufacturer", "Model", "SerialNumber"}), "Dovove|a,bcdef?g h|KZ30217001");
+              "Dovove|a,b\"c<d&e\x01"
+              "f\xE9g|KZ30217001");
+    EXPECT_EQ(xml.at("/AdapterInformation").at(0)({"Manufacturer", "Model", "SerialNumber"}),
+              "Dovove|a,bcdef?g h|KZ30217001");
     EXPECT_EQ(csv.at("LUNInformation row").at(0)({"VendorName", "Revision"}), "a,\"<&\x01\xE9|1.0 ");
     EXPECT_EQ(xml.at("/LUN").at(0)({"VendorName", "Revision"}), "a,? |1.0 ");
     EXPECT_EQ(xml.at("/VPD").at(0)({"SN", "V2", "_9_", "_9__2", "_"}), "KZ30217001|a,bcdef?g h|first|second|third");
@@ -43,8 +47,10 @@ TEST_F(ReportOfStorage, OddTextsSpoilNoNeighbour)
 TEST_F(ReportOfStorage, DhchapShowsForTheFabricAloneAndWithoutSecrets)
 {
     const Document csv = report(CSV), xml = report(XML);
-    EXPECT_THAT(csv.cells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),
-                ElementsAre(ODD + std::string("|FF:FF:FF:FF:FF:FF:FF:FF|disabled|45| 2048 : 1536 : 1280 : 1024 : Null|sha1 : md5")));
+    EXPECT_THAT(
+        csv.cells("DHCHAP row", {"PortWWN", "TargetWWN", "Mode", "Timeout", "DHPriority", "HashPriority"}),
+        ElementsAre(ODD +
+                    std::string("|FF:FF:FF:FF:FF:FF:FF:FF|disabled|45| 2048 : 1536 : 1280 : 1024 : Null|sha1 : md5")));
     EXPECT_THAT(xml.cells("/DHCHAP/ConfigurationData", {"TimeOut", "Re-authenticate", "Re-authinterval"}),
                 ElementsAre("45|disabled|"));
     EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown")));

@@ -44,9 +44,12 @@ TEST(ReportTexts, HostLines)
 TEST(ReportTexts, NamesInBothDirections)
 {
     const std::pair<const char*, const char*> rows[] = {
-        {"10:00:0a:D0:f0:00:00:01", "10:00:0A:D0:F0:00:00:01"}, {"10 00 0a D0 f0 00 00 01", "10:00:0A:D0:F0:00:00:01"},
-        {"02-d0-f0-51-00-10", "02:D0:F0:51:00:10:00:00"},       {"02-d0-f0-51-00-1", nullptr},
-        {"02-d0-f0-51-00-10-01-00", nullptr},                   {"02-d0-f0-51-00-1g", nullptr},
+        {"10:00:0a:D0:f0:00:00:01", "10:00:0A:D0:F0:00:00:01"},
+        {"10 00 0a D0 f0 00 00 01", "10:00:0A:D0:F0:00:00:01"},
+        {"02-d0-f0-51-00-10", "02:D0:F0:51:00:10:00:00"},
+        {"02-d0-f0-51-00-1", nullptr},
+        {"02-d0-f0-51-00-10-01-00", nullptr},
+        {"02-d0-f0-51-00-1g", nullptr},
     };
     for (const auto& [text, expected] : rows) {
         HBA_NAME name{{1}};
@@ -103,7 +106,8 @@ TEST(ReportTexts, SizesOfLuns)
 
 TEST(ReportTexts, AddressesAndTheRest)
 {
-    EXPECT_EQ(ipAddr2String({.address = {0xFD, 0x20, 0, 0, 1}, .flags = RM_IP_V6}), "fd200000:01000000:00000000:00000000");
+    EXPECT_EQ(ipAddr2String({.address = {0xFD, 0x20, 0, 0, 1}, .flags = RM_IP_V6}),
+              "fd200000:01000000:00000000:00000000");
     const std::vector<uint8_t> bytes(16, 255);
     std::string text;
     EXPECT_EQ(intArray2String(bytes, text, ".", 16), 1);

@@ -37,7 +37,10 @@ public:
     using CRow::CRow;
 
     void AddChildRow(std::unique_ptr<CRow> row) { m_children.push_back(std::move(row)); }
-    const CRow* GetChildRow(size_t index) const { return index < m_children.size() ? m_children[index].get() : nullptr; }
+    const CRow* GetChildRow(size_t index) const
+    {
+        return index < m_children.size() ? m_children[index].get() : nullptr;
+    }
     size_t nGetNoOfChildren() const { return m_children.size(); }
 
 private:

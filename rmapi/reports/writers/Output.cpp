@@ -37,9 +37,9 @@ void Output::write(std::string_view text)
 void Output::flush()
 {
     // The console is written through its stream, so that the document stays in order with what the caller prints.
-    const bool written = m_fileName ? !m_file || writeAll(m_file.get(), m_pending)
-                                    : fwrite(m_pending.data(), 1, m_pending.size(), stdout) == m_pending.size() &&
-                                          fflush(stdout) == 0;
+    const bool written =
+        m_fileName ? !m_file || writeAll(m_file.get(), m_pending)
+                   : fwrite(m_pending.data(), 1, m_pending.size(), stdout) == m_pending.size() && fflush(stdout) == 0;
     if (!written)
         fail(RM_STATUS_ERROR_WRITING_FILE);
     m_pending.clear();
