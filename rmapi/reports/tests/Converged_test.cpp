@@ -4,7 +4,7 @@
 #include "platform/testing/ConvergedTest.h"
 #include "rmapi/reports/tests/ReportTest.h"
 
-class ReportOfConverged : public ReportTest {
+class ReportOfConverged : public PlainReportTest {
 protected:
     ReportOfConverged()
     {
@@ -127,8 +127,9 @@ TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
         int compared = 0;
         for (size_t i = 0; i < rows.size(); ++i)
             for (const auto& [name, text] : elements[i].cells)
-                if (rows[i][name] != "(no such cell)" && ++compared)
+                if (rows[i][name] != "(no such cell)" && ++compared) {
                     EXPECT_EQ(rows[i][name], text) << section << ' ' << name;
+                }
         EXPECT_GE(compared, 3) << section;
     }
 }

@@ -1,7 +1,7 @@
 // run: simhost --scenario none
 #include "rmapi/reports/tests/ReportTest.h"
 
-class ReportOfNothing : public ReportTest {};
+class ReportOfNothing : public PlainReportTest {};
 
 TEST_F(ReportOfNothing, HasItsSectionsAndTheirTitles)
 {

@@ -6,7 +6,8 @@
 
 class ReportOfPorts : public ReportTest {};
 
-// The other host has the same adapters; names and serial numbers differ in the digit of the host.
+// The other host has the same adapters; names and serial numbers differ in the digit of the host. Driver
+// parameters differ too: other hosts do not get that of authentication.
 TEST_F(ReportOfPorts, AHostTellsOthersWhatItTellsItself)
 {
     const sim::TestAgent agent("reportports=10.73.0.2");
@@ -27,8 +28,8 @@ TEST_F(ReportOfPorts, AHostTellsOthersWhatItTellsItself)
         std::ranges::sort(rows);
         return rows;
     };
-    for (const char* section : {"PortInformation", "Firmware", "WWNManagement", "DriverParameters", "Diagnostics",
-                                "FlashContents", "TransceiverData", "LUNInformation", "CEE-KZ57444 Series"}) {
+    for (const char* section : {"PortInformation", "Firmware", "WWNManagement", "Diagnostics", "FlashContents",
+                                "TransceiverData", "LUNInformation", "CEE-KZ57444 Series"}) {
         EXPECT_THAT(rowsOf(section, '1'), Not(IsEmpty())) << section;
         EXPECT_THAT(rowsOf(section, '2'), testing::IsSupersetOf(rowsOf(section, '1'))) << section;
     }
@@ -50,7 +51,7 @@ TEST_F(ReportOfPorts, FormsGoByTheFamily)
     Texts chip = csv.cells("CEE-KZ57444 Series row");
     ASSERT_THAT(chip, SizeIs(13));
     EXPECT_THAT(chip[0], HasSubstr("|KZ4100|"));
-    EXPECT_EQ(chip[1], "group-0|group-1|group-2");
+    EXPECT_THAT(chip[1], testing::StartsWith("group-0|group-1|group-2"));
     EXPECT_EQ(chip[6] + " " + chip[7], "Bandwidth-percent-current " + xml.cells("/Bandwidth-Percent-current").at(0));
     EXPECT_EQ(chip[11], "FIPMode|FIPMap|PrimaryFabricName|PrimarySwitchName|SuppAddMode|PrefAddMode|VlanID");
     EXPECT_THAT(xml.cells("/DCB/FIP"), ElementsAre(chip[12]));

@@ -35,13 +35,19 @@ using Items = std::vector<Item>;
 
 enum Format { CSV, XML };
 
+// False when one does not parse.
+inline bool readReports(Format format, Texts files, int output = -1)
+{
+    files.insert(files.begin(), {"/usr/bin/python3", "-S", "tests/read_report.py", format == XML ? "xml" : "csv"});
+    return runProgram(files, output) == 0;
+}
+
 struct Document {
     Document(Format format, const std::string& file) : text(contentOf(file))
     {
-        const std::string script = std::filesystem::current_path() / "tests/read_report.py", cells = file + ".cells";
+        const std::string cells = file + ".cells";
         const Descriptor output(open(cells.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600));
-        EXPECT_EQ(runProgram({"/usr/bin/python3", "-S", script, format == XML ? "xml" : "csv", file}, output.get()), 0)
-            << contentOf(cells).substr(0, 1000);
+        EXPECT_TRUE(readReports(format, {file}, output.get())) << contentOf(cells).substr(0, 1000);
         std::ifstream lines(cells);
         for (std::string line, place, title, value; std::getline(lines, line);) {
             std::istringstream words(line);
@@ -83,15 +89,16 @@ struct Document {
     Items items;
 };
 
-class ReportTest : public AdapterTest {
+template <typename Base>
+class WithReports : public Base {
 protected:
-    ReportTest()
+    WithReports()
     {
         EXPECT_EQ(RM_InitLib(), 0u);
         listHosts("");
         listHosts("", "tvxhbacimhosts.so");
     }
-    ~ReportTest() override { RM_ExitLib(); }
+    ~WithReports() override { RM_ExitLib(); }
 
     static std::string installed(const std::string& name)
     {
@@ -111,6 +118,9 @@ protected:
 
     TestFolder folder;
 };
+
+using ReportTest = WithReports<AdapterTest>;
+using PlainReportTest = WithReports<testing::Test>;  // leaves the adapters alone, and needs none
 
 using testing::Contains;
 using testing::Each;

@@ -1,26 +1,12 @@
 // run: simhost --scenario odd_targets.scn
 #include "RmNames.h"
-#include "RmVirtualPorts.h"
-#include "platform/adapters/VirtualPorts.h"
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfStorage : public ReportTest {
 protected:
-    // The port with thousands of LUNs is for one test alone.
-    ReportOfStorage() { sim::setLink(port(0xE300), sim::LinkState::Down); }
-
     sim::Port& odd = port(0xE200);
     static constexpr char ODD[] = "10:00:02:D0:F0:30:00:00";
 };
-
-TEST_F(ReportOfStorage, AllLunsArrive)
-{
-    sim::setLink(port(0xE300), sim::LinkState::Up);
-    const Texts luns =
-        report(CSV).cells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"}, "AdapterName", "KZ32000");
-    EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(3000));
-    EXPECT_THAT(report(XML).at("/LUN"), SizeIs(3005));
-}
 
 TEST_F(ReportOfStorage, SizesUpToFourTerabytes)
 {
@@ -71,6 +57,5 @@ TEST_F(ReportOfStorage, APendingNameShowsAsPending)
 
 TEST_F(ReportOfStorage, ALoopShowsInTheXml)
 {
-    odd.changeSetting("loop-map", "EF E8 01");
-    EXPECT_THAT(report(XML).cells("/LoopMap/Entry", {"AL_PA"}), ElementsAre("EF", "E8", "01"));
+    EXPECT_THAT(report(XML).cells("/LoopMap/Entry"), ElementsAre("EF|Not Local Adapter", "E8|Local Adapter"));
 }

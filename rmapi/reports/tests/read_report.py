@@ -1,14 +1,12 @@
 #!/usr/bin/env python3
-"""read_report.py csv|xml FILE: reads a report as a stranger would, strictly, and prints its cells.
+"""read_report.py csv|xml FILE...: reads reports as a stranger would, strictly, and prints their cells.
 
 One line for each section, row or element: where it stands, then title and text of each cell, all in hexadecimal.
 A section or an element stands at its name or path; a header row at "SECTION header", a data row at "SECTION row".
 A section whose title has been there before gets "#2" behind it.
 """
 import csv
-import subprocess
 import sys
-import xml.etree.ElementTree as ElementTree
 
 HEADERS = ('NumberOfHosts', 'HostName', 'Host')
 
@@ -42,9 +40,13 @@ def read_element(element, path):
         read_element(child, path + '/' + child.tag)
 
 
-if sys.argv[1] == 'csv':
-    read_csv(sys.argv[2])
-else:
-    subprocess.run(['xmllint', '--noout', sys.argv[2]], check=True)
-    root = ElementTree.parse(sys.argv[2]).getroot()
+def read_xml(path):
+    import subprocess  # these take long to load
+    import xml.etree.ElementTree as ElementTree
+    subprocess.run(['xmllint', '--noout', path], check=True)
+    root = ElementTree.parse(path).getroot()
     read_element(root, root.tag)
+
+
+for name in sys.argv[2:]:
+    (read_csv if sys.argv[1] == 'csv' else read_xml)(name)

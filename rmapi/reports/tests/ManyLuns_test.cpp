@@ -1,0 +1,11 @@
+// run: simhost --scenario large_targets.scn
+#include "rmapi/reports/tests/ReportTest.h"
+
+class ReportOfManyLuns : public PlainReportTest {};
+
+TEST_F(ReportOfManyLuns, HasThemAll)
+{
+    const Texts luns = report(CSV).cells("LUNInformation row", {"TargetPortWWN", "ScsiOsLun"});
+    EXPECT_THAT(std::set(luns.begin(), luns.end()), SizeIs(3000));
+    EXPECT_THAT(report(XML).at("/LUN"), SizeIs(3000));
+}

@@ -1,0 +1,10 @@
+// run: simhost --scenario none --net reportlying=10.77.2.1
+#include "rmapi/reports/tests/BadReplies.h"
+
+class ReportOfTooLargeCounts : public BadRepliesTest {};
+
+TEST_F(ReportOfTooLargeCounts, LosesOnlyTheSectionsThatUseThem)
+{
+    spoilEachRequest("reportlying=10.77.2.2",
+                     [](const std::string& opcode) { return acceptWith(opcode, std::string(128, '7')); });
+}

@@ -1,0 +1,9 @@
+// run: simhost --scenario none --net reportshort=10.77.1.1
+#include "rmapi/reports/tests/BadReplies.h"
+
+class ReportOfShortReplies : public BadRepliesTest {};
+
+TEST_F(ReportOfShortReplies, LosesOnlyTheSectionsThatUseThem)
+{
+    spoilEachRequest("reportshort=10.77.1.2", [](const std::string& opcode) { return acceptWith(opcode, "0000"); });
+}
