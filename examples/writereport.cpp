@@ -7,6 +7,7 @@
 #include <fstream>
 #include <string>
 
+#include "Ports.h"
 #include "RmApi.h"
 #include "Texts.h"
 
@@ -14,14 +15,10 @@
 static std::string nameOfHost(RM_IP_INFO address)
 {
     HBA_NAME host;
-    alignas(RM_AttributeBlock) uint8_t block[4096] = {};
-    uint32_t size = sizeof block;
-    if (RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK ||
-        RM_GetServerAttributes(host, {}, reinterpret_cast<RM_AttributeBlock*>(block), &size) != RM_STATUS_OK)
+    if (RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK)
         return "";
-    uint16_t length;
-    const char* value = static_cast<const char*>(RM_GetAttributeValue(block, ServerHostName, &length, nullptr));
-    const std::string name = value ? std::string(value, strnlen(value, length)) : "";
+    const Attributes server(RM_GetServerAttributes, host, {});
+    const std::string name = server.status() == RM_STATUS_OK ? server.text(ServerHostName) : "";
     return name.substr(0, name.find_first_of(" \t\r\n"));  // it must not bring lines of its own into the list
 }
 

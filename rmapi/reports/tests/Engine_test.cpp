@@ -12,7 +12,7 @@ protected:
 
     static const sim::TestAgent& startedOnce()
     {
-        static const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "lab_2.scn");
+        static const sim::TestAgent agent("reports=10.71.0.2,fd71::2", "", "two_adapters.scn");
         return agent;
     }
     const sim::TestAgent& agent = startedOnce();

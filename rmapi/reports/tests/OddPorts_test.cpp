@@ -5,7 +5,7 @@ class ReportOfOddPorts : public PlainReportTest {};
 
 TEST_F(ReportOfOddPorts, AnOverheatedPortStaysAndATargetPortHasItsCounters)
 {
-    const sim::TestAgent agent("reportodd=10.75.0.2", "adapterctl temperature 0 110 overheated", "lab_2.scn");
+    const sim::TestAgent agent("reportodd=10.75.0.2", "adapterctl temperature 0 110 overheated", "two_adapters.scn");
     listHosts("10.75.0.2 # hot\n");
     agent.tell("target-mode 100002d0f0200001");
     const Document csv = report(CSV);
