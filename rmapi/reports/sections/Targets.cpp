@@ -89,9 +89,12 @@ static std::vector<uint64_t> listLuns(const TargetWay& way)
     size_t count = read(USUAL);
     if (count > USUAL)
         count = std::min(count, read(count));
+    // Each once: a list that claims more than it holds ends in zeros, which would be LUN 0 again and again.
     std::vector<uint64_t> luns;
+    std::set<uint64_t> seen;
     for (size_t i = 0; i < count; ++i)
-        luns.push_back(loadLe<uint64_t>(&list[SCSI_LUN_LIST_HEADER_SIZE + i * ENTRY]));
+        if (const auto lun = loadLe<uint64_t>(&list[SCSI_LUN_LIST_HEADER_SIZE + i * ENTRY]); seen.insert(lun).second)
+            luns.push_back(lun);
     return luns;
 }
 
