@@ -140,6 +140,28 @@ TEST_F(GeneralInfo, CapabilitiesOneByOneAndAllAtOnce)
     EXPECT_EQ(all["features"], JavaList(values, values + 512));
 }
 
+TEST_F(GeneralInfo, AnotherThreadFollowsAReport)
+{
+    const TestFolder folder;
+    sim::inject({.call = "HBA_GetPortStatistics", .times = 3, .delayMs = 100, .execute = true});
+    auto written = std::async(std::launch::async, [&] {
+        return native("JniGetReport", {folder.path("a"), "xml"}).number();
+    });
+    int64_t most = 0;
+    while (written.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
+        most = std::max(most, native("JniGetReportingStatus").number());
+    EXPECT_EQ(written.get(), 0);
+    EXPECT_THAT(most, testing::AllOf(testing::Gt(0), testing::Le(3)));
+    EXPECT_EQ(native("JniGetReportingStatus"), 0);
+    EXPECT_THAT(folder.read("a"), testing::StartsWith("<"));
+
+    EXPECT_EQ(native("JniGetReport", {folder.path("b"), "XML"}), 0);
+    EXPECT_EQ(native("JniGetReport", {folder.path("c"), nullptr}), 0);
+    EXPECT_NE(folder.read("b")[0], '<');
+    EXPECT_NE(folder.read("c")[0], '<');
+    EXPECT_EQ(native("JniGetReport", {folder.path("none/d"), "xml"}), 200);
+}
+
 TEST_F(GeneralInfo, TextsOfAddresses)
 {
     std::vector<uint8_t> bytes = {192, 168, 1, 10, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 7};
