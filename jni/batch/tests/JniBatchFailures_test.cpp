@@ -1,0 +1,64 @@
+// run: simhost --scenario small_host.scn --speed 20
+// Whichever call to the adapter fails, the events tell the front end the truth about the port.
+#include "RmParams.h"
+#include "jni/batch/tests/BatchJobsTest.h"
+#include "platform/testing/Sweep.h"
+
+namespace {
+
+class FailingBatchJobs : public BatchJobs {
+protected:
+    // The reason of the last event about the port.
+    uint32_t run(int type, const std::string& file) const
+    {
+        const Java job = start(batchOf(type, file, {selected(here, HERE, BOE_LOCAL_HOST)}));
+        if (type == BOE_JOB_FIRMWARE) {
+            eventsUntil(job, BOE_CB_PREEXEC_DONE);
+            EXPECT_EQ(native("JniBOEExecuteBatchJob", {job}), 6000);
+        }
+        const std::vector<std::string> events = eventsUntil(job, BOE_CB_JOB_DONE);
+        EXPECT_EQ(native("JniBOECloseBatchJob", {job}), 6000);
+        return events.empty() ? 0 : uint32_t(std::stoul(events.back()));
+    }
+
+    void sweep(int type, const std::string& file, uint32_t success, uint32_t failure, std::function<bool()> isWritten)
+    {
+        int failures = 0;
+        const auto check = [&](const sim::Outcome& outcome) {
+            if (outcome.failed.name == "KDL_ResetAdapter") {  // the new firmware is stored but does not run yet
+                EXPECT_EQ(outcome.status, BOE_CB_FWDL_REBOOT_REQUIRED);
+                return;
+            }
+            if (outcome.status == failure) {
+                ++failures;
+                EXPECT_EQ(run(type, file), success) << "once more";
+            } else {
+                EXPECT_EQ(outcome.status, success);
+            }
+            EXPECT_TRUE(isWritten());
+        };
+        sim::sweep(
+            {.operation = [&] { return run(type, file); }, .check = check, .expected = success, .sampleAbove = 3});
+        EXPECT_GT(failures, 0);
+    }
+};
+
+}  // namespace
+
+TEST_F(FailingBatchJobs, ADownloadIsDoneOrToldAsFailedAndCanBeRepeated)
+{
+    sweep(BOE_JOB_FIRMWARE, firmware(), BOE_CB_FWDL_SUCCESS, BOE_CB_FWDL_FAILED,
+          [&] { return versionOf(HERE, here) == NEW; });
+}
+
+TEST_F(FailingBatchJobs, AParameterIsSetOrToldAsFailedAndCanBeSetAgain)
+{
+    sweep(BOE_JOB_DRIVER_PARAMS, parameters({"nodev-tmo=17"}), BOE_CB_DPDL_SUCCESS, BOE_CB_DPDL_FAILED, [&] {
+        RM_DriverParam params[64];
+        uint32_t count = std::size(params);
+        return RM_GetDriverParams(HERE, here, params, &count) == RM_STATUS_OK &&
+               std::any_of(params, params + count, [](const RM_DriverParam& param) {
+                   return param.name == std::string_view("nodev-tmo") && param.current == 17;
+               });
+    });
+}
