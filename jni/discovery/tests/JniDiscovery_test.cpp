@@ -122,4 +122,7 @@ TEST_F(Discovery, EachKindOfPortComesInItsFormWithAHostAddressThatWorks)
     const Java ports = make("ArrayList");
     EXPECT_EQ(native("JniGetAllNodeAddr", {host.name(), ports}), 0);
     EXPECT_EQ(ports.size(), 2) << "those of Fibre Channel and FCoE";
+    const Java attributes = make("HbaAttributes");
+    EXPECT_EQ(native("JniGetAdapterAttributes", {host.name(), FC_PORT, attributes, false}), 0);
+    EXPECT_EQ(attributes.arguments("SetHbaAttributes")[3], "KZ50217002");
 }
