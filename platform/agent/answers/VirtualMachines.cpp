@@ -1,5 +1,6 @@
 // Virtual machines, invented ones: a port's setting "virtual-machines" says how many its host has. Machine N is called
-// "vmN" and has N + 1 virtual ports, whose names are 28:00:00:00:00:00:N:PLACE.
+// "vmN" and has N + 1 virtual ports, whose names are 28:00:00:00:00:00:N:PLACE. With the setting
+// "virtual-machine-unit" 1 its texts are bytes.
 #include <algorithm>
 #include <optional>
 
@@ -16,21 +17,26 @@ static std::string nameOf(uint32_t machine)
     return "vm" + std::to_string(machine);
 }
 
-// In units of 32 bits, the least byte first.
-static void putWide(Reply& reply, size_t offset, const std::string& text, size_t width = 256)
-{
-    reply.zeros(offset, width);
-    for (size_t i = 0; i < text.size(); ++i)
-        reply.numberLe(offset + 4 * i, uint8_t(text[i]));
-}
+namespace {
+struct Hypervisor {
+    uint32_t machines;
+    size_t unit;  // bytes for each character, the least first
 
-static std::string wideAt(const Request& request, size_t offset)
-{
-    std::string text;
-    for (; request.numberLe(offset) != 0; offset += 4)
-        text += char(request.numberLe(offset));
-    return text;
-}
+    void put(Reply& reply, size_t offset, const std::string& text, size_t width = 256) const
+    {
+        reply.zeros(offset, width);
+        for (size_t i = 0; i < text.size(); ++i)
+            reply.numberLe(offset + unit * i, uint8_t(text[i]));
+    }
+    std::string textAt(const Request& request, size_t offset) const
+    {
+        std::string text;
+        for (; char(request.numberLe(offset)) != 0; offset += unit)
+            text += char(request.numberLe(offset));
+        return text;
+    }
+};
+}  // namespace
 
 static std::optional<uint32_t> findMachine(const std::string& name, uint32_t machines, Reply& reply)
 {
@@ -42,65 +48,67 @@ static std::optional<uint32_t> findMachine(const std::string& name, uint32_t mac
 }
 
 // The port stands at this byte.
-template <size_t PORT, void (*ANSWER)(uint32_t machines, const Request& request, Reply& reply)>
+template <size_t PORT, void (*ANSWER)(const Hypervisor& host, const Request& request, Reply& reply)>
 static void withMachines(const Request& request, Reply& reply)
 {
     const sim::Port* port = findPort(request.name(PORT));
     if (!port || port->setting("virtual-machines").empty())
         return reply.refuseWith(RM_STATUS_ERROR_NOT_SUPPORTED);
-    ANSWER(uint32_t(port->settingNumber("virtual-machines")), request, reply);
+    const Hypervisor host{uint32_t(port->settingNumber("virtual-machines")),
+                          size_t(port->settingNumber("virtual-machine-unit", 4))};
+    ANSWER(host, request, reply);
 }
 
-static void putHost(Reply& reply, size_t offset, uint32_t machines)
+static void putHost(Reply& reply, size_t offset, const Hypervisor& host)
 {
-    putWide(reply, offset, "hypervisor");
-    putWide(reply, offset + 256, "Simulated");
-    putWide(reply, offset + 512, "7.0");
-    reply.number(offset + 768, machines);
+    host.put(reply, offset, "hypervisor");
+    host.put(reply, offset + 256, "Simulated");
+    host.put(reply, offset + 512, "7.0");
+    reply.number(offset + 768, host.machines);
 }
 
 // 0x202
-static void tellHost(uint32_t machines, const Request&, Reply& reply)
+static void tellHost(const Hypervisor& host, const Request&, Reply& reply)
 {
-    putHost(reply, 8, machines);
+    putHost(reply, 8, host);
 }
 
 // 0x203: as many as byte 16 says, from the one on that byte 540 says. A number raised by 0xFFFF asks for a page.
-static void listMachines(uint32_t machines, const Request& request, Reply& reply)
+static void listMachines(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGED = 0xFFFF, PAGE = 17;
     const uint32_t raise = request.number(16) >= PAGED ? PAGED : 0;
-    const uint32_t first = std::min(request.number(540), machines);
-    if (machines - first > request.number(16) - raise) {
+    const uint32_t first = std::min(request.number(540), host.machines);
+    if (host.machines - first > request.number(16) - raise) {
         reply.refuse(MORE_DATA);
-        return reply.number(8, machines);
+        return reply.number(8, host.machines);
     }
-    const uint32_t count = std::min(machines - first, PAGE);
+    const uint32_t count = std::min(host.machines - first, PAGE);
     reply.count(8, count + raise);
     reply.number(524, first);  // a second entry covers it
     for (uint32_t i = 0; i < count; ++i)
-        putWide(reply, 12 + 512 * i, nameOf(first + i), 512);
+        host.put(reply, 12 + 512 * i, nameOf(first + i), 512);
 }
 
 // 0x204
-static void tellMachine(uint32_t machines, const Request& request, Reply& reply)
+static void tellMachine(const Hypervisor& host, const Request& request, Reply& reply)
 {
     constexpr uint32_t RUNNING = 5;
-    const auto machine = findMachine(wideAt(request, 16), machines, reply);
+    const auto machine = findMachine(host.textAt(request, 16), host.machines, reply);
     if (!machine)
         return;
     reply.number(8, 100 + *machine);
-    putHost(reply, 8 + 4, machines);
-    putWide(reply, 8 + 776, nameOf(*machine));
+    putHost(reply, 8 + 4, host);
+    host.put(reply, 8 + 776, nameOf(*machine));
     reply.number(8 + 1032, 1024 * (*machine + 1));
     reply.number(8 + 1036, RUNNING);
-    putWide(reply, 8 + 1040, "Guest");
+    host.put(reply, 8 + 1040, "Guest");
 }
 
 // 0x205: the second name of the key is that of the virtual port.
-static void tellOwner(uint32_t machines, const Request& request, Reply& reply)
+static void tellOwner(const Hypervisor& host, const Request& request, Reply& reply)
 {
-    const auto machine = findMachine(nameOf(request.name(24).wwn[6]), machines, reply);
+    const auto machine = findMachine(nameOf(request.name(24).wwn[6]), host.machines, reply);
     if (!machine)
         return;
     reply.text(8, nameOf(*machine), 256);
@@ -108,9 +116,9 @@ static void tellOwner(uint32_t machines, const Request& request, Reply& reply)
 }
 
 // 0x206
-static void listItsPorts(uint32_t machines, const Request& request, Reply& reply)
+static void listItsPorts(const Hypervisor& host, const Request& request, Reply& reply)
 {
-    const auto machine = findMachine(request.text(16, 540), machines, reply);
+    const auto machine = findMachine(request.text(16, 540), host.machines, reply);
     if (!machine)
         return;
     reply.count(8, *machine + 1);

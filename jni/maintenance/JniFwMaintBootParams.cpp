@@ -1,0 +1,180 @@
+#include "jni/maintenance/JniFwMaintBootParams.h"
+
+// ---- The settings
+
+using X86 = RM_BOOT_PARAMS_X86;
+using Efi = RM_BOOT_PARAMS_EFI;
+using Ob = RM_BOOT_PARAMS_OB;
+
+namespace {
+enum Type { BOOLEAN, NUMBER };
+
+struct Setting {
+    Type type;
+    const char* holderGetter;
+    const char* valueGetter;
+    RM_BOOT_PARAM X86::*x86;
+    RM_BOOT_PARAM Efi::*efi;
+    RM_BOOT_PARAM Ob::*openBoot;
+};
+}  // namespace
+
+constexpr std::nullptr_t NONE = nullptr;
+constexpr size_t COMMON_SETTINGS = 4;  // the first ones
+
+// In the order in which they are handed over.
+// clang-format off
+constexpr Setting SETTINGS[] = {
+    {BOOLEAN, "getAdapterBootEnabled",      "isAdapterBootEnabled",        &X86::AdapterBootEnabled,      &Efi::AdapterBootEnabled,  &Ob::AdapterBootEnabled},
+    {BOOLEAN, "getBootFromSanEnabled",      "isBootFromSanEnabled",        &X86::BootFromSanEnabled,      &Efi::BootFromSanEnabled,  &Ob::BootFromSanEnabled},
+    {NUMBER,  "getTopology",                "getTopologyValue",            &X86::Topology,                &Efi::Topology,            &Ob::Topology},
+    {NUMBER,  "getLinkSpeed",               "getLinkSpeedValue",           &X86::LinkSpeed,               &Efi::LinkSpeed,           &Ob::LinkSpeed},
+    {BOOLEAN, "getFABLEnabled",             "isFABLEnabled",               NONE,                          &Efi::FABLEnabled,         NONE},
+    {NUMBER,  "getDefaultAlpa",             "getDefaultAlpaValue",         &X86::DefaultAlpa,             &Efi::DefaultAlpa,         &Ob::DefaultAlpa},
+    {NUMBER,  "getPlogiRetryTimer",         "getPlogiRetryTimerValue",     &X86::PlogiRetryTimer,         &Efi::PlogiRetryTimer,     &Ob::PlogiRetryTimer},
+    {BOOLEAN, "getAutoBootSectorEnabled",   "isAutoBootSectorEnabled",     &X86::AutoBootSectorEnabled,   NONE,                      NONE},
+    {NUMBER,  "getAutoScan",                "getAutoScanValue",            &X86::AutoScan,                NONE,                      NONE},
+    {BOOLEAN, "getEdd30Enabled",            "isEdd30Enabled",              &X86::Edd30Enabled,            NONE,                      NONE},
+    {BOOLEAN, "getEnvVarEnabled",           "isEnvVarEnabled",             &X86::EnvVarEnabled,           NONE,                      NONE},
+    {BOOLEAN, "getSpinupDelayEnabled",      "isSpinupDelayEnabled",        &X86::SpinupDelayEnabled,      NONE,                      NONE},
+    {BOOLEAN, "getStartUnitCommandEnabled", "isStartUnitCommandEnabled",   &X86::StartUnitCommandEnabled, NONE,                      NONE},
+    {NUMBER,  "getBootTargetScan",          "getBootTargetScanValue",      NONE,                          &Efi::BootTargetScan,      NONE},
+    {NUMBER,  "getDevicePathSelection",     "getDevicePathSelectionValue", NONE,                          &Efi::DevicePathSelection, NONE},
+    {NUMBER,  "getMaxLunsPerTarget",        "getMaxLunsPerTargetValue",    NONE,                          &Efi::MaxLunsPerTarget,    NONE},
+    {NUMBER,  "getResetDelayTimer",         "getResetDelayTimerValue",     NONE,                          &Efi::ResetDelayTimer,     NONE},
+    {BOOLEAN, "getSfsEnabled",              "isSfsEnabled",                NONE,                          NONE,                      &Ob::SfsEnabled},
+};
+// clang-format on
+
+// Null for a setting that the record's kind lacks.
+static RM_BOOT_PARAM* entryOf(BootRecord& record, size_t index)
+{
+    const Setting& setting = SETTINGS[index];
+    const auto in = [](auto& ofKind, auto member) { return member ? &(ofKind.*member) : nullptr; };
+    if (record.kind == BOOT_EFI)
+        return in(record.efi, setting.efi);
+    if (record.kind == BOOT_OPEN_BOOT)
+        return in(record.openBoot, setting.openBoot);
+    return record.kind == BOOT_X86 || index < COMMON_SETTINGS ? in(record.x86, setting.x86) : nullptr;
+}
+
+void forBootDevices(Java& java, jobject list, size_t count, Callback<void(jobject, size_t)> visit)
+{
+    const JavaList devices = java.list(list);
+    for (size_t i = 0; i < count; ++i)
+        java.scope([&] { visit(devices.at(jint(i)), i); });
+}
+
+// ---- To the front end
+
+BootParamsFiller::BootParamsFiller(Java& java, jobject params) : m_java(java), m_params(params)
+{
+    const JavaClass type = java.find("BootParams");
+    for (const Setting& setting : SETTINGS)
+        m_getHolders.push_back(type.method<Object<"BootParam">()>(setting.holderGetter));
+    m_setConfigured = type.method<void(jboolean)>("setConfigured");
+    m_getDevices = type.method<ArrayList()>("getBootDevices");
+    m_setBoolean = java.method<void(jboolean, jboolean)>("BootParam", "setBootParamBoolean");
+    m_setNumber = java.method<void(jint, jint, jint, jint)>("BootParam", "setBootParam");
+    m_setEfiDevice = java.method<void(Wwn, jint, jlong)>("BootDeviceParams", "setBootDeviceParamsEfi");
+}
+
+void BootParamsFiller::setBootParam(const GetHolder& getHolder, const RM_BOOT_PARAM& entry, bool isBoolean) const
+{
+    m_java.scope([&] {
+        if (isBoolean)
+            m_setBoolean(getHolder(m_params), entry.Value != 0, entry.Default != 0);
+        else
+            m_setNumber(getHolder(m_params), entry.Value, entry.Default, entry.Max, entry.Min);
+    });
+}
+
+void BootParamsFiller::fillSettings(BootRecord& record, size_t first, size_t end) const
+{
+    for (size_t i = first; i < end; ++i)
+        if (const RM_BOOT_PARAM* entry = entryOf(record, i))
+            setBootParam(m_getHolders[i], *entry, SETTINGS[i].type == BOOLEAN);
+}
+
+void BootParamsFiller::fillCommon(BootRecord record) const
+{
+    fillSettings(record, 0, COMMON_SETTINGS);
+    if (record.isOfKnownKind())
+        m_setConfigured(m_params, record.isConfigured());
+}
+
+void BootParamsFiller::fillOwn(BootRecord record) const
+{
+    constexpr int32_t USUAL_LUNS = 256;
+    record.efi.MaxLunsPerTarget.Default = USUAL_LUNS;
+    if (!record.isConfigured())
+        record.efi.MaxLunsPerTarget.Value = USUAL_LUNS;
+    fillSettings(record, COMMON_SETTINGS, std::size(SETTINGS));
+}
+
+void BootParamsFiller::forDevices(size_t count, Callback<void(jobject, size_t)> fill) const
+{
+    forBootDevices(m_java, m_getDevices(m_params), count, fill);
+}
+
+void BootParamsFiller::fillDevice(jobject device, const RM_BOOT_DEVICE_EFI& from) const
+{
+    m_setEfiDevice(device, from.TargetWwpn, from.TargetDid, from.Lun);
+}
+
+// ---- From the front end
+
+BootParamsReader::BootParamsReader(Java& java, jobject params) : m_java(java), m_params(params)
+{
+    const JavaClass type = java.find("BootParams"), deviceType = java.find("BootDeviceParams");
+    for (const Setting& setting : SETTINGS) {
+        if (setting.type == BOOLEAN)
+            m_getValues.push_back({.boolean = type.method<jboolean(jboolean)>(setting.valueGetter)});
+        else
+            m_getValues.push_back({.number = type.method<jint(jboolean)>(setting.valueGetter)});
+    }
+    m_getDevices = type.method<ArrayList()>("getBootDevices");
+    m_getWwpn = deviceType.method<Wwn(jboolean)>("getTargetWwpn");
+    m_getDid = deviceType.method<jint(jboolean)>("getTargetDid");
+    m_getLun = deviceType.method<jint(jboolean)>("getLun");
+    m_getTargetId = deviceType.method<jint(jboolean)>("getTargetId");
+    m_getLunByte = deviceType.method<jbyte(jint, jboolean)>("getLunByte");
+    deviceType.method<ByteArray(jboolean)>("getEightByteLun");
+}
+
+// A LUN of 64 bits gets the sign of the front end's.
+template <typename Device>
+void BootParamsReader::readAddress(jobject device, Device& to) const
+{
+    to.TargetWwpn = m_java.wwn(m_getWwpn(device, AS_CHANGED));
+    to.TargetDid = uint32_t(m_getDid(device, AS_CHANGED));
+    to.Lun = decltype(to.Lun)(m_getLun(device, AS_CHANGED));
+}
+
+void BootParamsReader::readDevice(jobject device, size_t index, BootRecord& record) const
+{
+    if (record.kind == BOOT_X86)
+        readAddress(device, record.x86.BootDevices[index]);
+    if (record.kind == BOOT_EFI)
+        readAddress(device, record.efi.BootDevices[index]);
+    if (record.kind != BOOT_OPEN_BOOT)
+        return;
+    readAddress(device, record.openBoot);
+    for (size_t i = 0; i < sizeof record.openBoot.EightByteLun; ++i)
+        record.openBoot.EightByteLun[i] = uint8_t(m_getLunByte(device, jint(i), AS_CHANGED));
+    record.openBoot.TargetId = uint16_t(m_getTargetId(device, AS_CHANGED));
+}
+
+BootRecord BootParamsReader::read(jint kind) const
+{
+    BootRecord record{kind};
+    for (size_t i = 0; i < std::size(SETTINGS); ++i) {
+        const GetValue& get = m_getValues[i];
+        if (RM_BOOT_PARAM* entry = entryOf(record, i))
+            entry->Value =
+                SETTINGS[i].type == BOOLEAN ? get.boolean(m_params, AS_CHANGED) : get.number(m_params, AS_CHANGED);
+    }
+    forBootDevices(m_java, m_getDevices(m_params), bootDevicesOf(kind),
+                   [&](jobject device, size_t index) { readDevice(device, index, record); });
+    return record;
+}

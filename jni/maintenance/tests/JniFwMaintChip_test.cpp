@@ -1,0 +1,102 @@
+// run: simhost --scenario fcoe_chip.scn --speed 10
+#include "RmChip.h"
+#include "RmFirmware.h"
+#include "platform/images/Images.h"
+#include "platform/testing/JavaTest.h"
+#include "platform/testing/JavaWrites.h"
+#include "platform/testing/TestFolder.h"
+
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+const Bytes BIT_MAPS = {0x0F, 0xF0, 0x03, 4, 5, 6, 7, 8}, SHARES = {50, 30, 20, 14, 15, 16, 17, 18};
+const Bytes SWITCH = {1, 2, 3, 4, 5, 6, 7, 8}, FABRIC = {9, 8, 7, 6, 5, 4, 3, 2}, ZEROS(8);
+
+class Chip : public LoadedJavaTest {
+protected:
+    Java read(const char* which, const char* type) const
+    {
+        const Java info = make(type);
+        EXPECT_EQ(native(which, {HERE, name, info, true}), 0);
+        return info;
+    }
+    Java params() const { return read("JniGetZozoviParams", "CeeInfo"); }
+    Java groups() const { return read("JniGetEtsPgParams", "FcoePgGetInfo"); }
+    Java fip() const { return read("JniGetFcoeFipsParams", "FcoeFipInfo"); }
+
+    Java setGroups(const Bytes& shares) const
+    {
+        return native("JniSetEtsPgParams",
+                      {HERE, name, make("FcoePgInfo").set("pgBitMap", BIT_MAPS).set("pgBandwidth", shares)});
+    }
+    Java setFip(int mode) const
+    {
+        const Java info = make("FcoeFipInfo").set("version", 1).set("fipMode", mode).set("fcMap", 0x0EFC77);
+        info.set("vlanId", 0x10345).set("supportedAddrMode", 3).set("preferredAddrMode", 1);
+        return native("JniSetFcoeFipsParams", {HERE, name, info.set("switchName", SWITCH).set("fabricName", FABRIC)});
+    }
+
+    const HBA_NAME name = nameOf(port(0xFE05));
+};
+
+}  // namespace
+
+TEST_F(Chip, EachParameterHasItsPlace)
+{
+    for (const int parameter : {1, 2, 3, 4, 6})
+        ASSERT_EQ(native("JniSetZozoviParam", {HERE, name, parameter, 0x70 + parameter}), 0);
+    EXPECT_EQ(native("JniSetZozoviParam", {HERE, name, 7, 1}), 21);
+    EXPECT_EQ(params().arguments("SetCeeInfo"),
+              (JavaList{4, 1, 2, int{'a'}, 1, 0x21, 0x71, 0x20, 0x72, 5, 0x73, 0x31, 0x74}));
+    EXPECT_EQ(read("JniGetZozoviAddnlParams", "CeeAddnlInfo").arguments("SetAddnlCeeInfo"),
+              (JavaList{1, 0x76, 0x80000000}));
+    EXPECT_EQ(native("JniGetZozoviParams", {HERE, nameOf(port(0xF100)), make("CeeInfo"), false}), 251);
+}
+
+TEST_F(Chip, GroupsAreReadBack)
+{
+    ASSERT_EQ(setGroups(SHARES), 0);
+    EXPECT_EQ(setGroups({50, 30, 30, 0, 0, 0, 0, 0}), 4);
+    EXPECT_EQ(groups().arguments("SetFcoePgGetInfo"),
+              (JavaList{8, 1, 2, 3, Bytes{0x10, 0x11, 0x12, 0x13, 0x14, 0x15, 0x16, 0x17},
+                        Bytes{1, 2, 0, 0, 0, 0, 0, 0}, Bytes{2, 3, 3, 0, 0, 0, 0, 0},
+                        Bytes{0x18, 0xE7, 0, 0, 0, 0, 0, 0}, Bytes{60, 40, 0, 0, 0, 0, 0, 0}, BIT_MAPS, SHARES}));
+}
+
+TEST_F(Chip, FipIsReadBackInBothLayouts)
+{
+    ASSERT_EQ(setFip(1), 0);
+    RM_CHIP_FIP_PARAMS held{.version = 1};
+    ASSERT_EQ(RM_GetFcoeFipParams(HERE, name, &held), 0u);
+    EXPECT_EQ((JavaList{held.on.SwitchName.wwn[0], held.on.supportedAddressing, held.on.VlanId}),
+              (JavaList{1, 3, 0x345}));
+    EXPECT_EQ(fip().arguments("SetFcoeFipInfo"), (JavaList{1, 0, 0x345, 3, 1, 1, FABRIC, SWITCH}));
+    ASSERT_EQ(setFip(0), 0);
+    EXPECT_EQ(fip().arguments("SetFcoeFipInfo"), (JavaList{1, 0x0EFC77, 0x345, 0, 0, 0, ZEROS, ZEROS}));
+}
+
+TEST_F(Chip, WhateverFails)
+{
+    sim::sweepWrite(
+        {.write = [&] { return setGroups(SHARES); }, .isDone = [&] { return groups()["bytesAt40"] == SHARES; }});
+    for (const int mode : {0, 1})
+        sim::sweepWrite({.write = [&] { return setFip(mode); }, .isDone = [&] { return fip()["vlanId"] == 0x345; }});
+    sim::sweepWrite({.write =
+                         [&] {
+                             return native("JniSetZozoviParam", {HERE, name, ZOZOVI_FCOE_PRIORITY, 77});
+                         },
+                     .isDone = [&] { return params()["defaultClassOfService"] == 77; }});
+}
+
+TEST_F(Chip, RunsTheFirmwareThatItWasSent)
+{
+    const TestFolder folder;
+    const std::string firmware = sim::image::chip({.version = 0x05026203});
+    const std::string path = folder.write("chip.bin", firmware);
+    EXPECT_EQ(native("JniVerifyZozoviFirmwareFile", {folder.write("cut.bin", firmware.substr(0, 200))}), 195);
+    ASSERT_EQ(native("JniVerifyZozoviFirmwareFile", {path}), 0);
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+    ASSERT_EQ(native("JniZozoviDownload", {HERE, name, path}), 0);
+    const Java now = params();
+    EXPECT_EQ((JavaList{now["versionByte3"], now["versionByte2"], now["versionByte0"]}), (JavaList{5, 2, 3}));
+}

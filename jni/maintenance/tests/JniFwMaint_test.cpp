@@ -1,0 +1,90 @@
+// run: simhost --scenario firmware.scn --net jni-firmware=10.95.0.1 --speed 20
+#include <gmock/gmock.h>
+
+#include <chrono>
+
+#include "RmAttributes.h"
+#include "RmFirmware.h"
+#include "common/AttributeList.h"
+#include "platform/images/Images.h"
+#include "platform/testing/JavaTest.h"
+#include "platform/testing/JavaWrites.h"
+#include "platform/testing/TestFolder.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+constexpr char NEW[] = "14.2.1.7";
+
+class Downloads : public LoadedJavaTest {
+protected:
+    std::string imported(uint16_t family) const
+    {
+        const std::string path = folder.write("new.grp", sim::image::grp(family, NEW));
+        EXPECT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+        return path;
+    }
+    std::string attribute(uint16_t tag) const
+    {
+        uint32_t block[1024], size = sizeof block;
+        EXPECT_EQ(RM_GetHBAAttributes(host, name, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
+        return std::string(AttributeValues(block, size).text(tag));
+    }
+    void update() const
+    {
+        EXPECT_EQ(native("JniVerifyFirmware", {host, name, imported(0xF400)}), 194);
+        const std::string path = imported(0xE200);
+        for (const char* step : {"JniVerifyFirmware", "JniSendHBAFile", "JniPerformDownload"})
+            ASSERT_EQ(native(step, {host, name, path}), 0) << step;
+        EXPECT_NE(attribute(FirmwareVersion), NEW);
+        ASSERT_EQ(native("JniDownloadFirmware", {host, name, path}), 0);
+        ASSERT_EQ(native("JniResetHBA", {host, name}), 0);
+        EXPECT_EQ(attribute(FirmwareVersion), NEW);
+    }
+
+    const TestFolder folder;
+    HBA_NAME host = HERE, name = nameOf(port(0xE200));
+};
+
+}  // namespace
+
+TEST_F(Downloads, APortOfThisHostRunsTheImage)
+{
+    update();
+}
+
+TEST_F(Downloads, APortOfAnotherHostRunsTheImage)
+{
+    constexpr size_t HOST_NUMBER = 5;
+    const sim::TestAgent agent("jni-firmware=10.95.0.2", "", "second_firmware.scn");
+    host = agent.host();
+    name.wwn[HOST_NUMBER] = 0x20;
+    update();
+}
+
+TEST_F(Downloads, WhateverFails)
+{
+    const std::string path = imported(0xE200);
+    sim::sweepWrite({.write =
+                         [&] {
+                             return native("JniDownloadFirmware", {host, name, path});
+                         },
+                     .isDone = [&] { return attribute(FirmwareVersionOnFlash) == NEW; }});
+
+    failCall("getWwnByte", 16);
+    sim::resetCallCounts();
+    EXPECT_EQ(native("JniResetHBA", {host, name}), 1002);
+    EXPECT_EQ(sim::callCount(-1, "KDL_ResetAdapter"), 0u);
+}
+
+TEST_F(Downloads, OneThatFailsTakesItsPauseTooAndIsTracedWithoutBrackets)
+{
+    const auto begin = std::chrono::steady_clock::now();
+    testing::internal::CaptureStdout();
+    native("JniSetJniDebugMode", {1});
+    EXPECT_NE(native("JniDownloadFirmware", {host, name, "nowhere.grp"}), 0);
+    native("JniSetJniDebugMode", {0});
+    EXPECT_THAT(testing::internal::GetCapturedStdout(), HasSubstr(" JNI: Java_RmApiJni_JniDownloadFirmware\n"));
+    EXPECT_GE(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+}

@@ -1,0 +1,98 @@
+// How an adapter's links are divided among its ports: link configurations and trunks.
+#include <algorithm>
+
+#include "RmNames.h"
+#include "RmParams.h"
+#include "RmProfiles.h"
+#include "jni/support/JniSupport.h"
+
+// So many entries as an answer counts, but no more than there is room for.
+template <typename Entry, size_t ROOM>
+static std::span<const Entry> counted(const Entry (&entries)[ROOM], uint32_t count)
+{
+    return {entries, std::min<size_t>(count, ROOM)};
+}
+
+// ---- Link configurations
+
+jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject list)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
+        const auto setHead = java.method<void(jint, jint, jint)>("LinkReconfigList", "SetConfigList");
+        const auto addEntry = java.method<void(jint, String, jint)>("LinkReconfigList", "AddLCEntry");
+        java.find("LinkReconfigEntry");
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_LINK_RECONFIG_INFO info{};
+        if (const RM_STATUS failed = RM_GetPortLinkReConfigInfo(host, port, &info))
+            return failed;
+        const auto entries = counted(info.entries, info.count);
+        setHead(list, info.activeId, info.configuredId, jint(entries.size()));
+        for (size_t i = 0; i < entries.size(); ++i)
+            addEntry(list, entries[i].id, entries[i].description, jint(i));
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniSetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint id,
+                                          jboolean factoryDefaults)
+{
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+        const auto [host, port] = java.address(hostArg, portArg);
+        return RM_SetPortLinkReConfigInfo(host, port, uint32_t(id), factoryDefaults != 0);
+    });
+}
+
+// ---- Trunks
+
+// rowType: that of an int[].
+static jobjectArray readTrunkPortNames(Java& java, const JavaClass& rowType, const RM_TRUNK_INFO& info)
+{
+    const jobjectArray names = rowType.newArray(std::size(info.linkMap));
+    for (size_t i = 0; i < std::size(info.linkMap); ++i) {
+        jint row[sizeof info.linkMap[i]];
+        std::ranges::copy(info.linkMap[i], row);
+        java.setElement(names, i, java.make<IntArray>(row));
+    }
+    return names;
+}
+
+jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
+{
+    using TakesLinks = void(jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jboolean, jint);
+    return native(env, [&](Java& java) -> jint {
+        const JavaClass type = java.find("TrunkInfo"), entryType = java.find("TrunkEntry"), rowType = java.find("[I");
+        const auto setInfo = type.method<void(jint, jint, jint, jboolean, jboolean, ArrayOf<IntArray>)>("setTrunkInfo");
+        const auto getList = type.method<ArrayList()>("getTrunkList");
+        const auto makeEntry = entryType.constructor<>();
+        const auto setEntry = entryType.method<TakesLinks>("setTrunkEntry");
+
+        const auto [host, port] = java.address(hostArg, portArg);
+        RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
+        if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
+            return failed;
+        const auto trunks = counted(info.trunks, info.portCount);
+        setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
+                info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));
+        java.list(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {
+            const auto bit = [&](int place) { return (trunk.links >> place & 1) != 0; };
+            const jobject entry = makeEntry();
+            setEntry(entry, bit(0), bit(1), bit(2), bit(3), bit(4), bit(5), bit(6), bit(7), jint(trunk.speed));
+            return entry;
+        });
+        return RM_STATUS_OK;
+    });
+}
+
+jint Java_RmApiJni_JniSetTrunkMode(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jint mode)
+{
+    return native(env, [&](Java& java) -> jint {
+        const auto [host, port] = java.address(hostArg, portArg);
+        if (const RM_STATUS failed = RM_SetTrunkMode(host, port, mode))
+            return failed;
+        // Being asked for its pending names, the library looks at the port anew.
+        HBA_NAME wwpn{}, wwnn{};
+        RM_WWN_STATUS pending = RM_WWN_STATUS_NONE;
+        RM_ReadWWN(host, port, WWN_READ_PENDING, &wwpn, &wwnn, &pending);
+        return RM_STATUS_OK;
+    });
+}

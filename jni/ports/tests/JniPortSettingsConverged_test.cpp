@@ -1,0 +1,93 @@
+// run: simhost --scenario none --net jni-converged-ports=10.93.0.1
+// The settings of converged adapters, which another host has.
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "RmCna.h"
+#include "platform/testing/ConvergedTest.h"
+#include "platform/testing/JavaWrites.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+class ConvergedSettings : public testing::Test, protected sim::FrontEnd {
+protected:
+    ConvergedSettings()
+    {
+        agent.tell("normal");
+        agent.tell("deliver");
+        EXPECT_EQ(native("JniLoadRmApi"), 0);
+    }
+    ~ConvergedSettings() override
+    {
+        native("JniUnloadRmApi");
+        EXPECT_EQ(takeComplaints(), "");
+    }
+
+    static const sim::TestAgent& startedOnce()
+    {
+        static const sim::TestAgent agent("jni-converged-ports=10.93.0.2", "", "converged.scn");
+        return agent;
+    }
+
+    const sim::TestAgent& agent = startedOnce();
+    const HBA_NAME host = agent.host();
+};
+
+}  // namespace
+
+TEST_F(ConvergedSettings, EachReachesTheAgentOrFails)
+{
+    const Java number = make("GenericInt").set("value", 0x01000001);
+    std::ofstream("/tmp/tags.cfg") << std::string(120, 't');
+    const struct {
+        const char *native, *opcode;
+        JavaList arguments;
+        std::string sent;
+    } rows[] = {
+        {"JniSetPfcThrottle", "457", {number}, "00000337 00000004 01000001"},
+        {"JniSetVnTagState", "457", {number}, "00000248 00000004 01000001"},
+        {"JniSetSRIOVState", "457", {number}, "00000355 00000004 01000001"},
+        {"JniSetVEPAState", "457", {number}, "00000361 00000004 01000001"},
+        {"JniSetConfPortSpeed", "457", {"8 Gbit/sec"}, "00000351 0000000b" + hex("8 Gbit/sec") + "00"},
+        {"JniSetVnTagInfo", "458", {"/tmp/tags.cfg"}, hex("tags.cfg") + "00"},
+        {"JniSetPhyPortSpeedSettings", "12d", {"1Gb", 3, 5}, hex("1Gb") + std::string(250, '0') + "00000003 00000005"},
+        {"JniSetLinkReConfigInfo", "740", {5, true}, "00000005 00000001"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.native);
+        JavaList arguments{host, ROCE_NIC};
+        arguments.insert(arguments.end(), row.arguments.begin(), row.arguments.end());
+        const std::string request = sim::sweepRequest(agent, row.opcode, [&] { return native(row.native, arguments); });
+        EXPECT_THAT(hex(request), HasSubstr(hex(bytes(row.sent))));
+    }
+}
+
+TEST_F(ConvergedSettings, ALinkConfigurationIsChosenFromTheList)
+{
+    const Java list = make("LinkReconfigList");
+    ASSERT_EQ(native("JniSetLinkReConfigInfo", {host, ROCE_NIC, 5, false}), 0);
+    ASSERT_EQ(native("JniGetLinkReConfigInfo", {host, ROCE_NIC, list}), 0);
+    EXPECT_EQ(list.arguments("SetConfigList"), (JavaList{7, 5, 2}));
+    EXPECT_EQ(list.calls("AddLCEntry"), (JavaList{JavaList{5, "1 x 40 Gb", 0}, JavaList{7, "2 x 10 Gb", 1}}));
+    EXPECT_EQ(native("JniGetLinkReConfigInfo", {host, FIRST_NIC, list}), 251);
+}
+
+TEST_F(ConvergedSettings, TheLinkOfAVirtualFunctionBecomesAPortState)
+{
+    const Room list(&RM_VF_LIST::count, 3, &RM_VF_LIST::entries);
+    ASSERT_EQ(RM_GetVirtualFunctionList(host, SRIOV_NIC, list), 0u);
+    std::map<int, int64_t> states;
+    for (const HBA_NAME& address : std::span(list->entries, list->count)) {
+        RM_VF_PROPERTIES function{1};
+        ASSERT_EQ(RM_GetVirtualFunctionProperties(host, SRIOV_NIC, address, &function), 0u);
+        const Java info = make("VFInfo");
+        ASSERT_EQ(native("JniGetVirtualFunctionProperties", {host, SRIOV_NIC, address, info}), 0);
+        EXPECT_EQ(info["value"], function.vlanId);
+        EXPECT_EQ(info["speed"], function.transmitRate);
+        states[function.linkStatus] = info["portState"].number();
+    }
+    EXPECT_EQ(states, (std::map<int, int64_t>{{-1, 1}, {0, 6}, {1, 2}}));
+}

@@ -1,0 +1,209 @@
+// run: simhost --scenario storage.scn --net jni-bindings=10.92.0.1
+#include "RmBindings.h"
+#include "platform/adapters/Targets.h"
+#include "platform/testing/CtTest.h"
+#include "platform/testing/JavaTest.h"
+#include "platform/testing/JavaWrites.h"
+
+namespace {
+
+constexpr HBA_NAME WWPN = {{0x20, 1, 0xAA, 0xBB, 0xCC, 0xDD, 0xEE, 0xFF}}, WWNN = {{0x50, 2, 3, 4, 5, 6, 7, 8}};
+constexpr HBA_NAME CIM_HOST = {{HOST_CIM}};
+
+class Bindings : public LoadedJavaTest {
+protected:
+    void SetUp() override
+    {
+        LoadedJavaTest::SetUp();
+        RM_RemoveAllPersistentBindings(HERE, name);
+    }
+
+    static Java binding(int type = NODE_BY_WWPN, int number = 9)
+    {
+        return make("TargetMapping")
+            .set("portWwnString", "20:01:aa:bb:cc:dd:ee:ff")
+            .set("nodeWwnString", "50-02-03-04-05-06-07-08")
+            .set("fcId", 0x010203)
+            .set("configOpBindType", type)
+            .set("boundScsiBusNumber", 0)
+            .set("boundScsiTargetNumber", number);
+    }
+    Java listOf(const char* which) const
+    {
+        const Java list = make("ArrayList");
+        EXPECT_EQ(native(which, {host, name, list, true}), 0);
+        return list;
+    }
+    Java stored() const { return listOf("JniGetPersistentBindings"); }
+    int running() const
+    {
+        RM_BindingList none{};
+        RM_GetPersistentBinding(host, name, BINDINGS_CURRENT, &none);
+        return int(none.NumberOfEntries);
+    }
+    Java bind(const Java& target, bool now) const
+    {
+        return native("JniSetPersistentBinding", {host, name, target, now});
+    }
+
+    HBA_NAME host = HERE, name = nameOf(port(0xE200));
+};
+
+class BindingsThere : public Bindings {
+protected:
+    void SetUp() override
+    {
+        LoadedJavaTest::SetUp();
+        agent.tell("normal");
+        host = agent.host();
+        name = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};
+    }
+    static const sim::TestAgent& startedOnce()
+    {
+        static const sim::TestAgent agent("jni-bindings=10.92.0.2", "", "many_targets.scn");
+        return agent;
+    }
+
+    const sim::TestAgent& agent = startedOnce();
+};
+
+}  // namespace
+
+TEST_F(Bindings, OneIsSetListedAndRemoved)
+{
+    ASSERT_EQ(bind(binding(), false), 0);
+    EXPECT_EQ(running(), 0);
+    ASSERT_EQ(bind(binding(NODE_BY_D_ID, 11), true), 0);
+    EXPECT_EQ(running(), 1);
+    const Java list = stored();
+    ASSERT_EQ(list.size(), 2);
+    EXPECT_EQ(list[0].arguments("SetTargetMapping"),
+              (JavaList{WWNN, WWPN, 0, 9, 0, 0x010203, 0, "", 2, 0, 0, 0, 1, 1, 0}));
+    EXPECT_EQ(list[1]["fcId"], 0x010203);
+    EXPECT_NE(bind(binding(NODE_BY_WWNN), true), 0) << "the entry's own status: its number is taken";
+    EXPECT_EQ(running(), 1);
+
+    const Java first = list[0];
+    EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, first}), 0);
+    EXPECT_EQ(first.arguments("setStatus"), JavaList{0});
+    EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, first}), 0);
+    EXPECT_NE(first["status"], 0) << "it is gone";
+    EXPECT_EQ(stored().size(), 1);
+    EXPECT_EQ(native("JniRemoveAllPersistentBindings", {host, name}), 0);
+    EXPECT_EQ(stored().size(), 0);
+}
+
+TEST_F(Bindings, AShortNameCountsOnlyWhereTheBindingGoesByIt)
+{
+    constexpr char SHORT[] = "20:01:aa:bb:cc:dd:ee:f";
+    EXPECT_EQ(bind(binding(NODE_BY_WWPN).set("portWwnString", SHORT), false), 4);
+    EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("nodeWwnString", ""), false), 4);
+    EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, binding().set("portWwnString", SHORT)}), 4);
+    EXPECT_EQ(stored().size(), 0);
+    EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("portWwnString", SHORT), false), 0);
+    EXPECT_EQ(stored()[0]["nodeWwn"], WWNN);
+}
+
+TEST_F(Bindings, TargetsComeWithTheirState)
+{
+    const sim::Target third = sim::targets(port(0xE200))[2];
+    const Java list = listOf("JniGetAllNodes");
+    ASSERT_EQ(list.size(), 3);
+    const Java last = list[2];
+    EXPECT_EQ((JavaList{last["portWwn"], last["nodeWwn"], last["fcId"], last["scsiTargetNumber"], last["bindType"]}),
+              (JavaList{loadLe<HBA_NAME>(third.wwpn), loadLe<HBA_NAME>(third.wwnn), third.fcId, 2, 0}));
+    const int64_t state = last["status"].number();
+    EXPECT_TRUE(state & NODE_STATE_READY);
+    for (int bit = 0; bit < 5; ++bit)
+        EXPECT_EQ(last[("bit" + std::to_string(bit)).c_str()], state >> bit & 1);
+
+    host = CIM_HOST;
+    EXPECT_EQ(stored().size(), 0);
+    EXPECT_EQ(native("JniGetAutoBind", {CIM_HOST, name}), 2);
+}
+
+TEST_F(Bindings, KindsAndRangesAreTheLibrarys)
+{
+    const Java holder = make("BindingCapability");
+    ASSERT_EQ(native("JniGetBindingSupport", {host, name, BINDINGS_CURRENT, holder}), 0);
+    EXPECT_EQ(holder.arguments("SetBindingCapability"), (JavaList{1, 0, 0, 1, 0}));
+    EXPECT_EQ(native("JniGetBindingSupport", {host, name, BINDINGS_CONFIGURED, holder}), 2);
+
+    uint32_t can = 0;
+    ASSERT_EQ(RM_GetBindingCapability(HERE, name, &can), 0u);
+    ASSERT_EQ(native("JniGetBindingCapability", {host, name, holder}), 0);
+    EXPECT_EQ(holder.arguments("SetBindingCapability"),
+              (JavaList{can >> 1 & 1, can >> 2 & 1, can & 1, can >> 12 & 1, can >> 13 & 1}));
+    ASSERT_EQ(native("JniGetRangeValues", {host, name, holder}), 0);
+    EXPECT_EQ(holder.arguments("SetScsiRanges"), (JavaList{0, 0, 0, 254, 0}));
+    EXPECT_EQ(native("JniGetAutoBind", {host, name}), 0);
+}
+
+TEST_F(Bindings, WhateverFails)
+{
+    const auto none = [&] { return stored().size() == 0; };
+    const auto clear = [&] { store().reset(), RM_RemoveAllPersistentBindings(host, name); };
+    const auto fill = [&] {
+        struct {
+            uint64_t count = 1;
+            RM_NodeInfoEntry entry{.Type = NODE_BY_WWPN, .targetID = 9, .wwpn = WWPN};
+        } list;
+        RM_SetPersistentBinding(host, name, BIND_STORED, reinterpret_cast<RM_BindingList*>(&list));
+    };
+    sim::sweepWrite({clear, [&] { return bind(binding(), true); }, [&] { return !none() && running() == 1; }});
+    const auto remove = [&] {
+        const Java target = binding(), result = native("JniRemovePersistentBinding", {host, name, target});
+        return result == 0 ? target["status"] : result;
+    };
+    sim::sweepWrite({fill, remove, none});
+    sim::sweepWrite({fill, [&] { return native("JniRemoveAllPersistentBindings", {host, name}); }, none});
+}
+
+TEST_F(BindingsThere, FortyTargetsTakeASecondCall)
+{
+    const Java list = listOf("JniGetAllNodes");
+    ASSERT_EQ(list.size(), 40);
+    EXPECT_EQ(list[39]["scsiTargetNumber"], 39);
+}
+
+TEST_F(BindingsThere, ARefusalOfTheRunningDriverIs229)
+{
+    ASSERT_EQ(bind(binding(NODE_BY_WWPN, 99), false), 0);
+    const std::string opcode = hex(agent.received().back().substr(8, 2));
+    ASSERT_EQ(native("JniRemoveAllPersistentBindings", {host, name}), 0);
+    agent.tell("refuse " + opcode + " ff 1 1");
+    agent.tell("after " + opcode + " 1");
+    EXPECT_EQ(bind(binding(NODE_BY_WWPN, 99), true), 229);
+    EXPECT_EQ(stored().size(), 1);
+}
+
+TEST_F(BindingsThere, EachKindHasItsBit)
+{
+    const std::pair<const char*, const char*> kinds[] = {{"canBindToWwpn", "00000002"},
+                                                         {"canBindToWwnn", "00000004"},
+                                                         {"canBindToDid", "00000001"},
+                                                         {"automappingEnabled", "00001000"},
+                                                         {"bindingConfigured", "00002000"}};
+    for (const auto& [kind, sent] : kinds) {
+        const auto write = [&] {
+            return native("JniSetBindingSupport", {host, name, make("BindingCapability").set(kind, true)});
+        };
+        EXPECT_EQ(hex(sim::sweepRequest(agent, "177", write).substr(104 + 8, 4)), sent);
+    }
+}
+
+TEST_F(BindingsThere, AutomaticBindingHasThreeStates)
+{
+    for (const auto& [state, shown] : {std::pair{"3", 1}, {"7", 0}, {"1", 2}, {"0", 2}}) {
+        agent.tell(acceptWith("17a", std::string("000000c9 0000000") + state));
+        EXPECT_EQ(native("JniGetAutoBind", {host, name}), shown) << state;
+    }
+    agent.tell("normal");
+    agent.tell("refuse 17a ff 1 1");
+    EXPECT_EQ(native("JniGetAutoBind", {host, name}), 0);
+
+    for (const auto& [enable, sent] : {std::pair{1, "00000003"}, {2, "00000000"}}) {
+        const auto write = [&] { return native("JniSetAutoBind", {host, name, enable}); };
+        EXPECT_EQ(hex(sim::sweepRequest(agent, "17b", write).substr(104 + 8, 4)), sent);
+    }
+}

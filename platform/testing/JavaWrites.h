@@ -1,0 +1,73 @@
+// What holds for a native that changes something:
+//
+//     sim::sweepWrite({.write = [&] { return native("JniSetTrunkMode", {HERE, name, 1}); },
+//                      .isDone = [&] { return configuredMode() == 1; }});
+#pragma once
+
+#include "common/Bytes.h"
+#include "platform/testing/Java.h"
+#include "platform/testing/Sweep.h"
+#include "platform/testing/TestAgent.h"
+
+namespace sim {
+
+inline bool isSetter(const std::string& call)
+{
+    return call.find(".set") != std::string::npos || call.find(".Set") != std::string::npos;
+}
+
+struct WritePlan {
+    std::function<void()> prepare = [] { Store::get()->reset(); };
+    std::function<Java()> write;
+    std::function<bool()> isDone;
+};
+
+// For a port of this host. A getter that throws leaves all as it was; an adapter's failure is never success, and the
+// write can be repeated after it.
+inline void sweepWrite(const WritePlan& plan)
+{
+    constexpr size_t ALIKE = 3;
+    plan.prepare();
+    const Java last = FrontEnd::sweepCalls(plan.write, [&](const std::string& call, const Java& result) {
+        EXPECT_EQ(result, 1002) << call;
+        EXPECT_EQ(plan.isDone(), isSetter(call)) << call;
+        if (isSetter(call))
+            plan.prepare();
+    });
+    EXPECT_EQ(last, 0);
+    EXPECT_TRUE(plan.isDone());
+
+    sweep({.prepare = plan.prepare,
+           .operation = [&] { return uint32_t(plan.write().number()); },
+           .check =
+               [&](const Outcome& outcome) {
+                   if (outcome.status != 0)
+                       plan.write();
+                   EXPECT_TRUE(plan.isDone()) << "after " << outcome.status;
+               },
+           .sampleAbove = ALIKE});
+}
+
+// For a port of another host, whose agent the native asks this. Nothing is sent after a getter that throws, and a
+// refusal is not success. Returns the request.
+inline std::string sweepRequest(const TestAgent& agent, const std::string& opcode, const std::function<Java()>& write)
+{
+    agent.tell("normal");
+    agent.tell("refuse " + opcode + " ff 40 40");
+    const Java refused = FrontEnd::sweepCalls(write, [&](const std::string& call, const Java& result) {
+        EXPECT_EQ(result, 1002) << call;
+        EXPECT_EQ(agent.received().empty(), !isSetter(call)) << call;
+        agent.tell("forget");
+    });
+    EXPECT_GT(refused.number(), 0);
+    EXPECT_LT(refused.number(), 1000);
+    const std::vector<std::string> requests = agent.received();
+    agent.tell("normal");
+    for (const std::string& request : requests)
+        if (loadBe<uint16_t>(&request[8]) == std::stoi(opcode, nullptr, 16))
+            return request;
+    ADD_FAILURE() << "the agent was not asked " << opcode;
+    return {};
+}
+
+}  // namespace sim
