@@ -96,7 +96,16 @@ TEST_F(Chip, RunsTheFirmwareThatItWasSent)
     EXPECT_EQ(native("JniVerifyZozoviFirmwareFile", {folder.write("cut.bin", firmware.substr(0, 200))}), 195);
     ASSERT_EQ(native("JniVerifyZozoviFirmwareFile", {path}), 0);
     ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
-    ASSERT_EQ(native("JniZozoviDownload", {HERE, name, path}), 0);
+    const Java before = params().arguments("SetCeeInfo");
+    const Java sent = sweepCalls(
+        [&] {
+            return native("JniZozoviDownload", {HERE, name, path});
+        },
+        [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, 1002) << call;
+            EXPECT_EQ(params().arguments("SetCeeInfo"), before) << call;
+        });
+    ASSERT_EQ(sent, 0);
     const Java now = params();
     EXPECT_EQ((JavaList{now["versionByte3"], now["versionByte2"], now["versionByte0"]}), (JavaList{5, 2, 3}));
 }

@@ -1,8 +1,10 @@
-// run: simhost
+// run: simhost --net jni-names=10.96.0.1
 #include <thread>
 
 #include "RmNames.h"
+#include "platform/testing/CtTest.h"
 #include "platform/testing/JavaTest.h"
+#include "platform/testing/JavaWrites.h"
 
 namespace {
 
@@ -10,7 +12,7 @@ constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2,
 constexpr HBA_NAME OTHER_WWPN = {{0x50, 9, 8, 7, 6, 5, 4, 3}}, OTHER_WWNN = {{0x51, 9, 8, 7, 6, 5, 4, 3}};
 constexpr int ALL = 99;
 
-// The library keeps what it knows of a port for the life of the process, so each test has a port of its own.
+// The library notes pending changes in a file, so each test has a port of its own.
 class Names : public LoadedJavaTest {
 protected:
     using Pair = std::pair<HBA_NAME, HBA_NAME>;
@@ -91,4 +93,54 @@ TEST_F(Names, FailuresChangeNothing)
     sim::withdrawAll();
     sim::reboot(true);
     EXPECT_EQ(running(adapter), factory);
+}
+
+// A signal unloads the library and ends the process, while the library's own thread may still be writing.
+TEST_F(Names, UnloadingWaitsForAChangeThatIsUnderWay)
+{
+    sim::Port& adapter = port(0xF100);
+    const Pair factory = running(adapter), changed{{{0x10, 0, 7, 7, 7, 7, 7, 7}}, {{0x20, 0, 7, 7, 7, 7, 7, 7}}};
+    read(adapter, ALL);
+    sim::inject({.board = adapter->board, .times = 0, .delayMs = 20, .execute = true});
+    ASSERT_EQ(native("JniChangeWWN", {HERE, nameOf(adapter), changed.first, changed.second, make("WWNMgmtInfo"),
+                                      WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, false}),
+              97);
+    native("JniUnloadRmApi");
+    sim::resetCallCounts();
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(sim::callCount(adapter->board), 0u);
+    sim::reboot(true);
+    EXPECT_TRUE(running(adapter) == changed || running(adapter) == factory) << "it may not have begun";
+}
+
+TEST_F(Names, OfAnotherHost)
+{
+    const sim::TestAgent agent("jni-names=10.96.0.2", "", "none");
+    const Java info = make("WWNMgmtInfo");
+    const std::string request = sim::sweepRequest(agent, "1f9", [&] {
+        return native("JniChangeWWN", {agent.host(), WWPN, OTHER_WWPN, OTHER_WWNN, info, 0x80000001u, true});
+    });
+    EXPECT_NE(hex(request).find(hex(OTHER_WWPN) + hex(OTHER_WWNN)), std::string::npos);
+    EXPECT_NE(hex(request).find("80000001"), std::string::npos);
+
+    const struct {
+        int which;
+        char status;
+        JavaList flagsAndStatus;
+    } rows[] = {{WWN_READ_CURRENT, '3', {1, 0, 0, 0, 0, 1, 3}},
+                {WWN_READ_PENDING, '7', {0, 1, 1, 0, 1, 0, 7}},
+                {WWN_READ_PENDING, '8', {0, 1, 0, 0, 1, 0, 8}},
+                {WWN_READ_FACTORY, '7', {0, 0, 0, 0, 0, 0, 7}}};
+    const Pair told{OTHER_WWPN, OTHER_WWNN};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.which);
+        agent.tell("normal");
+        agent.tell("refuse 1f7 ff 40 40");
+        agent.tell(
+            acceptWith("1f8", std::string("000000c9 0000000") + row.status + hex(told.first) + hex(told.second)));
+        // The current names are read before the capability, whose refusal then is the result.
+        EXPECT_EQ(native("JniReadWWN", {agent.host(), WWPN, info, row.which, false}) == 0,
+                  row.which != WWN_READ_CURRENT);
+        EXPECT_EQ(info.arguments("setWWNMgmtReadInfo"), shown({told, told, told, told, told}, row.flagsAndStatus));
+    }
 }

@@ -7,6 +7,7 @@
 #include "RmFirmware.h"
 #include "common/AttributeList.h"
 #include "platform/images/Images.h"
+#include "platform/testing/AgentCalls.h"
 #include "platform/testing/JavaTest.h"
 #include "platform/testing/JavaWrites.h"
 #include "platform/testing/TestFolder.h"
@@ -61,6 +62,24 @@ TEST_F(Downloads, APortOfAnotherHostRunsTheImage)
     host = agent.host();
     name.wwn[HOST_NUMBER] = 0x20;
     update();
+
+    const std::string path = imported(0xE200);
+    const auto send = [&] { return native("JniSendHBAFile", {host, name, path}); };
+    agent.tell("forget");
+    sweepCalls(send, [&](const std::string& call, const Java& result) {
+        EXPECT_EQ(result, 1002) << call;
+        EXPECT_TRUE(agent.received().empty()) << call;
+    });
+    sim::AgentCalls requests(agent);
+    sim::sweep({.prepare = [] {},
+                .operation = [&] { return uint32_t(send().number()); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_NE(outcome.status, 0u);
+                        EXPECT_EQ(send(), 0);
+                    },
+                .sources = {&requests},
+                .sampleAbove = 1});
 }
 
 TEST_F(Downloads, WhateverFails)
@@ -72,10 +91,17 @@ TEST_F(Downloads, WhateverFails)
                          },
                      .isDone = [&] { return attribute(FirmwareVersionOnFlash) == NEW; }});
 
-    failCall("getWwnByte", 16);
     sim::resetCallCounts();
-    EXPECT_EQ(native("JniResetHBA", {host, name}), 1002);
-    EXPECT_EQ(sim::callCount(-1, "KDL_ResetAdapter"), 0u);
+    const Java reset = sweepCalls(
+        [&] {
+            return native("JniResetHBA", {host, name});
+        },
+        [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, 1002) << call;
+            EXPECT_EQ(sim::callCount(-1, "KDL_ResetAdapter"), 0u) << call;
+        });
+    EXPECT_EQ(reset, 0);
+    EXPECT_EQ(sim::callCount(-1, "KDL_ResetAdapter"), 1u);
 }
 
 TEST_F(Downloads, OneThatFailsTakesItsPauseTooAndIsTracedWithoutBrackets)

@@ -14,25 +14,14 @@ namespace {
 
 class ConvergedSettings : public testing::Test, protected sim::FrontEnd {
 protected:
-    ConvergedSettings()
-    {
-        agent.tell("normal");
-        agent.tell("deliver");
-        EXPECT_EQ(native("JniLoadRmApi"), 0);
-    }
+    ConvergedSettings() { EXPECT_EQ(native("JniLoadRmApi"), 0); }
     ~ConvergedSettings() override
     {
         native("JniUnloadRmApi");
         EXPECT_EQ(takeComplaints(), "");
     }
 
-    static const sim::TestAgent& startedOnce()
-    {
-        static const sim::TestAgent agent("jni-converged-ports=10.93.0.2", "", "converged.scn");
-        return agent;
-    }
-
-    const sim::TestAgent& agent = startedOnce();
+    const sim::TestAgent& agent = freshConvergedAgent("jni-converged-ports=10.93.0.2");
     const HBA_NAME host = agent.host();
 };
 
@@ -62,6 +51,10 @@ TEST_F(ConvergedSettings, EachReachesTheAgentOrFails)
         arguments.insert(arguments.end(), row.arguments.begin(), row.arguments.end());
         const std::string request = sim::sweepRequest(agent, row.opcode, [&] { return native(row.native, arguments); });
         EXPECT_THAT(hex(request), HasSubstr(hex(bytes(row.sent))));
+        if (row.native == std::string("JniSetLinkReConfigInfo"))  // the agent's own adapter takes it, below
+            continue;
+        agent.tell(acceptWith(row.opcode, "000000c9 00000000"));
+        EXPECT_EQ(native(row.native, arguments), 0);
     }
 }
 

@@ -72,9 +72,14 @@ TEST_F(PortSettings, WhateverFails)
                      .isDone = [&] { return priorities()["currentPriority"] == 5; }});
 
     sim::resetCallCounts();
-    failCall("getWwnByte", 16);
-    EXPECT_EQ(native("JniResetPortStatistics", {HERE, name}), 1002);
-    EXPECT_EQ(sim::callCount(-1), 0u);
-    EXPECT_EQ(native("JniResetPortStatistics", {HERE, name}), 0);
+    const Java reset = sweepCalls(
+        [&] {
+            return native("JniResetPortStatistics", {HERE, name});
+        },
+        [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, 1002) << call;
+            EXPECT_EQ(sim::callCount(-1), 0u) << call;
+        });
+    EXPECT_EQ(reset, 0);
     EXPECT_GT(sim::callCount(-1), 0u);
 }

@@ -1,0 +1,26 @@
+// run: simhost
+#include "jni/maintenance/tests/BootTest.h"
+#include "platform/testing/JavaWrites.h"
+
+using BootFailures = Boot;
+
+TEST_F(BootFailures, WhateverFails)
+{
+    for (const int kind : {X86, EFI, OPEN_BOOT}) {
+        SCOPED_TRACE(kind);
+        store().reset();
+        const Java params = read(kind);
+        params["plogiRetryTimer"].set("value", 2);
+        const auto timer = [&] {
+            RM_BOOT_PARAMS_X86 x86{};
+            RM_BOOT_PARAMS_EFI efi{};
+            RM_BOOT_PARAMS_OB ob{};
+            if (kind == X86)
+                return RM_GetBootParamsX86(HERE, name, &x86), x86.PlogiRetryTimer.Value;
+            if (kind == EFI)
+                return RM_GetBootParamsEFI(HERE, name, &efi), efi.PlogiRetryTimer.Value;
+            return RM_GetBootParamsOB(HERE, name, &ob), ob.PlogiRetryTimer.Value;
+        };
+        sim::sweepWrite({.write = [&] { return write(params, kind); }, .isDone = [&] { return timer() == 2; }});
+    }
+}
