@@ -6,14 +6,14 @@ PATH=$1:$PATH
 interval=5 # seconds, the shortest that the daemon takes
 patience=30
 
-# await TEXT: shows what watchports prints, up to the line with the text.
+# await TEXT: shows what the program that watches prints, up to the line with the text.
 await() {
     local line
     while IFS= read -r -t "$patience" -u "$changes" line; do
         echo "$line"
         [[ $line = *"$1"* ]] && return
     done
-    echo "$0: watchports does not tell \"$1\"" >&2
+    echo "$0: nobody tells \"$1\"" >&2
     exit 1
 }
 
@@ -43,9 +43,21 @@ for format in csv xml; do
     echo "    $report: $(wc -l <"$report") lines"
 done
 
-echo
-echo "watchports starts the discovery daemon, which looks at both hosts every $interval seconds."
 printf '%s:%d\n' DISC_INTERVAL "$interval" OOB_DISC_INTERVAL "$interval" >>/etc/dovove/vorevuzad/dovoveDiscConfig
+
+echo
+echo "ShowStorage is a Java program. It asks through the bridge, which starts the discovery daemon."
+printf 'routes 2' >/dev/tcp/10.1.0.2/23335 # an order to the simulated agent
+exec {changes}< <(exec "$1/../java" -Djava.library.path="$1/../lib" -cp "$1/../lib/frontend.jar:$1" ShowStorage 10.1.0.2)
+watcher=$!
+await "Listening"
+echo "          (a cable of lab-1 is pulled)"
+adapterctl link 1 unplugged
+await "link down"
+wait "$watcher"
+
+echo
+echo "watchports registers with the daemon too, which looks at both hosts every $interval seconds."
 exec {changes}< <(exec watchports 10.1.0.2)
 watcher=$!
 await "Changes"

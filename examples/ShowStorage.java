@@ -1,0 +1,132 @@
+import java.util.ArrayList;
+import java.util.HashMap;
+import java.util.Map;
+
+/**
+ * ShowStorage [HOST]: what a Java front end learns through the bridge. Lists the ports of this host, the LUNs of a
+ * target and the multipath routes of another host; then waits until a link changes.
+ *
+ * The classes that the bridge fills are the front end's own. Here they are those of platform/frontend, which keep what
+ * they get under the names of their setters' parameters.
+ */
+public class ShowStorage {
+    private static final RmApiJni api = RmApiJni.load();
+    private static final Wwn THIS_HOST = new Wwn();
+
+    public static void main(String[] arguments) throws InterruptedException
+    {
+        require(api.JniLoadRmApi(), "loading");
+        try {
+            ArrayList<PortInfo> ports = new ArrayList<>();
+            api.JniGetLocalAdapters(ports); // its status is only that of the last port
+            showPorts(ports);
+            if (!ports.isEmpty())
+                showLuns(ports.get(0).value("portWWN"));
+            for (String host : arguments)
+                showRoutes(host);
+            awaitLinkChange();
+        } finally {
+            api.JniUnloadRmApi();
+        }
+    }
+
+    private static void showPorts(ArrayList<PortInfo> ports)
+    {
+        String row = "%-23s  %-8s  %-11s  %s%n";
+        System.out.printf(row, "Port", "Model", "Firmware", "Link");
+        for (PortInfo port : ports) {
+            Wwn name = port.value("portWWN");
+            HbaAttributes adapter = new HbaAttributes();
+            HbaPortAttributes link = new HbaPortAttributes();
+            require(api.JniGetAdapterAttributes(THIS_HOST, name, adapter, false), "reading the adapter");
+            require(api.JniGetAdapterPortAttributes(THIS_HOST, name, link, false), "reading the port");
+            String model = adapter.value("model"), firmware = adapter.value("firmwareVersion");
+            System.out.printf(row, name, model, firmware, stateText(link.value("portState")));
+        }
+    }
+
+    /** Of the port's first target. */
+    private static void showLuns(Wwn port)
+    {
+        ArrayList<TargetMapping> targets = new ArrayList<>();
+        require(api.JniGetAllNodes(THIS_HOST, port, targets, false), "listing the targets");
+        if (targets.isEmpty())
+            return;
+        Wwn target = targets.get(0).value("portWwn");
+        ArrayList<LunInfo> luns = new ArrayList<>();
+        require(api.JniGetLunList(THIS_HOST, port, target, luns), "listing the LUNs");
+        System.out.printf("%nTarget %s%n", target);
+        for (LunInfo lun : luns) {
+            require(api.JniGetLunAttributes(THIS_HOST, port, target, lun, false), "reading a LUN");
+            int number = lun.value("scsiOSLun");
+            long lastBlock = lun.value("lastBlock"), blockLength = lun.value("blockLength");
+            String vendor = lun.value("vendor"), product = lun.value("product"), device = lun.value("deviceName");
+            System.out.printf("LUN %-3d  %s %s  %6.1f GB  %s%n", number, vendor, product,
+                (lastBlock + 1) * blockLength / 1e9, device);
+        }
+    }
+
+    /** As the host's first port sees them. */
+    private static void showRoutes(String hostName)
+    {
+        HostInfo info = new HostInfo();
+        require(api.JniRemoteOOBHostAddr(hostName, 0, info), "finding " + hostName);
+        byte[] host = info.value("ipAddress");
+        ArrayList<PortInfo> ports = new ArrayList<>();
+        require(api.JniGetAllNodeAddr(host, ports), "listing the ports of " + hostName);
+        if (ports.isEmpty())
+            return;
+        Wwn port = ports.get(0).value("portWWN");
+        RendlowTemplate routes = new RendlowTemplate();
+        require(api.JniGetHostMpConfig(host, port.bytes(), routes), "reading the routes");
+        int count = routes.value("routeCount"), free = routes.value("freeCount");
+        String names = routes.value("routeNames");
+        System.out.printf("%nHost %s has %d multipath routes (%s) and %d free paths%n", hostName, count, names, free);
+    }
+
+    /** Discovery first tells every port that it knows, and from then on what changes. */
+    private static void awaitLinkChange() throws InterruptedException
+    {
+        final int NO_EVENT = 7000, CYCLE_DONE = 99;
+        int slot = api.JniRegisterForRmEvents();
+        require(api.JniInitiateDiscovery(true, slot), "starting discovery");
+        Map<String, String> links = new HashMap<>();
+        for (boolean isListening = false;;) {
+            DiscoveryEvent event = new DiscoveryEvent();
+            int status = api.JniGetNextDiscoveryItem(event, slot);
+            if (status == NO_EVENT) {
+                Thread.sleep(100);
+                continue;
+            }
+            require(status, "taking an event");
+            int kind = event.value("eventID");
+            if (kind == CYCLE_DONE && !isListening) {
+                System.out.printf("%nListening%n");
+                isListening = true;
+            }
+            PortInfo port = event.value("port");
+            if (port == null)
+                continue;
+            String name = port.value("portWWN").toString(), link = stateText(port.value("linkA"));
+            String before = links.put(name, link);
+            if (isListening && before != null && !before.equals(link)) {
+                System.out.printf("%s  link %s%n", name, link);
+                break;
+            }
+        }
+        api.JniTerminateDiscovery();
+        api.JniUnregisterForRmEvents(slot);
+    }
+
+    private static String stateText(int state)
+    {
+        final int ONLINE = 2, LINK_DOWN = 6; // of the HBA API
+        return state == ONLINE ? "up" : state == LINK_DOWN ? "down" : "state " + state;
+    }
+
+    private static void require(int status, String step)
+    {
+        if (status != 0)
+            throw new IllegalStateException(step + " ended with status " + status);
+    }
+}
