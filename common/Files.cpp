@@ -193,6 +193,10 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
     const Descriptor old = openAt(target, target.name, O_WRONLY | O_NONBLOCK);
     if (!old && errno != ENOENT)
         return false;
+    if (struct stat status; old && fstat(old.get(), &status) == 0 && !S_ISREG(status.st_mode)) {
+        errno = EINVAL;  // a device or a pipe is no file to be replaced
+        return false;
+    }
     return replaceByRename(target, old.get(), content, mode) ||
            (old && exchangeRefused(errno) && rewriteInPlace(target, content));
 }

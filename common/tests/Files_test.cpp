@@ -81,6 +81,16 @@ TEST(Files, FailedReplacementLeavesTheOldFileAndNothingElse)
     EXPECT_EQ(std::distance(begin(entries), end(entries)), 1);
 }
 
+TEST(Files, OnlyARegularFileIsReplaced)
+{
+    const TestFolder folder;
+    const std::string pipe = folder.path("pipe");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    const Descriptor reader(open(pipe.c_str(), O_RDONLY | O_NONBLOCK));
+    EXPECT_FALSE(replaceFile(pipe.c_str(), "text"));
+    EXPECT_TRUE(std::filesystem::is_fifo(pipe));
+}
+
 TEST(Files, NextWriterRemovesWhatKilledOnesLeft)
 {
     const TestFolder folder;
