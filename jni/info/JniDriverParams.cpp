@@ -1,7 +1,6 @@
 // Driver parameters, and the files in which the front end keeps a set of them for batch jobs.
 #include <fcntl.h>
 #include <strings.h>
-#include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -122,9 +121,6 @@ constexpr size_t LONGEST_PATH = 255;
 
 RM_STATUS writeParamFile(const char* path, BOE_PARAM_FILE_HEADER header, const std::vector<std::string>& entries)
 {
-    // A device or a pipe must not be exchanged for a file.
-    if (struct stat present; stat(path, &present) == 0 && !S_ISREG(present.st_mode))
-        return RM_STATUS_ERROR_OPENING_RESOURCE;
     copyText(header.magic, MAGIC);
     copyText(header.count, std::to_string(entries.size()));
     std::string content(reinterpret_cast<const char*>(&header), sizeof header);

@@ -118,8 +118,7 @@ TEST(NativeNames, AllThatIsExportedIsDeclared)
     EXPECT_THAT(without(exported(), declared()), IsEmpty());
 }
 
-// Until the last native is built.
-TEST(NativeNames, DISABLED_AllThatIsDeclaredIsExported)
+TEST(NativeNames, AllThatIsDeclaredIsExported)
 {
     EXPECT_THAT(without(declared(), exported()), IsEmpty());
 }
