@@ -61,7 +61,7 @@ void getDiscConfigIntValue(int32_t* value, const char* key)
     char text[256] = "";
     withSettingsLocked(__func__, [&] { return getKeyValue(DISC_SETTINGS_FILE, key, text, sizeof text); });
     if (*text)
-        *value = strtol(text, nullptr, 0);
+        *value = strtoll(text, nullptr, 0);
 }
 
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key)

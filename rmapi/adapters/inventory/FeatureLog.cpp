@@ -111,7 +111,7 @@ std::string Convert::MACtoString(const uint8_t* mac)
 int32_t Convert::StringToInt32(const std::string& text)
 {
     const bool hexadecimal = text.find("0x") != std::string::npos;
-    return int32_t(hexadecimal ? strtol(text.c_str() + 2, nullptr, 16) : strtol(text.c_str(), nullptr, 10));
+    return int32_t(hexadecimal ? strtoll(text.c_str() + 2, nullptr, 16) : strtoll(text.c_str(), nullptr, 10));
 }
 
 int Convert::GenerateRandomNear(int value)

@@ -33,11 +33,11 @@ static RM_STATUS writeFileEntries(FILE* text, decltype(LinuxReadConfFile)* read,
 {
     uint32_t count = 0, width = 0;
     RM_STATUS status = RM_STATUS_OK;
-    trace(TRACE_DUMP, "\nCalling %s, Args:\n &lineCount    =%08lx\n &maxLineLength=%08lx\n &status       =%08lx",
+    trace(TRACE_DUMP, "\nCalling %s, Args:\n &lineCount    =%08zx\n &maxLineLength=%08zx\n &status       =%08zx",
           reader, uintptr_t(&count), uintptr_t(&width), uintptr_t(&status));
     const std::unique_ptr<char[], FreeMemory> lines(read(&count, &width, &status));
     trace(TRACE_DUMP,
-          "\nReturn from %s:\n lineCount     =%08x\n maxLineLength =%08x\n status        =%08x\n pFileBuf      =%08lx",
+          "\nReturn from %s:\n lineCount     =%08x\n maxLineLength =%08x\n status        =%08x\n pFileBuf      =%08zx",
           reader, count, width, status, uintptr_t(lines.get()));
     if (status != RM_STATUS_OK)
         return RM_STATUS_OK;
