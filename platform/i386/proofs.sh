@@ -53,3 +53,13 @@ giveHost 32 i386
 expect "a driver parameter is set on another host" 17 "$(run 32 setparameter 10.32.32.2 nodev-tmo 17)"
 giveHost 64 release
 expect "a 64-bit program reads it there" 17 "$(run 64 setparameter 10.32.32.2 nodev-tmo)"
+
+# The simulated counters stand still, so nothing may differ but the machine, which the emulator calls i686.
+for host in "32 i386" "64 release"; do
+    giveHost $host
+    for format in csv xml; do (run "${host% *}" writereport $format "${host% *}.$format" 10.32.32.2); done
+done
+for format in csv xml; do
+    expect "the $format report has ports of both hosts" 2 "$(grep -oi 'd0:f0:[12]0:00:00' 32.$format | sort -u | wc -l)"
+    expect "the $format report is the same in both widths" "" "$(sed 's/ i686 / x86_64 /' 32.$format | diff - 64.$format)"
+done
