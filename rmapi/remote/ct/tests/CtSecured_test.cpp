@@ -141,7 +141,7 @@ TEST_F(CtSecured, KeepsTheLengthOfALongRequest)
     exchange.address(agent.host(), PORT);
     exchange.payload(32).u32be(0x01020304);
     ASSERT_EQ(exchange.issue(agent.host(), PORT, 4), 0u);
-    EXPECT_EQ(exchange.reason(), CT_REASON_UNKNOWN_COMMAND) << "it passed the check";
+    EXPECT_EQ(exchange.extendedRefusal(), RM_STATUS_ERROR_INVALID_ARG) << "it passed the check, and names no attribute";
 
     const auto received = agent.received();
     ASSERT_EQ(received.size(), 4u);
