@@ -1,7 +1,7 @@
 // What attribute blocks cost: our own time beside that of the driver library, the HBA API and the adapter behind them.
 // Run on a simulated host with 64 ports:
 //
-//     simhost --scenario many_ports.scn -- rmapi_adapters_bench
+//     simhost --scenario many_ports.scn -- rmapi_attributes_bench
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
 
