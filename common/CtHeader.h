@@ -7,7 +7,7 @@
 #pragma once
 
 #include "RmTypes.h"
-#include "common/Cipher.h"
+#include "common/security/Cipher.h"
 
 struct CtPreamble {
     uint8_t inId[3];

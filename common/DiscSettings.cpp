@@ -4,8 +4,8 @@
 #include <cstdlib>
 #include <string>
 
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 
 static constexpr int NO_LOCK = -1;
 static constexpr int FAILED = 1;

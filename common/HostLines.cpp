@@ -5,8 +5,8 @@
 
 #include "RmHost.h"
 #include "common/Bytes.h"
-#include "common/PasswordMask.h"
 #include "common/SettingsLines.h"
+#include "common/security/PasswordMask.h"
 
 std::string_view withoutLeadingBlanks(std::string_view text)
 {

@@ -7,9 +7,9 @@
 #include <cstring>
 #include <string>
 
-#include "common/Semaphores.h"
 #include "common/Settings.h"
 #include "common/SettingsNote.h"
+#include "common/locks/Semaphores.h"
 
 char gInstallDir[256];
 char gOptDir[256];

@@ -9,7 +9,7 @@
 #include "RmCim.h"
 #include "RmLibrary.h"
 #include "common/DiscSettings.h"
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 #include "daemon/DumpList.h"
 #include "daemon/Intervals.h"
 #include "daemon/Pushes.h"

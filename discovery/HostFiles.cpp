@@ -8,8 +8,8 @@
 #include "RmHost.h"
 #include "RmLibrary.h"
 #include "common/Files.h"
-#include "common/Semaphores.h"
 #include "common/SettingsLines.h"
+#include "common/locks/Semaphores.h"
 
 // ---- Hosts with an agent, as discovery reads them
 

@@ -376,7 +376,9 @@ enum RM_Capability {
     FEATURE_MDIO_TEST = 427,
     FEATURE_TDR_TEST = 428,
     FEATURE_MORVANE = 436,
+    FEATURE_ROCE = 439,
     FEATURE_CNA_441 = 441,
+    FEATURE_UNLIMITED_GROUP = 442, /* a priority group without a limit of bandwidth; adapters with RoCE have one */
     FEATURE_CNA_443 = 443,
     FEATURE_READ_ONLY_ROOT = 444,
     FEATURE_CNA_445 = 445,

@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "common/Files.h"
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/TestFolder.h"
 
 using namespace std::chrono_literals;

@@ -14,11 +14,11 @@
 
 #include "common/DiscSettings.h"
 #include "common/FilesLinks.h"
-#include "common/GroupPermissions.h"
 #include "common/Lines.h"
 #include "common/Log.h"
-#include "common/Semaphores.h"
 #include "common/UdevNames.h"
+#include "common/locks/Semaphores.h"
+#include "common/security/GroupPermissions.h"
 #include "platform/testing/TestAccounts.h"
 #include "platform/testing/TestFolder.h"
 

@@ -11,7 +11,7 @@
 #include <new>
 #include <thread>
 
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 
 namespace directed {
 

@@ -34,12 +34,11 @@ jint Java_RmApiJni_JniDeleteDumpFiles(JNIEnv* env, jobject, jobject hostArg, job
 
 jstring Java_RmApiJni_JniGetDumpDirectory(JNIEnv* env, jobject, jobject hostArg, jobject portArg)
 {
-    constexpr RM_STATUS NOT_CONFIGURED = 70;
     return nativeText(env, {.trace = NO_TRACE}, [&](Java& java) {
         const auto [host, port] = java.address(hostArg, portArg);
         char directory[256] = "";
         const RM_STATUS status = RM_GetDumpDirectoryA(host, port, directory, sizeof directory);
-        return std::string(status == NOT_CONFIGURED ? "<Not Configured>" : textOf(directory));
+        return std::string(status == RM_STATUS_ERROR_NOT_CONFIGURED ? "<Not Configured>" : textOf(directory));
     });
 }
 

@@ -3,7 +3,7 @@
 #include <forward_list>
 
 #include "common/FilesLinks.h"
-#include "common/PasswordMask.h"
+#include "common/security/PasswordMask.h"
 #include "jni/settings/JniSettings.h"
 
 static bool isMasked(std::string_view key)

@@ -1,8 +1,8 @@
 // How this host takes part in remote management: six modes, each a combination of keys in two settings files.
 #include "common/DiscSettings.h"
-#include "common/GroupPermissions.h"
 #include "common/HostAddress.h"
 #include "common/Settings.h"
+#include "common/security/GroupPermissions.h"
 #include "jni/settings/JniSettings.h"
 
 namespace {

@@ -5,7 +5,7 @@
 #include <chrono>
 #include <thread>
 
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 #include "platform/agent/Handlers.h"
 #include "platform/agent/Orders.h"
 

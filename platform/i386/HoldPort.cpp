@@ -11,7 +11,7 @@
 #include <string_view>
 #include <thread>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 
 static constexpr SemaphorePort PORT = {{{0x10, 0, 0, 0, 0, 0, 0, 1}}, "S1", 200};
 

@@ -5,8 +5,8 @@
 
 #include <fstream>
 
-#include "common/Secrets.h"
 #include "common/Settings.h"
+#include "common/security/Secrets.h"
 #include "platform/images/Layout.h"
 #include "platform/seal/Seal.h"
 #include "platform/simhost/Host.h"

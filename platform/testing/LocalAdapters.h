@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Mailbox.h"

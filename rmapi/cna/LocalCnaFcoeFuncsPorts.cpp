@@ -2,7 +2,7 @@
 #include <new>
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"

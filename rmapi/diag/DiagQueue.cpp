@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "common/Bytes.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 
 uint32_t SlotToDiagHandle(HBA_NAME port, uint8_t slot)

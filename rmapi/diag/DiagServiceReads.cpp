@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "common/Bytes.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"

@@ -2,8 +2,8 @@
 #include <optional>
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/diag/Bodies.h"
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/DiagTests.h"

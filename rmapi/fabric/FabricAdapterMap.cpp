@@ -3,7 +3,7 @@
 #include <mutex>
 
 #include "common/Bytes.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fabric/Fabric.h"
 

@@ -6,7 +6,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fabric/CtMessage.h"

@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "common/Log.h"
-#include "common/Secrets.h"
+#include "common/security/Secrets.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/adapters/commands/Mailbox.h"

@@ -2,8 +2,8 @@
 #include <mutex>
 
 #include "RmLocalOnly.h"
-#include "common/SecureMgmt.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
+#include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/api/local/LibraryStart.h"
 #include "rmapi/config/names/WwnMgmt.h"

@@ -11,8 +11,8 @@
 
 #include "RmCim.h"
 #include "clients/scanclient/tests/ClientTest.h"
-#include "common/SecureMgmt.h"
 #include "common/Settings.h"
+#include "common/security/SecureMgmt.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
 using Call = Callbacks::Call;

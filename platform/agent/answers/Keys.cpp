@@ -1,4 +1,4 @@
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 #include "platform/agent/Handlers.h"
 
 namespace agent {

@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "common/Cipher.h"
+#include "common/security/Cipher.h"
 
 namespace agent {
 

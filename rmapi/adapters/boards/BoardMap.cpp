@@ -9,7 +9,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

@@ -34,7 +34,7 @@ extern KdlAdapter adapters[MAX_BOARDS];
 RM_STATUS loadHbaLibrary();              // 0 or 1
 int enumerateAdapters();                 // the number of boards
 RM_STATUS RizInitBoardMap(int count);    // 0 also when the map stands already, else what RizInitCNAMgmt answers
-int createHbaSemaphore(int unused = 0);  // fills the table of common/Semaphores.h; 1: not every port has one
+int createHbaSemaphore(int unused = 0);  // fills the table of common/locks/Semaphores.h; 1: not every port has one
 void RizResetBoardMap();                 // lets the map be built anew, and the inventory with it
 
 // Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port.

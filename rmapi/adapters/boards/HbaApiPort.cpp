@@ -1,7 +1,7 @@
 #include "rmapi/adapters/boards/HbaApiPort.h"
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 
 PortSemaphore::PortSemaphore(const HBA_NAME& port, HBA_HANDLE handle, const char* caller)
     : m_port(port), m_caller(caller)

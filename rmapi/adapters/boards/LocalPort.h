@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "common/Bytes.h"
-#include "common/SecureMgmt.h"
 #include "common/Settings.h"
+#include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/InventoryContents.h"
 #include "rmapi/cna/mal/MalNodes.h"

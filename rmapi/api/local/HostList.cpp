@@ -11,8 +11,8 @@
 #include "common/HostAddress.h"
 #include "common/HostLines.h"
 #include "common/Lines.h"
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 
 // ---- One line
 

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 
 // ---- What every start does

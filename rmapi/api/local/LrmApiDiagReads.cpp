@@ -2,7 +2,7 @@
 #include "RmDiag.h"
 #include "RmPortControl.h"
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/diag/Diagnostics.h"

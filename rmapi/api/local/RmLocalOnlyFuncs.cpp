@@ -6,8 +6,8 @@
 #include "RmPortControl.h"
 #include "RmServices.h"
 #include "common/HostAddress.h"
-#include "common/SecureMgmt.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
+#include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 
 RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local)

@@ -2,7 +2,7 @@
 #include <functional>
 #include <utility>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 

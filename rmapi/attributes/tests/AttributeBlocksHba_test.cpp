@@ -1,7 +1,7 @@
 // run: simhost
 #include <thread>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/adapters/Adapter.h"
 #include "platform/adapters/Control.h"
 #include "platform/kdl/mailbox/Programs.h"

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/AttributeBlocksTest.h"
 
 class AttributeBlocksTraces : public AttributeBlocksTest {

@@ -140,7 +140,6 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
 
 static int32_t unlimitedGroupFor(HBA_NAME port, uint32_t wanted)
 {
-    constexpr uint32_t FEATURE_UNLIMITED_GROUP = 442;
     return hasFeature(port, FEATURE_UNLIMITED_GROUP) ? int32_t(wanted) : MAL_UNCHANGED;
 }
 

@@ -212,7 +212,6 @@ RM_STATUS GenerateEfdDump(int32_t controller, int snapshotMode, const char* path
 
 RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* path)
 {
-    constexpr RM_STATUS NO_PATH = 37;
     constexpr struct {
         RM_STATUS code, status;
     } CODES[] = {{MAL_SUCCESS, RM_STATUS_OK},
@@ -221,7 +220,7 @@ RM_STATUS GenerateCoreDump(int32_t controller, const char* option, const char* p
                  {239, RM_STATUS_ERROR_REBOOT_REQUIRED},
                  {319, RM_STATUS_ERROR_CREATE_DUMP}};
     if (!path)
-        return NO_PATH;
+        return RM_STATUS_ERROR_DUMP_FAILED;
     const RM_STATUS code = MAL_RetrieveCoreDump(controller, path, option);
     for (const auto& known : CODES)
         if (known.code == code)

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"

@@ -9,7 +9,7 @@
 #include <filesystem>
 
 #include "common/Files.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"

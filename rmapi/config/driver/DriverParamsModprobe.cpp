@@ -15,7 +15,7 @@
 #include <iterator>
 
 #include "common/Files.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 

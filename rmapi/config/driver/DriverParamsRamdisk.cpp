@@ -13,8 +13,8 @@
 
 #include "common/Files.h"
 #include "common/Log.h"
-#include "common/SemaphoresNamed.h"
 #include "common/Settings.h"
+#include "common/locks/SemaphoresNamed.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/driver/DriverParamsFiles.h"
 

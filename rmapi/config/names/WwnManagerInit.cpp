@@ -1,5 +1,5 @@
 // How the records are filled: that of the first port asked for by its caller, all others by a thread.
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/names/WwnManager.h"

@@ -1,5 +1,5 @@
 // The change thread: it writes queued names into their adapter, and collects the names that the SAN has.
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/names/WwnManager.h"

@@ -60,7 +60,7 @@ RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* im
     RM_STATUS status = RM_STATUS_OK;
     for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image})
         if (file && fclose(file) != 0)
-            status = DUMP_NOT_CLOSED;
+            status = RM_STATUS_ERROR_DUMP_NOT_CLOSED;
     return status;
 }
 

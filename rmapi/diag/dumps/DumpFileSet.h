@@ -11,7 +11,8 @@
 // are left alone.
 RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE** chipLog, FILE** image,
                                       uint32_t family, bool textOnly);
-// Null streams are passed over. The first writes the end marks and gives 0; the second 0 or DUMP_NOT_CLOSED.
+// Null streams are passed over. The first writes the end marks and gives 0; the second 0 or
+// RM_STATUS_ERROR_DUMP_NOT_CLOSED.
 RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family);
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
 

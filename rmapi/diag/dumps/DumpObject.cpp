@@ -43,7 +43,7 @@ RM_STATUS Dump_ForceFFSDump(int board)
         return RM_STATUS_OK;
     trace(TRACE_DUMP, "[Dump_ForceFFSDump] Error: KDL_SetDumpEnv(%d) failed with status code: %d.\n",
           KDL_ENV_FIRMWARE_DUMP, result);
-    return DUMP_FAILED;
+    return RM_STATUS_ERROR_DUMP_FAILED;
 }
 
 RM_STATUS Dump_GetFFSDump(int board, FILE* file, uint32_t initiator)

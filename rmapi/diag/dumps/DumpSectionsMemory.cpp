@@ -72,7 +72,7 @@ RM_STATUS readTable(int board, Table& table)
         return status;
     if (table.address == 0) {
         trace(TRACE_DUMP, "\n  Dump_CheckDumpTable: No Dump Table");
-        return DUMP_NO_TABLE;
+        return RM_STATUS_ERROR_DUMP_NO_TABLE;
     }
     while (table.entries.size() < MOST_ENTRIES) {
         Entry& entry = table.entries.emplace_back();
@@ -84,7 +84,7 @@ RM_STATUS readTable(int board, Table& table)
             return RM_STATUS_OK;
         }
     }
-    return DUMP_NO_TABLE;
+    return RM_STATUS_ERROR_DUMP_NO_TABLE;
 }
 
 std::string textOf(const Table& table)

@@ -16,7 +16,7 @@ DumpBuffer allocateDumpBuffer(size_t size)
 static RM_STATUS put(FILE* file, std::string_view bytes)
 {
     if (!file)
-        return DUMP_FAILED;
+        return RM_STATUS_ERROR_DUMP_FAILED;
     if (!bytes.empty())
         fwrite(bytes.data(), 1, bytes.size(), file);
     return fflush(file) != 0 || ferror(file) ? RM_STATUS_ERROR_WRITING_FILE : RM_STATUS_OK;
@@ -99,7 +99,7 @@ RM_STATUS Dump_WriteStringToDmpFile(FILE* records, const char* value, uint8_t id
                                     const char* label)
 {
     if (!records)
-        return DUMP_FAILED;
+        return RM_STATUS_ERROR_DUMP_FAILED;
     const auto position = size_t(ftell(records));
     trace(TRACE_DUMP, "\n   DmpFilePosition(start): pos=%04zx", position);
     std::string record = legend(id, heading, label) + lowBytes(strlen(value) + 1, 3) + value + '\0';

@@ -9,7 +9,7 @@
 // The size of a block is its bytes; that of structures the bytes of one, then two bytes of their number. Data are whole
 // words, but for a text, which has its NUL and is filled up until the file's length is a multiple of 4.
 //
-// All writers flush. 179 when the stream has failed, now or before; DUMP_FAILED without one.
+// All writers flush. 179 when the stream has failed, now or before; RM_STATUS_ERROR_DUMP_FAILED without one.
 #pragma once
 
 #include <cstdio>
@@ -18,9 +18,6 @@
 
 #include "RmTypes.h"
 #include "common/FormattedText.h"
-
-// Statuses of dumps alone.
-constexpr RM_STATUS DUMP_NOT_CLOSED = 34, DUMP_NO_TABLE = 36, DUMP_FAILED = 37;
 
 enum DumpRecordId : uint8_t {
     SID_BEGIN = 0x80,

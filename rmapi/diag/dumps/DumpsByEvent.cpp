@@ -1,7 +1,7 @@
 // The dumps that the driver's events ask for. After a fault the adapter's state is saved first, before reading the
 // information can change it.
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpSteps.h"

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/diag/dumps/AwaitedDump.h"
@@ -88,7 +88,7 @@ RM_STATUS dumpObject(const DumpedPort& port, DumpFileSet& files, bool force)
     }
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &waits); !waits) {
         LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed, waits);
-        return !failed && force ? DUMP_FAILED : failed;
+        return !failed && force ? RM_STATUS(RM_STATUS_ERROR_DUMP_FAILED) : failed;
     }
     if (const RM_STATUS failed = fetchDumpObject(port.board, files, INITIATED_BY_USER, CALLER))
         return failed;

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "MakerIds.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/adapters/Fabric.h"
 #include "platform/adapters/Targets.h"
 #include "platform/testing/LocalAdapters.h"

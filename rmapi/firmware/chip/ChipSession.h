@@ -1,7 +1,7 @@
 // What the calls that read and change settings of the FCoE chip do around their commands.
 #pragma once
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/diag/Guards.h"
 
 // 251 for a board without the chip, and for a port that says that it lacks the feature.

@@ -9,7 +9,7 @@
 #include <optional>
 
 #include "common/Log.h"
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/ct/HostTurn.h"
 #include "rmapi/remote/transport/AddressTable.h"

@@ -22,8 +22,8 @@ constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of each payload
 // replySize: the room on the way in, the whole length of the reply on the way out, which may exceed the room.
 //
 // 0 when a reply came, also one that refuses; 301 to 304 or 1 when none came; 168, 181, 262, 306, 307 when the agent
-// does not let this host or user in; 184 and the codes of common/SecureMgmt.h when the request could not be secured;
-// 64 when other threads' secured requests to the host left it no turn for 30 seconds, and nothing was sent.
+// does not let this host or user in; 184 and the codes of common/security/SecureMgmt.h when the request could not be
+// secured; 64 when other threads' secured requests to the host left it no turn for 30 seconds, and nothing was sent.
 RM_STATUS IssueMgmtCmd(HBA_NAME host, HBA_NAME port, CT_Req* request, uint32_t requestSize, CT_Rsp* reply,
                        uint32_t* replySize, uint32_t timeoutSeconds);
 // The key that makes one secured request good once, as the agent sent it.

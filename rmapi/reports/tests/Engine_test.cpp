@@ -3,7 +3,7 @@
 #include <future>
 
 #include "RmCim.h"
-#include "common/PasswordMask.h"
+#include "common/security/PasswordMask.h"
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportEngine : public ReportTest {

@@ -3,7 +3,7 @@
 
 #include <filesystem>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/kdl/Kdl.h"
 #include "platform/testing/StorageTest.h"
 #include "rmapi/storage/Bindings.h"

@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/boards/Families.h"

@@ -7,8 +7,8 @@
 #include <vector>
 
 #include "MakerIds.h"
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/InventoryTest.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 

@@ -1,6 +1,6 @@
 // run: simhost --speed 20
 #include "RmPortControl.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Inventory.h"

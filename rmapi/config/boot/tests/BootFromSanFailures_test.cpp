@@ -1,7 +1,7 @@
 // run: simhost --speed 50
 #include <map>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/adapters/Names.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/Sweep.h"

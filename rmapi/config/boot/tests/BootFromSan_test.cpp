@@ -1,7 +1,7 @@
 // run: simhost
 #include <gmock/gmock.h>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/adapters/Names.h"
 #include "platform/testing/CtTest.h"
 #include "platform/testing/LocalAdapters.h"

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <vector>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/kdl/mailbox/Programs.h"
 #include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/adapters/commands/Mailbox.h"

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"

@@ -7,7 +7,7 @@
 #include <cstring>
 #include <vector>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/AttributeBlocksTest.h"
 
 constexpr HBA_NAME UNKNOWN = {{0x10, 0, 0, 1, 2, 3, 4, 5}};

@@ -5,7 +5,7 @@
 
 #include "common/HexText.h"
 #include "common/Log.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/config/links/DebugDump.h"
 #include "rmapi/config/links/TransceiverPages.h"

@@ -4,7 +4,7 @@
 #include <gmock/gmock.h>
 
 #include "RmPortControl.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/CtTest.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/Sweep.h"

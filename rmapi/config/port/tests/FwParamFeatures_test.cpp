@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "common/Bytes.h"
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/config/port/FwParams.h"

@@ -2,7 +2,7 @@
 #include <csignal>
 #include <thread>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/Processes.h"
 #include "rmapi/diag/Diagnostics.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"

@@ -1,7 +1,7 @@
 // run: simhost --speed 300
 #include <sys/mount.h>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
 

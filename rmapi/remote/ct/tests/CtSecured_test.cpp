@@ -5,8 +5,8 @@
 #include <thread>
 
 #include "RmHost.h"
-#include "common/SecureMgmt.h"
 #include "common/Settings.h"
+#include "common/security/SecureMgmt.h"
 #include "platform/testing/CtTest.h"
 #include "platform/testing/TestAccounts.h"
 

@@ -1,6 +1,6 @@
 // run: simhost --scenario none --net ct-timeouts=10.33.0.1 --speed 20
-#include "common/SecureMgmt.h"
 #include "common/Settings.h"
+#include "common/security/SecureMgmt.h"
 #include "platform/testing/CtTest.h"
 #include "rmapi/remote/ct/HostTurn.h"
 

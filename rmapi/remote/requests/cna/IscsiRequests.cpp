@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "common/Cipher.h"
 #include "common/HostAddress.h"
+#include "common/security/Cipher.h"
 #include "rmapi/remote/ct/ByteOrder.h"
 #include "rmapi/remote/requests/cna/Styles.h"
 

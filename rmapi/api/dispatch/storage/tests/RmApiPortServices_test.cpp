@@ -6,8 +6,8 @@
 #include "RmNvme.h"
 #include "RmPortEvents.h"
 #include "RmServices.h"
-#include "common/SecureMgmt.h"
 #include "common/Settings.h"
+#include "common/security/SecureMgmt.h"
 #include "platform/testing/EitherHostTest.h"
 #include "platform/testing/TestAccounts.h"
 

@@ -11,9 +11,9 @@
 #include <thread>
 
 #include "common/Bytes.h"
-#include "common/SecureMgmt.h"
 #include "common/Settings.h"
-#include "common/tests/TestCiphers.h"
+#include "common/security/SecureMgmt.h"
+#include "common/security/tests/TestCiphers.h"
 #include "platform/testing/TestAccounts.h"
 
 static constexpr uint16_t SET_DRIVER_PARAMETER = 0x0117;

@@ -1,4 +1,4 @@
-#include "common/PasswordMask.h"
+#include "common/security/PasswordMask.h"
 
 #include <gtest/gtest.h>
 

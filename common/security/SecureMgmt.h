@@ -4,7 +4,7 @@
 #pragma once
 
 #include "RmTypes.h"
-#include "common/Cipher.h"
+#include "common/security/Cipher.h"
 
 enum ManagementGroup : uint32_t {
     GROUP_LOCAL_USER = 1,

@@ -1,10 +1,10 @@
 // run: simhost --speed 10
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 
 #include <chrono>
 #include <thread>
 
-#include "common/tests/SemaphoresFixture.h"
+#include "common/locks/tests/SemaphoresFixture.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;

@@ -1,5 +1,5 @@
 // run: simhost
-#include "common/Secrets.h"
+#include "common/security/Secrets.h"
 
 #include <gtest/gtest.h>
 

@@ -9,8 +9,8 @@
 #include "common/Bytes.h"
 #include "common/CtHeader.h"
 #include "common/Log.h"
-#include "common/SecureMgmt.h"
-#include "common/Sha1.h"
+#include "common/security/SecureMgmt.h"
+#include "common/security/Sha1.h"
 
 struct CommandRange {
     uint16_t first, last;

@@ -8,8 +8,8 @@
 #include <filesystem>
 #include <thread>
 
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 #include "platform/testing/TestFolder.h"
 
 using namespace std::chrono_literals;

@@ -1,5 +1,5 @@
 // run: simhost
-#include "common/GroupPermissions.h"
+#include "common/security/GroupPermissions.h"
 
 #include <acl/libacl.h>
 #include <grp.h>

@@ -1,4 +1,4 @@
-#include "common/Secrets.h"
+#include "common/security/Secrets.h"
 
 #include <algorithm>
 #include <charconv>

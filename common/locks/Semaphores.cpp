@@ -1,4 +1,4 @@
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 
 #include <pthread.h>
 
@@ -13,7 +13,7 @@
 #include <vector>
 
 #include "common/Log.h"
-#include "common/SemaphoresNamed.h"
+#include "common/locks/SemaphoresNamed.h"
 
 using namespace std::chrono_literals;
 

@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "common/tests/SemaphoresFixture.h"
+#include "common/locks/tests/SemaphoresFixture.h"
 
 using namespace std::chrono_literals;
 using SemaphoresHolders = SemaphoresFixture;

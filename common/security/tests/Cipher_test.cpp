@@ -1,12 +1,12 @@
 // run: simhost
-#include "common/Cipher.h"
+#include "common/security/Cipher.h"
 
 #include <gtest/gtest.h>
 
 #include <cstring>
 #include <numeric>
 
-#include "common/tests/TestCiphers.h"
+#include "common/security/tests/TestCiphers.h"
 
 static ByteString numbered(size_t size)
 {

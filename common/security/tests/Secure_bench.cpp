@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <openssl/evp.h>
 
-#include "common/Sha1.h"
+#include "common/security/Sha1.h"
 
 static constexpr int REPETITIONS = 1000;
 static constexpr uint8_t block[48] = {1, 2, 3};  // 20 characters of credentials and the keys

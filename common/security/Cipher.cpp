@@ -1,5 +1,5 @@
 // DES after FIPS 46-3. The standard numbers bits from 1, the most significant, and so do its tables here.
-#include "common/Cipher.h"
+#include "common/security/Cipher.h"
 
 #include <sys/random.h>
 
@@ -13,7 +13,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "common/Secrets.h"
+#include "common/security/Secrets.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "common/GroupPermissions.h"
+#include "common/security/GroupPermissions.h"
 
 #include <acl/libacl.h>
 #include <fcntl.h>
@@ -12,8 +12,8 @@
 
 #include "common/FilesLinks.h"
 #include "common/Log.h"
-#include "common/SecureMgmt.h"
 #include "common/SettingsNote.h"
+#include "common/security/SecureMgmt.h"
 
 namespace fs = std::filesystem;
 using Paths = std::vector<std::string>;

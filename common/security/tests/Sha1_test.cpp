@@ -1,11 +1,11 @@
 // run: simhost
-#include "common/Sha1.h"
+#include "common/security/Sha1.h"
 
 #include <gtest/gtest.h>
 
 #include <numeric>
 
-#include "common/tests/TestCiphers.h"
+#include "common/security/tests/TestCiphers.h"
 
 TEST(Sha1, AgreesWithAnotherHoweverTheMessageIsSplit)
 {

@@ -1,5 +1,5 @@
 // Run on a simulated host: they create a real semaphore.
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 
 #include <benchmark/benchmark.h>
 

@@ -1,4 +1,4 @@
-#include "common/Sha1.h"
+#include "common/security/Sha1.h"
 
 #include <algorithm>
 #include <bit>
@@ -6,7 +6,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "common/Secrets.h"
+#include "common/security/Secrets.h"
 
 static constexpr size_t BLOCK_SIZE = sizeof SHA1_CTX::buffer;
 static constexpr size_t LENGTH_POSITION = BLOCK_SIZE - sizeof(uint64_t);  // of the message length in the last block

@@ -9,8 +9,8 @@
 
 #include "common/FilesLinks.h"
 #include "common/Log.h"
-#include "common/Semaphores.h"
 #include "common/Settings.h"
+#include "common/locks/Semaphores.h"
 
 static constexpr int SUCCESS = 1;
 static constexpr int FAILURE = 0;

@@ -16,7 +16,7 @@
 #include <memory>
 #include <optional>
 
-#include "common/SemaphoresHolders.h"
+#include "common/locks/SemaphoresHolders.h"
 
 // Copies share it; it is closed with the last of them and of its holds.
 class NamedSemaphore {

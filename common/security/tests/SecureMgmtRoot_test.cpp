@@ -2,7 +2,7 @@
 #include <gmock/gmock.h>
 #include <unistd.h>
 
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 #include "platform/testing/Processes.h"
 
 class RealUser : public testing::Test {};

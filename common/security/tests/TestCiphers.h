@@ -10,9 +10,9 @@
 #include <string>
 #include <vector>
 
-#include "common/Cipher.h"
-#include "common/Secrets.h"
 #include "common/Settings.h"
+#include "common/security/Cipher.h"
+#include "common/security/Secrets.h"
 
 using ByteString = std::vector<uint8_t>;
 

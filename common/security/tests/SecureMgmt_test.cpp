@@ -1,5 +1,5 @@
 // run: simhost
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -10,7 +10,7 @@
 
 #include <functional>
 
-#include "common/Semaphores.h"
+#include "common/locks/Semaphores.h"
 
 // In the order of the table, which is not that of the boards.
 inline constexpr SemaphorePort PORTS[] = {

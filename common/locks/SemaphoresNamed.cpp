@@ -1,4 +1,4 @@
-#include "common/SemaphoresNamed.h"
+#include "common/locks/SemaphoresNamed.h"
 
 #include <fcntl.h>
 

@@ -1,4 +1,4 @@
-#include "common/SemaphoresHolders.h"
+#include "common/locks/SemaphoresHolders.h"
 
 #include <fcntl.h>
 #include <linux/futex.h>

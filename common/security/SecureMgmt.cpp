@@ -1,5 +1,5 @@
 // The mode, the login and the management groups. Requests are secured and checked in SecureRequest.cpp.
-#include "common/SecureMgmt.h"
+#include "common/security/SecureMgmt.h"
 
 #include <grp.h>
 #include <pwd.h>
@@ -16,9 +16,9 @@
 #include <vector>
 
 #include "common/Bytes.h"
-#include "common/Cipher.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/security/Cipher.h"
 
 static std::atomic<int> gSecureEnabled;
 
