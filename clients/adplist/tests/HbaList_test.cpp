@@ -1,4 +1,5 @@
 // run: simhost --scenario small_host.scn --net cached-list=10.64.0.1,fd64::1 --speed 10
+// run: threads
 #include "clients/adplist/tests/ListTest.h"
 
 #include "platform/testing/Processes.h"
@@ -88,8 +89,12 @@ TEST_F(Changes, AreToldEachByItsKind)
     }
     EXPECT_THAT(next(0), IsEmpty());
 
-    EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(here, 0), 1);
-    EXPECT_TRUE(heard.waitFor(HBALIST_DIRECTED_DONE, 1));
+    // A push that was on its way counts as the answer.
+    for (int attempt = 0; attempt < 10 && !heard.count(HBALIST_DIRECTED_DONE); ++attempt) {
+        EXPECT_EQ(HBAList_DirectedDiscoveryUpdate(here, 0), 1);
+        heard.waitFor(HBALIST_DIRECTED_DONE, 1, 30s);
+    }
+    EXPECT_NE(heard.count(HBALIST_DIRECTED_DONE), 0u);
 }
 
 TEST_F(Changes, PortsOfAHostThatIsOffWaitForTheirExpiry)

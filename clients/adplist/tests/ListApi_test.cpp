@@ -11,7 +11,7 @@ using ListLife = ListTest;
 TEST_F(ListLife, EventsGoOnWithTheNextDaemon)
 {
     start(2);
-    endDaemon();
+    daemon.end();
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
     HBAList_DoDiscoveryNow();  // starts one
     const HBA_NAME name = nameOf(port(0xE200));

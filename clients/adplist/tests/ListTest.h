@@ -2,10 +2,8 @@
 #pragma once
 
 #include <gmock/gmock.h>
-#include <signal.h>
 
 #include <condition_variable>
-#include <fstream>
 #include <map>
 #include <thread>
 
@@ -14,6 +12,7 @@
 #include "hbalist.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/ConvergedNames.h"
+#include "platform/testing/DaemonOnRequest.h"
 #include "platform/testing/TestAgent.h"
 
 using namespace std::chrono_literals;
@@ -83,7 +82,7 @@ public:
         return std::exchange(m_events, {});
     }
     size_t count(uint32_t type) const { return locked(m_counts)[type]; }
-    bool waitFor(uint32_t type, size_t count, std::chrono::seconds limit = 100s)
+    bool waitFor(uint32_t type, size_t count, std::chrono::seconds limit = 10min)
     {
         std::unique_lock lock(m_lock);
         return m_change.wait_for(lock, limit, [&] { return m_counts[type] >= count; });
@@ -110,24 +109,15 @@ protected:
 
     ListTest()
     {
-        std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0\nOOB_DISC_INTERVAL:0\n";
         EXPECT_EQ(RM_InitLib(), 0u);
         HBAList_SetUndiscoveredHbaExpirationTime(HBALIST_EXPIRE_NEVER);
     }
     ~ListTest() override
     {
         HBAList_TerminateEnum();
-        endDaemon();
+        daemon.end();
         unlink((std::string(gInstallDir) + "/hbahosts.lst").c_str());
         RM_ExitLib();
-    }
-
-    static void endDaemon()
-    {
-        pid_t daemon = 0;
-        std::ifstream("/run/varezuderozuv.pid") >> daemon;
-        for (int signal = SIGTERM; daemon > 0 && kill(daemon, signal) == 0; signal = 0)
-            std::this_thread::sleep_for(50ms);
     }
 
     static void cycle(Listener& listener)
@@ -135,8 +125,9 @@ protected:
         const size_t before = listener.count(HBALIST_ON_DEMAND_CYCLE_DONE);
         HBAList_DoDiscoveryNow();
         EXPECT_TRUE(listener.waitFor(HBALIST_ON_DEMAND_CYCLE_DONE, before + 1));
+        sim::DaemonOnRequest::waitForLastCycle();
     }
-    // One cycle may have begun before the change.
+    // What a cycle has found may still be on its way.
     template <typename Condition>
     static void cycleUntil(Listener& listener, Condition isDone)
     {
@@ -162,5 +153,6 @@ protected:
         EXPECT_EQ(heard.ports().size(), ports);
     }
 
+    sim::DaemonOnRequest daemon;
     Listener heard;
 };

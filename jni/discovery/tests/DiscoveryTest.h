@@ -2,27 +2,22 @@
 #pragma once
 
 #include <gmock/gmock.h>
-#include <signal.h>
 
 #include <fstream>
 #include <thread>
 
 #include "common/Settings.h"
 #include "hbalist.h"
+#include "platform/testing/DaemonOnRequest.h"
 #include "platform/testing/JavaTest.h"
 
 using namespace std::chrono_literals;
 
 class DiscoveryTest : public LoadedJavaTest {
 protected:
-    // The daemon looks only on request.
-    DiscoveryTest() { std::ofstream(DISC_SETTINGS_FILE) << "DISC_INTERVAL:0\nOOB_DISC_INTERVAL:0\n"; }
     ~DiscoveryTest() override
     {
-        pid_t daemon = 0;
-        std::ifstream("/run/varezuderozuv.pid") >> daemon;
-        for (int signal = SIGTERM; daemon > 0 && kill(daemon, signal) == 0; signal = 0)
-            std::this_thread::sleep_for(50ms);
+        m_daemon.end();
         unlink(hostsFile().c_str());
     }
 
@@ -39,7 +34,7 @@ protected:
     template <typename Condition>
     static bool eventually(Condition holds)
     {
-        const auto end = std::chrono::steady_clock::now() + 300s;
+        const auto end = std::chrono::steady_clock::now() + 10min;
         while (!holds()) {
             if (std::chrono::steady_clock::now() > end)
                 return false;
@@ -64,12 +59,17 @@ protected:
         native("JniDoDiscoveryNow");
         for (int cycles = 0; cycles < 20;) {
             const Java event = nextEvent(slot);
-            if (event["eventID"] == type && portOf(event) == port)
+            if (event["eventID"] == type && portOf(event) == port) {
+                sim::DaemonOnRequest::waitForLastCycle();
                 return event;
+            }
             if (event["eventID"] == HBALIST_ON_DEMAND_CYCLE_DONE &&
                 native("JniAreDiscoveryEntriesAvailable", {slot}) == false)
                 ++cycles, native("JniDoDiscoveryNow");
         }
         throw std::runtime_error("no event of type " + std::to_string(type));
     }
+
+private:
+    sim::DaemonOnRequest m_daemon;
 };

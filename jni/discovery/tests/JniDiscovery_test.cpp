@@ -36,6 +36,12 @@ TEST_F(Discovery, TwoSlotsHearOfChangesAndOneOnlyOfThoseHere)
     agent.end();
     awaitEvent(all, HBALIST_UNDISCOVERED, FAR);
     EXPECT_EQ(native("JniDirectedDiscoveryUpdate", {here, 0}), 0);
+    ASSERT_TRUE(eventually([&] {
+        if (native("JniAreDiscoveryEntriesAvailable", {all}) == true)
+            return nextEvent(all)["eventID"] == HBALIST_DIRECTED_DONE;
+        native("JniDirectedDiscoveryUpdate", {here, 0});  // a push that was on its way counts as the answer
+        return false;
+    }));
 
     std::vector<std::pair<int64_t, HBA_NAME>> heard;
     for (Java event; (event = nextEvent(local))["eventID"] != HBALIST_DIRECTED_DONE;) {
