@@ -1,0 +1,104 @@
+// run: simhost --scenario converged.scn
+// Converged adapters of this host, from the management service through the library to the callers of discovery.
+#include <gmock/gmock.h>
+
+#include <semaphore>
+
+#include "common/HexText.h"
+#include "hbadisc.h"
+#include "platform/testing/ModelTest.h"
+#include "rmapi/adapters/inventory/Inventory.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+using testing::ElementsAre;
+
+// The library counts NIC and iSCSI functions only while their service runs, which it never does on this platform.
+extern "C" RM_STATUS __wrap_RizGetCNABoardCount(uint32_t* count)
+{
+    const CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
+    *count = model ? model->GetiSCSICount() + model->GetNICCount() : 0;
+    return RM_STATUS_OK;
+}
+
+namespace {
+
+class LocalFunctions : public ModelTest {
+protected:
+    LocalFunctions()
+    {
+        HBADisc_RegisterCallBack(hear, DISC_REASON_EVERY, this);
+        EXPECT_EQ(HBADisc_StartupEx(0, DISC_NO_OUT_OF_BAND, 0), 1);
+        m_cycles.acquire();
+    }
+    ~LocalFunctions() override
+    {
+        HBADisc_Terminate();
+        HBADisc_RegisterCallBack(nullptr, 0, nullptr);
+    }
+
+    void runCycle()
+    {
+        HBADisc_StartDiscoveryCycle();
+        m_cycles.acquire();
+    }
+
+    static std::vector<std::string> ports()
+    {
+        std::vector<std::string> found;
+        hba_discovery_info_V3 port;
+        for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port)) {
+            char text[256];
+            snprintf(text, sizeof text, "%s %s %s flags %x link %x targets %u",
+                     hexText(&port.info.wwpn, sizeof port.info.wwpn).c_str(), port.info.modelDescription,
+                     port.serialNumber, port.specialFeatures, port.linkStatus, port.targetCount);
+            found.push_back(text);
+        }
+        return found;
+    }
+
+    static std::vector<std::string> virtualFunctionsOf(HBA_NAME function)
+    {
+        constexpr uint32_t ROOM = 8;
+        ports();  // the calls for a single port answer from the list as it was last walked
+        alignas(discovery_vf_addrs) uint8_t memory[sizeof(discovery_vf_addrs) + ROOM * sizeof(HBA_NAME)];
+        auto* list = reinterpret_cast<discovery_vf_addrs*>(memory);
+        list->count = ROOM;
+        EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(function, list), 0);
+        std::vector<std::string> found;
+        for (uint32_t i = 0; i < list->count; ++i)
+            found.push_back(hexText(&list->addresses[i], 6));
+        return found;
+    }
+
+private:
+    static void hear(uint32_t reason, void* test)
+    {
+        if (!(reason & DISC_REASON_INTERMEDIATE))
+            static_cast<LocalFunctions*>(test)->m_cycles.release();
+    }
+
+    std::counting_semaphore<> m_cycles{0};
+};
+
+}  // namespace
+
+// The iSCSI function is passed over: this host does not tell the names of an initiator.
+TEST_F(LocalFunctions, AreFoundWithWhatTheServiceKnows)
+{
+    EXPECT_THAT(ports(), ElementsAre("02d0f05100100000 KZ10102 KZ50217001 flags a link 202 targets 0",
+                                     "02d0f05100110000 KZ10102 KZ50217001 flags a link 202 targets 0",
+                                     "02d0f05100140000 KZ10102 KZ50217001 flags a link 202 targets 0",
+                                     "02d0f05300200000 KZ14102 KZ50217003 flags 40a link 202 targets 0",
+                                     "02d0f05300210000 KZ14102 KZ50217003 flags 4a link 202 targets 0",
+                                     "100002d0f0500000 KZ10102 KZ50217001 flags 12 link 202 targets 2",
+                                     "100002d0f0500001 KZ16002 KZ50217002 flags 80 link 2 targets 2"));
+}
+
+TEST_F(LocalFunctions, AVirtualFunctionThatGoesLeavesTheList)
+{
+    EXPECT_THAT(virtualFunctionsOf(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000002", "06bb00000005"));
+    service::Node& nic = service.at(converged::SRIOV_NIC);
+    nic.remove(nic.at("NICLogicalHBA2"));
+    runCycle();
+    EXPECT_THAT(virtualFunctionsOf(SRIOV_NIC), ElementsAre("06bb00000001", "06bb00000005"));
+}

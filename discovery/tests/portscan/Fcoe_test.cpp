@@ -1,0 +1,53 @@
+// run: simhost --net portscan-fcoe=10.69.0.1
+// No management service runs on this host, so its FCoE ports show what the driver knows. The other host has one.
+#include <gmock/gmock.h>
+
+#include "RmAttributes.h"
+#include "common/AttributeList.h"
+#include "common/HexText.h"
+#include "discovery/tests/portscan/PortscanTest.h"
+
+namespace {
+
+class FcoePorts : public PortscanTest {
+protected:
+    FcoePorts() : PortscanTest("portscan-fcoe=10.69.0", "", "converged.scn") {}
+
+    static std::string describe(const hba_discovery_info_V3& port)
+    {
+        alignas(RM_AttributeBlock) uint8_t block[4096];
+        uint32_t size = sizeof block;
+        EXPECT_EQ(
+            RM_GetHBAAttributes(port.proxyHost, port.info.wwpn, reinterpret_cast<RM_AttributeBlock*>(block), &size),
+            0u);
+        const AttributeValues attributes(block, size);
+        EXPECT_EQ(attributes.name(NodeWWN), port.info.wwnn);
+        EXPECT_EQ(attributes.number(FunctionType), FUNCTION_TYPE_FCOE);
+
+        char text[256];
+        snprintf(text, sizeof text, "%s %s %s serial '%s' firmware '%s' link %x targets %u",
+                 port.localPort ? "here" : "there", hexText(&port.info.wwpn, sizeof port.info.wwpn).c_str(),
+                 port.info.modelDescription, port.serialNumber, std::string(attributes.text(FirmwareVersion)).c_str(),
+                 port.linkStatus, port.targetCount);
+        return text;
+    }
+};
+
+}  // namespace
+
+TEST_F(FcoePorts, AreFoundAndReadHereAndThere)
+{
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    while (nextReason() & DISC_REASON_INTERMEDIATE) {
+    }
+    std::vector<std::string> found;
+    hba_discovery_info_V3 port;
+    for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))
+        if (port.specialFeatures & FUNCTION_FCOE)
+            found.push_back(describe(port));
+    EXPECT_THAT(found,
+                testing::ElementsAre(
+                    "here 100002d0f0100009 KZ16102 serial '' firmware '' link 0 targets 2",
+                    "here 100002d0f010000a KZ10102 serial '' firmware '' link 0 targets 2",
+                    "there 100002d0f0500000 KZ10102 serial 'KZ50217001' firmware '10.6.228.0' link 202 targets 2"));
+}
