@@ -1,4 +1,4 @@
-// What the encryption library of this host tells. Documents show its id alone; the rest is there for sections to come.
+// What the encryption library of this host tells. Documents show its id alone, though all of it is gathered.
 #pragma once
 
 #include "rmapi/reports/sections/Identity.h"
