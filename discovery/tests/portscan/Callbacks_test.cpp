@@ -20,7 +20,7 @@ TEST_F(Callbacks, TellOfEachCycleAndOfChanges)
 {
     ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 1);
     EXPECT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 0);
-    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(endOfCycle(), 7u);
     EXPECT_EQ(nextReason(), 1u);
     sim::Port& port = this->port(0xE200);
     sim::setLink(port, sim::LinkState::Unplugged);
@@ -44,7 +44,7 @@ TEST_F(Callbacks, TellWhetherARequestedPortChanged)
     sim::reloadDriver();
     agent.tell("refuse 1b6 1 0 0");  // it is of an older kind, which does not know attributes for discovery
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(endOfCycle(), 7u);
     for (int board = 0; board < 2; ++board)
         for (const uint32_t item : {DISC_UPDATE_ATTRIBUTES, DISC_UPDATE_TARGETS, DISC_UPDATE_VPORTS}) {
             update(nameOf(port(0xE200, board)), item);
@@ -84,7 +84,7 @@ TEST_F(Callbacks, TellLaterWhatAStoppedCycleChanged)
     silent.tell("silent 182");
     listHosts("");
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(endOfCycle(), 7u);
     listHosts("10.54.0.2\n10.54.0.3\n");
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
     while (countPorts() != 3)
@@ -103,7 +103,7 @@ TEST_F(Callbacks, TellOfAnotherHostWhenTheLocalPartOutlastsTheirInterval)
 {
     listHosts("");
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, 5, 0), 1);
-    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(endOfCycle(), 7u);
     sim::inject({.board = 0, .call = "GetFcpBindList", .delayMs = 7000, .execute = true});
     listHosts("10.54.0.2\n");
     const auto start = std::chrono::steady_clock::now();
@@ -120,7 +120,7 @@ TEST_F(Callbacks, TellOfAnotherHostWhenTheLocalPartOutlastsTheirInterval)
 TEST_F(Callbacks, RestWhileDiscoveryIsPaused)
 {
     ASSERT_EQ(HBADisc_StartupEx(5, ON_REQUEST, 1), 1);
-    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(endOfCycle(), 7u);
     HBADisc_PauseDiscovery();
     while (hasReason())
         nextReason();

@@ -38,8 +38,7 @@ protected:
 TEST_F(FcoePorts, AreFoundAndReadHereAndThere)
 {
     ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-    while (nextReason() & DISC_REASON_INTERMEDIATE) {
-    }
+    EXPECT_EQ(endOfCycle(), 7u);
     std::vector<std::string> found;
     hba_discovery_info_V3 port;
     for (bool more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port))

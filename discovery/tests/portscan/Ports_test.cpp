@@ -15,7 +15,7 @@ protected:
     void start()
     {
         ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
-        EXPECT_EQ(nextReason(), 7u);
+        EXPECT_EQ(endOfCycle(), 7u);
     }
 
     // All ports, in their order.

@@ -65,6 +65,15 @@ protected:
         m_reasons.pop_front();
         return reason;
     }
+    // The same at the end of a requested cycle. A slow machine makes callbacks in between, which tell its changes
+    // early.
+    uint32_t endOfCycle()
+    {
+        uint32_t reason, toldEarly = 0;
+        while ((reason = nextReason()) & DISC_REASON_INTERMEDIATE)
+            toldEarly = DISC_REASON_CHANGED;
+        return reason | toldEarly;
+    }
     bool hasReason()
     {
         std::lock_guard lock(m_lock);
