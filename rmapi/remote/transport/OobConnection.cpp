@@ -94,8 +94,10 @@ void OobConnection::lose()
     m_open = false;
     if (isOurs())
         shutdown(m_socket.get(), SHUT_RDWR);  // wakes who waits for the socket
-    while (!m_items.empty())
-        finish(*m_items.front(), OOB_LOST);
+    while (!m_items.empty()) {
+        OobItem& item = *m_items.front();
+        finish(item, item.statusWhenLost);
+    }
     lost();
 }
 
@@ -125,8 +127,22 @@ size_t OobConnection::send(iovec* parts, size_t count)
     message.msg_iovlen = count;
     const ssize_t sent = sendmsg(m_socket.get(), &message, MSG_NOSIGNAL);
     if (sent < 0 && errno != EAGAIN)
-        shutdown(m_socket.get(), SHUT_RDWR);
+        writeFailed(errno);
     return size_t(std::max<ssize_t>(sent, 0));
+}
+
+// A broken pipe is told to all, a reset to the one whose frame met it. Only the first failure is the peer's doing.
+void OobConnection::writeFailed(int error)
+{
+    if (std::exchange(m_broken, true))
+        return;
+    shutdown(m_socket.get(), SHUT_RDWR);
+    if (error == EPIPE || error == ECONNREFUSED) {
+        for (OobItem* item : m_items)
+            item->statusWhenLost = OOB_REFUSED;
+    } else if (error == ECONNRESET && m_writing) {
+        m_writing->statusWhenLost = OOB_RESET;
+    }
 }
 
 // False when the socket would block.
@@ -156,12 +172,14 @@ bool OobConnection::beginFrame(OobItem& item)
 {
     auto header = packFrameHeader({item.length, item.tag});
     iovec parts[] = {{header.data(), header.size()}, {const_cast<uint8_t*>(item.payload), item.length}};
+    m_writing = &item;
     size_t sent = send(parts, std::size(parts));
-    if (sent == 0)
+    if (sent == 0) {
+        m_writing = nullptr;
         return false;
+    }
 
     item.begun = true;
-    m_writing = &item;
     m_restSent = 0;
     for (const iovec& part : parts) {
         const uint8_t* bytes = static_cast<const uint8_t*>(part.iov_base);

@@ -31,6 +31,7 @@ struct OobItem {
 
     // Under the lock of the connection:
     int status = OOB_PENDING;
+    int statusWhenLost = OOB_LOST;
     bool begun = false;    // at least a part of its frame has gone out
     bool waiting = false;  // its owner sleeps, or reads
     std::condition_variable change;
@@ -87,6 +88,7 @@ protected:
 private:
     void write();
     size_t send(iovec* parts, size_t count);
+    void writeFailed(int error);
     bool writeRest();
     bool makeRoomForRest(const OobItem& item);
     bool beginFrame(OobItem& item);
@@ -99,6 +101,7 @@ private:
     std::vector<uint8_t> m_rest;  // of the frame that is being written
     size_t m_restSent = 0;
     OobItem* m_writing = nullptr;  // whose frame it is; null when nobody waits for it any more
+    bool m_broken = false;         // a write has failed
 
     bool m_arriving = false;
     uint8_t* m_to = nullptr;

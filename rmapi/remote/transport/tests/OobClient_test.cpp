@@ -161,6 +161,27 @@ TEST_F(OobClientTest, PeerDiesInTheMiddleOfAReply)
     EXPECT_EQ(Exchange(idle, "4").queued, OOB_LOST);
 }
 
+// The peer leaves with bytes unread, which resets the connection.
+TEST_F(OobClientTest, AFailedWriteTellsItsCause)
+{
+    for (const bool takesLeave : {false, true}) {
+        const int socket = Descriptor(dup(peer.fd())).get();  // the lowest free number, which the connection gets
+        const uint32_t own = open();
+        PlainSocket leaving = listener.accept();
+        Exchange written(own, "0"), halfWritten(own, std::string(16 << 20, 'x')), queued(own, "2");
+        leaving.read(1);
+        if (takesLeave)
+            shutdown(leaving.fd(), SHUT_WR);
+        leaving.close();
+        pollfd reset{socket, 0, 0};
+        ASSERT_EQ(poll(&reset, 1, -1), 1);
+        EXPECT_EQ(halfWritten.wait(), takesLeave ? OOB_REFUSED : OOB_RESET);
+        for (Exchange* other : {&written, &queued})
+            EXPECT_EQ(other->wait(), takesLeave ? OOB_REFUSED : OOB_LOST);
+        EXPECT_EQ(Exchange(own, "3").queued, OOB_LOST);
+    }
+}
+
 // While somebody sleeps for the reply.
 TEST_F(OobClientTest, ClosingEndsTheRequests)
 {

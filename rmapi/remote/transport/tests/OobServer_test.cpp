@@ -168,6 +168,12 @@ TEST_F(OobServerTest, TellsWhoAsks)
     }
 }
 
+// Which of them depends on whether a read or a write meets it.
+static bool isEndOfConnection(int status)
+{
+    return status == OOB_LOST || status == OOB_RESET || status == OOB_REFUSED;
+}
+
 TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
 {
     Gate left, done;
@@ -177,7 +183,7 @@ TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
         int status;
         for (int i = 0; i < 1000 && (status = respond(handle, tag, "")) == OOB_OK; ++i)
             std::this_thread::sleep_for(1ms);
-        EXPECT_EQ(status, OOB_LOST);
+        EXPECT_TRUE(isEndOfConnection(status)) << status;
         EXPECT_EQ(OOB_GetConnIpAddress(handle, &peer), OOB_OK);
         done.open();
         return 0;
@@ -283,7 +289,7 @@ TEST_F(OobServerTest, StationLeavesWithAFullBuffer)
     station.close();
     while (status == OOB_QUEUED && Clock::now() - start < 10s)
         std::this_thread::sleep_for(1ms);
-    EXPECT_EQ(status, OOB_LOST);
+    EXPECT_TRUE(isEndOfConnection(status)) << status;
 }
 
 TEST_F(OobServerTest, StopsWhileAResponseWaits)
