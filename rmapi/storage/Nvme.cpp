@@ -66,10 +66,21 @@ struct Controller {
 };
 
 struct SysfsInfo {
+    ~SysfsInfo() { trace(TRACE_ENTRY, "EPT: freeSysfsInfo"); }
+
     size_t controllerCount = 0;
     std::vector<FcPort> ports;  // of our driver
     std::vector<Controller> controllers;
 };
+
+bool readName(const char* kind, const char* text, HBA_NAME& name)
+{
+    const int failed = strWwn2HbaName(&name, text);
+    if (failed)
+        trace(TRACE_DETAIL, "[getTargetWwnsFromConnectionAddress]: strWwn2HbaName - failed: status=%d, %s=%s", failed,
+              kind, text);
+    return !failed;
+}
 
 // One end of "traddr=nn-0x20..:pn-0x21..,host_traddr=nn-0x20..:pn-0x10..".
 bool readEnd(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
@@ -78,7 +89,7 @@ bool readEnd(const std::string& address, const char* key, HBA_NAME& node, HBA_NA
     const size_t at = (',' + address).find(key);
     return at != std::string::npos &&
            sscanf(address.c_str() + at + strlen(key) - 1, "nn-%23[^:]:pn-%23[^,]", nodeText, portText) == 2 &&
-           strWwn2HbaName(&node, nodeText) == 0 && strWwn2HbaName(&port, portText) == 0;
+           readName("wwpn", portText, port) && readName("wwnn", nodeText, node);
 }
 
 bool readPort(const std::string& host, FcPort& port)
@@ -186,11 +197,17 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
         return RM_STATUS_ERROR_LINK_DOWN;
 
     std::vector<Controller>& reached = info.controllers;
-    std::erase_if(reached, [&](const Controller& controller) {
-        return !(controller.localPort == port && (target == EVERY_TARGET || controller.targetPort == target));
-    });
-    if (reached.empty() && !(target == EVERY_TARGET))
-        return RM_STATUS_ERROR_NVME_NO_TARGET;
+    std::erase_if(reached, [&](const Controller& controller) { return !(controller.localPort == port); });
+    if (!(target == EVERY_TARGET)) {
+        const bool allFit = reached.size() <= list->count;
+        std::erase_if(reached, [&](const Controller& controller) { return !(controller.targetPort == target); });
+        if (!allFit)
+            trace(TRACE_DETAIL,
+                  "[RIZ_GetNVMeSubsystemListLinux]: getConnectionCountByTargetWwpn: status=%d, filteredConnectCount=%d",
+                  RM_STATUS_OK, int(reached.size()));
+        if (reached.empty())
+            return RM_STATUS_ERROR_NVME_NO_TARGET;
+    }
     const bool fits = reached.size() <= list->count;
     list->count = uint32_t(reached.size());
     if (!fits)
