@@ -24,13 +24,28 @@ install_packages() {
         fail "cannot install ${missing[*]}"
 }
 
+# Reads what Ninja prints, and tells each further twentieth of its work with the folder that it has come to.
+tell_progress() {
+    local line told=0 step='^\[([0-9]+)/([0-9]+)\] Building [A-Z]+ object (.*)/CMakeFiles/'
+    while IFS= read -r line; do
+        [[ $line =~ $step ]] || continue
+        local percent=$((BASH_REMATCH[1] * 20 / BASH_REMATCH[2] * 5))
+        ((percent > told)) || continue
+        told=$percent
+        printf '%4d %%  after %d:%02d  %s\n' $percent $((SECONDS / 60)) $((SECONDS % 60)) "${BASH_REMATCH[3]}"
+    done
+}
+
 # build FOLDER OPTION...: configures and builds into build/FOLDER.
 build() {
     local folder=build/$1
     shift
     mkdir -p "$folder"
     local log=$folder/build.log
-    { cmake -S . -B "$folder" -G Ninja "$@" && cmake --build "$folder" ${JOBS:+--parallel "$JOBS"}; } >"$log" 2>&1 && return
+    echo "Building into $folder. The first time this takes some minutes; all output goes to $log."
+    { cmake -S . -B "$folder" -G Ninja "$@" && cmake --build "$folder" ${JOBS:+--parallel "$JOBS"}; } 2>&1 |
+        tee "$log" | tell_progress
+    [ "${PIPESTATUS[0]}" = 0 ] && return
     grep -aE -A12 'error:|Error |undefined reference|FAILED:|not found' "$log" | head -n 60 >&2
     fail "the build failed; all of its output is in $log"
 }

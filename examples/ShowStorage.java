@@ -3,8 +3,8 @@ import java.util.HashMap;
 import java.util.Map;
 
 /**
- * ShowStorage [HOST]: what a Java front end learns through the bridge. Lists the ports of this host, the LUNs of a
- * target and the multipath routes of another host; then waits until a link changes.
+ * ShowStorage [HOST...]: what a Java front end learns through the bridge. Lists the ports of this host, the LUNs of a
+ * target and the multipath routes of other hosts; then waits until a link changes.
  *
  * The classes that the bridge fills are the front end's own. Here they are those of platform/frontend, which keep what
  * they get under the names of their setters' parameters.
@@ -15,6 +15,16 @@ public class ShowStorage {
 
     public static void main(String[] arguments) throws InterruptedException
     {
+        try {
+            show(arguments);
+        } catch (Failure failure) {
+            System.err.println("ShowStorage: " + failure.getMessage());
+            System.exit(1);
+        }
+    }
+
+    private static void show(String[] hosts) throws InterruptedException
+    {
         require(api.JniLoadRmApi(), "loading");
         try {
             ArrayList<PortInfo> ports = new ArrayList<>();
@@ -22,7 +32,7 @@ public class ShowStorage {
             showPorts(ports);
             if (!ports.isEmpty())
                 showLuns(ports.get(0).value("portWWN"));
-            for (String host : arguments)
+            for (String host : hosts)
                 showRoutes(host);
             awaitLinkChange();
         } finally {
@@ -38,8 +48,13 @@ public class ShowStorage {
             Wwn name = port.value("portWWN");
             HbaAttributes adapter = new HbaAttributes();
             HbaPortAttributes link = new HbaPortAttributes();
-            require(api.JniGetAdapterAttributes(THIS_HOST, name, adapter, false), "reading the adapter");
-            require(api.JniGetAdapterPortAttributes(THIS_HOST, name, link, false), "reading the port");
+            int status = api.JniGetAdapterAttributes(THIS_HOST, name, adapter, false);
+            if (status == 0)
+                status = api.JniGetAdapterPortAttributes(THIS_HOST, name, link, false);
+            if (status != 0) { // it may be busy or too hot, and the next one well
+                System.out.printf("%s  cannot be read: status %d%n", name, status);
+                continue;
+            }
             String model = adapter.value("model"), firmware = adapter.value("firmwareVersion");
             System.out.printf(row, name, model, firmware, stateText(link.value("portState")));
         }
@@ -57,8 +72,12 @@ public class ShowStorage {
         require(api.JniGetLunList(THIS_HOST, port, target, luns), "listing the LUNs");
         System.out.printf("%nTarget %s%n", target);
         for (LunInfo lun : luns) {
-            require(api.JniGetLunAttributes(THIS_HOST, port, target, lun, false), "reading a LUN");
+            int status = api.JniGetLunAttributes(THIS_HOST, port, target, lun, false);
             int number = lun.value("scsiOSLun");
+            if (status != 0) {
+                System.out.printf("LUN %-3d  cannot be read: status %d%n", number, status);
+                continue;
+            }
             long lastBlock = lun.value("lastBlock"), blockLength = lun.value("blockLength");
             String vendor = lun.value("vendor"), product = lun.value("product"), device = lun.value("deviceName");
             System.out.printf("LUN %-3d  %s %s  %6.1f GB  %s%n", number, vendor, product,
@@ -78,7 +97,13 @@ public class ShowStorage {
             return;
         Wwn port = ports.get(0).value("portWWN");
         RendlowTemplate routes = new RendlowTemplate();
-        require(api.JniGetHostMpConfig(host, port.bytes(), routes), "reading the routes");
+        final int NOT_SUPPORTED = 2;
+        int status = api.JniGetHostMpConfig(host, port.bytes(), routes);
+        if (status == NOT_SUPPORTED) {
+            System.out.printf("%nHost %s has no multipath driver%n", hostName);
+            return;
+        }
+        require(status, "reading the routes");
         int count = routes.value("routeCount"), free = routes.value("freeCount");
         String names = routes.value("routeNames");
         System.out.printf("%nHost %s has %d multipath routes (%s) and %d free paths%n", hostName, count, names, free);
@@ -88,6 +113,7 @@ public class ShowStorage {
     private static void awaitLinkChange() throws InterruptedException
     {
         final int NO_EVENT = 7000, CYCLE_DONE = 99;
+        System.out.printf("%nWaiting for the discovery daemon%n");
         int slot = api.JniRegisterForRmEvents();
         require(api.JniInitiateDiscovery(true, slot), "starting discovery");
         Map<String, String> links = new HashMap<>();
@@ -101,7 +127,7 @@ public class ShowStorage {
             require(status, "taking an event");
             int kind = event.value("eventID");
             if (kind == CYCLE_DONE && !isListening) {
-                System.out.printf("%nListening%n");
+                System.out.printf("Listening%n");
                 isListening = true;
             }
             PortInfo port = event.value("port");
@@ -121,12 +147,23 @@ public class ShowStorage {
     private static String stateText(int state)
     {
         final int ONLINE = 2, LINK_DOWN = 6; // of the HBA API
-        return state == ONLINE ? "up" : state == LINK_DOWN ? "down" : "state " + state;
+        final int ONLINE_PERSIST_DOWN = 20, DOWN_PERSIST_DOWN = 21, HELD_DOWN = 22; // of RmAttributes.h
+        if (state == ONLINE || state == ONLINE_PERSIST_DOWN)
+            return "up";
+        if (state == LINK_DOWN || state == DOWN_PERSIST_DOWN)
+            return "down";
+        return state == HELD_DOWN ? "disabled" : "state " + state;
+    }
+
+    private static class Failure extends RuntimeException {
+        private static final long serialVersionUID = 1;
+
+        Failure(String message) { super(message); }
     }
 
     private static void require(int status, String step)
     {
         if (status != 0)
-            throw new IllegalStateException(step + " ended with status " + status);
+            throw new Failure(step + " ended with status " + status);
     }
 }

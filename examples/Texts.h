@@ -6,6 +6,7 @@
 
 #include "HbaApi.h"
 #include "RmApi.h"
+#include "hbadisc.h"
 
 inline std::string nameText(HBA_NAME name)
 {
@@ -18,6 +19,11 @@ inline std::string nameText(HBA_NAME name)
     return text;
 }
 
+inline std::string countText(size_t count, const char* what)
+{
+    return std::to_string(count) + " " + what + (count == 1 ? "" : "s");
+}
+
 inline std::string textOf(RM_STATUS status)
 {
     char text[256];
@@ -25,7 +31,7 @@ inline std::string textOf(RM_STATUS status)
     return *text ? text : "status " + std::to_string(status);  // some codes have no text
 }
 
-// Of the attribute PortState, which discovery reports too.
+// Of the attribute PortState.
 inline std::string stateText(uint32_t state)
 {
     switch (state) {
@@ -42,4 +48,10 @@ inline std::string stateText(uint32_t state)
         default:
             return "unknown";
     }
+}
+
+// Of the link status that discovery reports.
+inline std::string linkText(uint32_t status)
+{
+    return status == LINK_STATUS_OVERHEATED ? "down, the adapter is too hot" : stateText(status & 0xFF);
 }

@@ -29,7 +29,7 @@ static std::string speedText(uint32_t speed)
 
 static constexpr uint64_t UNKNOWN = UINT64_MAX;  // ports say this of what they do not count
 
-static std::string countText(uint64_t count)
+static std::string counterText(uint64_t count)
 {
     return count == UNKNOWN ? "-" : std::to_string(count);
 }
@@ -68,7 +68,7 @@ static bool showPort(HBA_NAME host, HBA_NAME port)
            speedText(link.number<uint32_t>(PortSpeed, 0)).c_str(),
            sizeText(statistics.number(TxKBCount, UNKNOWN)).c_str(),
            sizeText(statistics.number(RxKBCount, UNKNOWN)).c_str(),
-           countText(statistics.number(InvalidCRCs, UNKNOWN)).c_str());
+           counterText(statistics.number(InvalidCRCs, UNKNOWN)).c_str());
     return true;
 }
 
@@ -80,7 +80,7 @@ static bool showHost(HBA_NAME host)
         return false;
     }
     const Attributes server(RM_GetServerAttributes, host, {});
-    printf("\nHost %s, %zu ports\n", server.text(ServerHostName).c_str(), ports.size());
+    printf("\nHost %s, %s\n", server.text(ServerHostName).c_str(), countText(ports.size(), "port").c_str());
     printf(COLUMNS, "Port", "Model", "Firmware", "Link", "Speed", "Sent", "Received", "CRC errors");
     bool isComplete = true;
     for (const HBA_NAME port : ports)

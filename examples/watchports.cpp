@@ -1,16 +1,20 @@
-// watchports [HOST...]: lists the adapter ports that the discovery daemon knows, then prints a line for each change,
-// until it is interrupted. Hosts that are named are added to those where the daemon looks.
+// watchports [HOST...]: lists the adapter ports that discovery knows, then prints a line for each change, until it is
+// interrupted. Hosts that are named are added to those where discovery looks.
 //
-// An example of discovery. The daemon does the work, and is started when it does not run; this program only compares.
+// An example of discovery, for both of its libraries. With daruzirurazed the daemon does the work, and is started when
+// it does not run; this program only compares. Linked with portscan, as watchalone, it discovers by itself.
 #include <semaphore.h>
 
+#include <algorithm>
 #include <csignal>
 #include <cstdio>
 #include <cstring>
 #include <ctime>
 #include <map>
+#include <optional>
 #include <string>
 
+#include "Ports.h"
 #include "RmApi.h"
 #include "Texts.h"
 #include "hbadisc.h"
@@ -18,37 +22,57 @@
 struct Port {
     std::string link;
     uint32_t targets;
+
+    bool operator==(const Port&) const = default;
 };
-using Ports = std::map<std::string, Port>;   // by name
-using Hosts = std::map<std::string, Ports>;  // by name
+using Ports = std::map<std::string, Port>;  // by name
+
+struct Host {
+    Ports ports;
+    std::optional<RM_IP_INFO> agent;  // of another host
+};
+using Hosts = std::map<std::string, Host>;  // by name
 
 static Hosts readHosts()
 {
     Hosts hosts;
-    hba_discovery_info port;
-    for (int more = HBADisc_GetFirstHba(&port); more; more = HBADisc_GetNextHba(&port)) {
-        std::string host(port.info.hostName, strnlen(port.info.hostName, sizeof port.info.hostName));
-        if (host.empty())
-            host = "unknown";  // found through the fabric, which need not tell it
-        const bool isTooHot = port.linkStatus == LINK_STATUS_OVERHEATED;
-        hosts[host][nameText(port.info.wwpn)] = {
-            isTooHot ? "down, the adapter is too hot" : stateText(port.linkStatus & 0xFF), port.targetCount};
+    hba_discovery_info_V3 port;
+    for (int more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port)) {
+        const std::string name(port.info.hostName, strnlen(port.info.hostName, sizeof port.info.hostName));
+        Host& host = hosts[name.empty() ? "unknown" : name];  // the fabric need not tell it
+        host.ports[nameText(port.info.wwpn)] = {linkText(port.linkStatus), port.targetCount};
+        if (port.hasProxyIp && !port.localPort)
+            host.agent = port.proxyIp;
     }
     return hosts;
 }
 
-// ---- What is printed
-
-static std::string countText(size_t count, const char* what)
+static bool answers(RM_IP_INFO agent)
 {
-    return std::to_string(count) + " " + what + (count == 1 ? "" : "s");
+    HBA_NAME host;
+    std::vector<HBA_NAME> ports;
+    return RM_AddOOBAddressToLookupTable(&host, agent) == RM_STATUS_OK && listPorts(host, ports) == RM_STATUS_OK;
 }
+
+// Of a host that goes in the middle of a cycle, discovery lists what it could still read: some ports, perhaps without
+// their targets. So a change counts only when its host still answers.
+static void dropSilentHosts(const Hosts& before, Hosts& now)
+{
+    std::erase_if(now, [&](const auto& entry) {
+        const auto& [name, host] = entry;
+        const bool isAsBefore = before.contains(name) && before.at(name).ports == host.ports;
+        return !isAsBefore && host.agent && !answers(*host.agent);
+    });
+}
+
+// ---- What is printed
 
 static void showHosts(const Hosts& hosts)
 {
-    for (const auto& [host, ports] : hosts) {
-        printf("\nHost %s, %s\n%-23s  Targets  Link\n", host.c_str(), countText(ports.size(), "port").c_str(), "Port");
-        for (const auto& [name, port] : ports)
+    for (const auto& [hostName, host] : hosts) {
+        printf("\nHost %s, %s\n", hostName.c_str(), countText(host.ports.size(), "port").c_str());
+        printf("%-23s  Targets  Link\n", "Port");
+        for (const auto& [name, port] : host.ports)
             printf("%s  %7u  %s\n", name.c_str(), port.targets, port.link.c_str());
     }
     printf("\nChanges\n");
@@ -67,9 +91,10 @@ static std::string changeOf(const Port& before, const Port& now)
     std::string change;
     if (now.link != before.link)
         change = "link " + now.link;
-    if (now.targets != before.targets)
-        change += (change.empty() ? "" : ", ") + countText(now.targets, "target") + " (" +
-                  std::to_string(before.targets) + " before)";
+    const auto [fewer, more] = std::minmax(before.targets, now.targets);
+    if (fewer != more)
+        change += (change.empty() ? "" : ", ") + countText(more - fewer, "target") +
+                  (now.targets == more ? " found" : " lost");
     return change;
 }
 
@@ -90,13 +115,11 @@ static void comparePorts(const std::string& host, const Ports& before, const Por
 
 static void compareHosts(const Hosts& before, const Hosts& now)
 {
-    for (const auto& [host, ports] : before)
-        if (!now.contains(host))
-            showChange(host, "gone, with " + countText(ports.size(), "port"));
-    for (const auto& [host, ports] : now) {
-        const auto known = before.find(host);
-        comparePorts(host, known == before.end() ? Ports() : known->second, ports);
-    }
+    for (const auto& [name, host] : before)
+        if (!now.contains(name))
+            showChange(name, "can no longer be reached, nor its " + countText(host.ports.size(), "port"));
+    for (const auto& [name, host] : now)
+        comparePorts(name, before.contains(name) ? before.at(name).ports : Ports(), host.ports);
 }
 
 // ---- Waiting
@@ -104,7 +127,7 @@ static void compareHosts(const Hosts& before, const Hosts& now)
 static sem_t news;  // there may be a new list, or the end has come
 static volatile sig_atomic_t isEnding = 0;
 
-// The daemon's next news wait until this returns, so it only wakes the main thread.
+// Discovery's next news wait until this returns, so it only wakes the main thread.
 static void wake(uint32_t, void*)
 {
     sem_post(&news);
@@ -125,12 +148,13 @@ static bool waitForNews()
 
 static bool startDiscovery(char** hosts)
 {
-    if (!HBADisc_Startup(0))
+    constexpr uint32_t INTERVAL = 5;  // seconds; the daemon has its own, from its settings
+    if (!HBADisc_StartupEx(INTERVAL, INTERVAL, 0))
         return false;
     for (; *hosts; ++hosts) {
         const int result = HBADisc_AddOOBHostA(*hosts);
         if (result != OOB_HOST_ADDED && result != OOB_HOST_LISTED && result != OOB_HOST_LOCAL)
-            fprintf(stderr, "watchports: the discovery daemon cannot reach %s\n", *hosts);
+            fprintf(stderr, "watchports: discovery cannot reach %s\n", *hosts);
     }
     HBADisc_RegisterCallBack(wake, DISC_REASON_FORCED | DISC_REASON_CHANGED, nullptr);
     HBADisc_StartDiscoveryCycle();  // its end brings the first news: all ports are known then
@@ -146,12 +170,13 @@ int main(int, char** arguments)
     RM_InitLib();  // without it no daemon can be started
     const bool isStarted = startDiscovery(arguments + 1);
     if (!isStarted)
-        fprintf(stderr, "watchports: the discovery daemon does not answer\n");
+        fprintf(stderr, "watchports: discovery does not start\n");
     if (isStarted && waitForNews()) {
         Hosts known = readHosts();
         showHosts(known);
         while (waitForNews()) {
             Hosts now = readHosts();
+            dropSilentHosts(known, now);
             compareHosts(known, now);
             known.swap(now);
         }

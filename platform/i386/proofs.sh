@@ -3,6 +3,7 @@
 set -eu
 build=$1
 project=$(cd "$(dirname "$0")/../.." && pwd)
+. "$project/platform/testing/expect.sh"
 PATH=$build/release/bin:$PATH
 cd /tmp
 
@@ -10,13 +11,6 @@ cd /tmp
 run() {
     [ "$1" = 64 ] && exec "${@:2}"
     exec qemu-i386-static -E LD_LIBRARY_PATH="$build/i386/system" "$build/i386/bin/$2" "${@:3}"
-}
-
-# expect WHAT WANTED FOUND
-expect() {
-    [ "$2" = "$3" ] && echo "ok: $1" && return
-    echo "FAILED: $1: \"$3\" in place of \"$2\"" >&2
-    exit 1
 }
 
 # A 32-bit process cannot use the adapters of a 64-bit one: giveHost WIDTH FOLDER makes them anew.

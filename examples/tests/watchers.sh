@@ -1,0 +1,34 @@
+#!/usr/bin/env bash
+# What the demonstration does not show, or only by chance: watchers.sh FOLDER-OF-PROGRAMS
+set -eu
+PATH=$1:$PATH
+. "$(dirname "$0")/../lab.sh"
+. "$(dirname "$0")/../../platform/testing/expect.sh"
+
+follow watchalone
+await "Changes"
+adapterctl link 0 unplugged
+await "link down"
+interrupt
+expect "watchalone needs no daemon" "" "$(grep discovery /run/simhost/started)"
+
+follow listchanges
+await "10:00:01  found: link up"
+adapterctl link 1 unplugged
+await "10:00:01  changed: link down"
+interrupt
+
+# The host goes while the daemon waits for the targets of its first port.
+switchOnLab2
+follow watchports 10.1.0.2
+await "lab-2"
+interrupt
+follow watchports
+await "Changes"
+targets=178 # the opcode of that request
+expect "the agent holds them back" okok "$(tellAgent "silent $targets" && tellAgent forget)"
+until tellAgent opcodes | grep -q $targets; do sleep 0.1; done
+switchOffLab2
+told=$(await lab-2 | tail -n 1)
+expect "a host goes in one step" "lab-2  can no longer be reached, nor its 3 ports" "${told#*  }"
+interrupt

@@ -1,0 +1,62 @@
+#!/usr/bin/env bash
+# Installs a build on a simulated host and uses it there: installation.sh BUILD-FOLDER COMPILER [OPTION...]
+set -eu
+[ -e /run/simhost/started ] || { echo "$0: only for a simulated host" >&2 && exit 1; }
+build=$1
+compiler=("${@:2}")
+project=$(cd "$(dirname "$0")/../.." && pwd)
+. "$project/platform/testing/expect.sh"
+export LC_ALL=C
+cd /tmp
+
+settings=/etc/dovove/vorevuzad/dovoveRMConfig
+install=/opt/dovove/vorevuzad
+libraries=(admlocal daruzirurazed dudivarid portscan ruruvoriva zedozidizor zizuvadaz)
+
+# installBelow DESTDIR: by an administrator who is careful with his own files.
+installBelow() { (umask 077 && DESTDIR=$1 cmake --install "$build" --prefix /usr/local >/dev/null); }
+hostFiles() { find /etc /opt /var/opt /usr/local -xdev -newer /tmp/before; }
+
+# The host has never seen the software. It has a driver library, and nothing else of the build is within reach.
+rm -r /etc/dovove /opt/dovove /var/opt/dovove
+mkdir driver
+cp "$build/lib/libkdl.so" driver
+export LD_LIBRARY_PATH=/tmp/driver
+
+touch before
+installBelow /tmp/stage
+expect "DESTDIR leaves the host alone" "" "$(hostFiles)"
+expect "deliverables, headers and settings are installed, and nothing else" \
+    "$(echo "$settings"
+       ls "$project/include" | sed 's,^,/usr/local/include/vorevuzad/,'
+       printf '/usr/local/lib/lib%s.so\n' "${libraries[@]}"
+       echo /usr/local/sbin/varezuderozuv)" \
+    "$(find stage ! -type d -printf '/%P\n' | sort)"
+expect "the settings do not name DESTDIR" "" "$(grep stage "stage$settings")"
+expect "everybody can reach them" "$install/misc" "$(find stage -mindepth 1 -type d ! -perm -o+r -printf '/%P\n')"
+for file in stage/usr/local/lib/* stage/usr/local/sbin/*; do
+    expect "${file##*/} has no path of the build" "" "$(readelf -d "$file" | grep -E 'NEEDED|PATH' | grep -E '[[:]/')"
+    expect "${file##*/} finds what it needs" "" "$(ldd "$file" 2>&1 | grep -F -e 'not found' -e "$build/lib")"
+done
+
+installBelow ""
+printf '#!/bin/sh\n/usr/local/sbin/varezuderozuv </dev/null >/dev/null 2>&1 &\n' >$install/scripts/start_tvxdiscovery.sh
+chmod 755 $install/scripts/start_tvxdiscovery.sh
+headers=()
+for header in /usr/local/include/vorevuzad/*; do headers+=(-include "$header"); done
+# compile PROGRAM SOURCE LIBRARY...
+compile() {
+    "${compiler[@]}" -std=c11 -Wall -Wextra -pedantic -Werror -I/usr/local/include/vorevuzad "${headers[@]}" -o "$@" \
+        -L/usr/local/lib -Wl,-rpath,/usr/local/lib
+}
+compile readport "$project/install/tests/ReadPort.c" -ldaruzirurazed -ldudivarid
+expect "a C program reads a port, and hears from the daemon" "KZ35002, 4 ports" "$(./readport)"
+compile localports "$project/examples/localports.c" -ladmlocal
+expect "another one does with the local library" 4 "$(./localports | grep -c KZ)"
+
+echo ManagementHost:true >>$settings
+setfacl -m g:vtmadmin:rwX $settings $install $install/misc $install/repository
+state() { cat $settings && getfacl -pR /etc/dovove /opt/dovove; }
+before=$(state)
+installBelow ""
+expect "a second installation keeps settings and rights" "$before" "$(state)"
