@@ -11,6 +11,7 @@ cd /tmp
 
 settings=/etc/dovove/vorevuzad/dovoveRMConfig
 install=/opt/dovove/vorevuzad
+settingsFiles=$(printf '/etc/dovove/vorevuzad/%s\n' dovove{DiscConfig,RMConfig,RMOptions,RMPref} rm.conf)
 libraries=(admlocal daruzirurazed dudivarid portscan ruruvoriva zedozidizor zizuvadaz)
 
 # installBelow DESTDIR: by an administrator who is careful with his own files.
@@ -20,22 +21,24 @@ hostFiles() { find /etc /opt /var/opt /usr/local -xdev -newer /tmp/before; }
 # The host has never seen the software. It has a driver library, and nothing else of the build is within reach.
 rm -r /etc/dovove /opt/dovove /var/opt/dovove
 mkdir driver
-cp "$build/lib/libkdl.so" driver
+cp "$build"/lib/lib{kdl,simadapters}.so driver
 export LD_LIBRARY_PATH=/tmp/driver
 
 touch before
 installBelow /tmp/stage
 expect "DESTDIR leaves the host alone" "" "$(hostFiles)"
 expect "deliverables, headers and settings are installed, and nothing else" \
-    "$(echo "$settings"
+    "$(echo "$settingsFiles"
        ls "$project/include" | sed 's,^,/usr/local/include/vorevuzad/,'
        printf '/usr/local/lib/lib%s.so\n' "${libraries[@]}"
        echo /usr/local/sbin/varezuderozuv)" \
     "$(find stage ! -type d -printf '/%P\n' | sort)"
 expect "the settings do not name DESTDIR" "" "$(grep stage "stage$settings")"
-expect "everybody can reach them" "$install/misc" "$(find stage -mindepth 1 -type d ! -perm -o+r -printf '/%P\n')"
+expect "only settings and locks are closed to others" "$(printf 'stage%s\n' $settingsFiles $install/misc)" \
+    "$(find stage/etc stage/opt stage/var stage/usr/local/*/* ! -perm -o+r | sort)"
 for file in stage/usr/local/lib/* stage/usr/local/sbin/*; do
-    expect "${file##*/} has no path of the build" "" "$(readelf -d "$file" | grep -E 'NEEDED|PATH' | grep -E '[[:]/')"
+    needs=$(readelf -d "$file" | grep -E 'NEEDED|PATH')
+    expect "${file##*/} names no path of the build, nor the simulation" "" "$(grep -F -e '[/' -e ':/' -e libsim <<<"$needs")"
     expect "${file##*/} finds what it needs" "" "$(ldd "$file" 2>&1 | grep -F -e 'not found' -e "$build/lib")"
 done
 

@@ -22,6 +22,10 @@ giveHost() {
 sh "$project/cmake/exports.sh" "$build/i386/lib/libdudivarid.so" "$build/release/exports/dudivarid.txt"
 echo "ok: it exports what the 64-bit library does"
 
+DESTDIR=/tmp/stage cmake --install "$build/i386" --prefix /usr/local >/dev/null
+expect "it is installed beside that one" usr/local/lib/i386-linux-gnu/libdudivarid.so \
+    "$(find stage/usr ! -type d ! -name '*.h' -printf 'usr/%P\n')"
+
 for first in 32 64; do
     second=$((96 - first))
     rm -f /dev/shm/*RizHbaSem*
