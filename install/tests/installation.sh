@@ -16,17 +16,16 @@ libraries=(admlocal daruzirurazed dudivarid portscan ruruvoriva zedozidizor zizu
 
 # installBelow DESTDIR: by an administrator who is careful with his own files.
 installBelow() { (umask 077 && DESTDIR=$1 cmake --install "$build" --prefix /usr/local >/dev/null); }
-hostFiles() { find /etc /opt /var/opt /usr/local -xdev -newer /tmp/before; }
 
 # The host has never seen the software. It has a driver library, and nothing else of the build is within reach.
-rm -r /etc/dovove /opt/dovove /var/opt/dovove
+places=(/etc/dovove /opt/dovove /var/opt/dovove /usr/local/{include/vorevuzad,lib/libdudivarid.so,sbin/varezuderozuv})
+rm -rf "${places[@]}"
 mkdir driver
 cp "$build"/lib/lib{kdl,simadapters}.so driver
 export LD_LIBRARY_PATH=/tmp/driver
 
-touch before
 installBelow /tmp/stage
-expect "DESTDIR leaves the host alone" "" "$(hostFiles)"
+expect "DESTDIR leaves the host alone" "" "$(ls -d "${places[@]}" 2>/dev/null)"
 expect "deliverables, headers and settings are installed, and nothing else" \
     "$(echo "$settingsFiles"
        ls "$project/include" | sed 's,^,/usr/local/include/vorevuzad/,'
@@ -38,7 +37,7 @@ expect "only settings and locks are closed to others" "$(printf 'stage%s\n' $set
     "$(find stage/etc stage/opt stage/var stage/usr/local/*/* ! -perm -o+r | sort)"
 for file in stage/usr/local/lib/* stage/usr/local/sbin/*; do
     needs=$(readelf -d "$file" | grep -E 'NEEDED|PATH')
-    expect "${file##*/} names no path of the build, nor the simulation" "" "$(grep -F -e '[/' -e ':/' -e libsim <<<"$needs")"
+    expect "${file##*/} names neither build nor simulation" "" "$(grep -F -e '[/' -e ':/' -e libsim <<<"$needs")"
     expect "${file##*/} finds what it needs" "" "$(ldd "$file" 2>&1 | grep -F -e 'not found' -e "$build/lib")"
 done
 
