@@ -31,6 +31,7 @@ interrupt
 /opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -g # the update is not to wait for an adapter that the daemon reads
 
 chapter "3. Firmware" "A batch job writes a file to each adapter that it fits: one for both hosts, one for the oldest."
+echo "Each port is asked first. To an old adapter, a file for a newer one looks damaged."
 makeimage /tmp/kz16.grp 0xE200 14.2.455.11
 makeimage /tmp/kz8.all 0xF100 2.10a3 5.40a1
 run updatefirmware /tmp/kz16.grp 10.1.0.2
