@@ -1,10 +1,12 @@
+import java.time.Duration;
 import java.util.ArrayList;
 import java.util.HashMap;
 import java.util.Map;
+import java.util.function.Predicate;
 
 /**
  * ShowStorage [HOST...]: what a Java front end learns through the bridge. Lists the ports of this host, the LUNs of a
- * target and the multipath routes of other hosts; then waits until a link changes.
+ * target and the multipath routes of other hosts; then waits some minutes for a link to change.
  *
  * The classes that the bridge fills are the front end's own. Here they are those of platform/frontend, which keep what
  * they get under the names of their setters' parameters.
@@ -12,6 +14,7 @@ import java.util.Map;
 public class ShowStorage {
     private static final RmApiJni api = RmApiJni.load();
     private static final Wwn THIS_HOST = new Wwn();
+    private static final Duration PATIENCE = Duration.ofMinutes(3); // discovery's cycle is 45 s by default
 
     public static void main(String[] arguments) throws InterruptedException
     {
@@ -112,12 +115,32 @@ public class ShowStorage {
     /** Discovery first tells every port that it knows, and from then on what changes. */
     private static void awaitLinkChange() throws InterruptedException
     {
-        final int NO_EVENT = 7000, CYCLE_DONE = 99;
+        final int CYCLE_DONE = 99;
         System.out.printf("%nWaiting for the discovery daemon%n");
         int slot = api.JniRegisterForRmEvents();
         require(api.JniInitiateDiscovery(true, slot), "starting discovery");
         Map<String, String> links = new HashMap<>();
-        for (boolean isListening = false;;) {
+        // The bridge does not tell that no daemon can be started: it only stays silent.
+        if (!awaitEvent(slot, event -> noteLink(event, links) == null && event.value("eventID").equals(CYCLE_DONE)))
+            throw new Failure("the discovery daemon does not answer");
+        System.out.printf("Listening%n");
+        boolean hasChanged = awaitEvent(slot, event -> {
+            String change = noteLink(event, links);
+            if (change != null)
+                System.out.println(change);
+            return change != null;
+        });
+        if (!hasChanged)
+            System.out.printf("No link has changed%n");
+        api.JniTerminateDiscovery();
+        api.JniUnregisterForRmEvents(slot);
+    }
+
+    /** Takes events until one is the awaited one. False when that does not come in time. */
+    private static boolean awaitEvent(int slot, Predicate<DiscoveryEvent> isAwaited) throws InterruptedException
+    {
+        final int NO_EVENT = 7000;
+        for (long start = System.nanoTime(); System.nanoTime() - start < PATIENCE.toNanos();) {
             DiscoveryEvent event = new DiscoveryEvent();
             int status = api.JniGetNextDiscoveryItem(event, slot);
             if (status == NO_EVENT) {
@@ -125,23 +148,21 @@ public class ShowStorage {
                 continue;
             }
             require(status, "taking an event");
-            int kind = event.value("eventID");
-            if (kind == CYCLE_DONE && !isListening) {
-                System.out.printf("Listening%n");
-                isListening = true;
-            }
-            PortInfo port = event.value("port");
-            if (port == null)
-                continue;
-            String name = port.value("portWWN").toString(), link = stateText(port.value("linkA"));
-            String before = links.put(name, link);
-            if (isListening && before != null && !before.equals(link)) {
-                System.out.printf("%s  link %s%n", name, link);
-                break;
-            }
+            if (isAwaited.test(event))
+                return true;
         }
-        api.JniTerminateDiscovery();
-        api.JniUnregisterForRmEvents(slot);
+        return false;
+    }
+
+    /** What to tell when the event's port is known with another state of its link; else null. */
+    private static String noteLink(DiscoveryEvent event, Map<String, String> links)
+    {
+        PortInfo port = event.value("port");
+        if (port == null)
+            return null;
+        String name = port.value("portWWN").toString(), link = stateText(port.value("linkA"));
+        String before = links.put(name, link);
+        return before == null || before.equals(link) ? null : name + "  link " + link;
     }
 
     private static String stateText(int state)

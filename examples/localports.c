@@ -54,7 +54,7 @@ int main(void)
     if (status != RM_STATUS_OK) {
         char text[256];
         RM_StatusString(status, text, sizeof text);
-        fprintf(stderr, "localports: %s\n", text);
+        fprintf(stderr, "localports: status %d %s\n", (int)status, text); /* some codes have no text */
     }
     LRM_ExitLib();
     return status == RM_STATUS_OK ? 0 : 1;
