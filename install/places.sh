@@ -1,5 +1,6 @@
-# Makes the directories and the settings files that the libraries look for at fixed places, whatever the prefix; below
-# $DESTDIR when that is set. What is there stays as it is, with its owner and its access list.
+# places.sh PREFIX FOLDER...: makes the folders below the prefix, which CMake would leave to the caller's umask; and the
+# directories and settings files that the libraries look for at fixed places, whatever the prefix. All below $DESTDIR
+# when that is set. What is there stays as it is, with its owner and its access list.
 set -eu
 umask 022
 
@@ -24,6 +25,10 @@ file() {
     echo "-- Creating: $root$1"
     (umask 117 && printf %b "$2" >"$root$1")
 }
+
+prefix=$1
+shift
+for folder; do directory 755 "$prefix/$folder"; done
 
 directory 755 $settings
 directory 700 $install/misc # whoever can open a lock file can hold its lock

@@ -34,15 +34,16 @@ expect "deliverables, headers and settings are installed, and nothing else" \
     "$(find stage ! -type d -printf '/%P\n' | sort)"
 expect "the settings do not name DESTDIR" "" "$(grep stage "stage$settings")"
 expect "only settings and locks are closed to others" "$(printf 'stage%s\n' $settingsFiles $install/misc)" \
-    "$(find stage/etc stage/opt stage/var stage/usr/local/*/* ! -perm -o+r | sort)"
+    "$(find stage/* ! -perm -o+r | sort)"
 for file in stage/usr/local/lib/* stage/usr/local/sbin/*; do
     needs=$(readelf -d "$file" | grep -E 'NEEDED|PATH')
-    expect "${file##*/} names neither build nor simulation" "" "$(grep -F -e '[/' -e ':/' -e libsim <<<"$needs")"
+    expect "${file##*/} names neither build nor simulation" "" "$(grep -F -e '[/' -e libsim <<<"$needs")"
+    expect "${file##*/} looks only beside itself" "" "$(grep PATH <<<"$needs" | grep -vE '\[\$ORIGIN(/\.\./lib)?]')"
     expect "${file##*/} finds what it needs" "" "$(ldd "$file" 2>&1 | grep -F -e 'not found' -e "$build/lib")"
 done
 
 installBelow ""
-printf '#!/bin/sh\n/usr/local/sbin/varezuderozuv </dev/null >/dev/null 2>&1 &\n' >$install/scripts/start_tvxdiscovery.sh
+printf '#!/bin/sh\nsetsid -f /usr/local/sbin/varezuderozuv\n' >$install/scripts/start_tvxdiscovery.sh
 chmod 755 $install/scripts/start_tvxdiscovery.sh
 headers=()
 for header in /usr/local/include/vorevuzad/*; do headers+=(-include "$header"); done
