@@ -8,6 +8,7 @@
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/un.h>
 #include <sys/vfs.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -26,8 +27,8 @@ namespace sim {
 // A host keeps the namespace of its network here, by the network's name.
 static const fs::path NETWORKS = "/run/simhost/networks";
 
-// A host that has just ended holds its address for a moment: the kernel clears network namespaces away on the side.
-static constexpr int64_t ADDRESS_WAIT = 5'000'000'000;
+// Nanoseconds for which a host waits for the end of another with its address, and then for that one's cable to go.
+static constexpr int64_t HOST_WAIT = 5'000'000'000, CABLE_WAIT = 300'000'000'000;
 
 NetworkPlace parseNetwork(const std::string& text)
 {
@@ -130,15 +131,22 @@ static int findOrMakeNetwork(const std::string& name)
     return network;
 }
 
-static void waitUntilFree(const NetworkPlace& place)
+// Who has an address keeps a socket of that name in the network, which goes with the host's first process. The cable
+// stays longer, on a busy machine for many seconds: the kernel clears network namespaces away on the side.
+static void claimAddress(const NetworkPlace& place)
 {
-    const int64_t end = machineTime() + ADDRESS_WAIT;
-    while (if_nametoindex(place.address.c_str())) {
-        errno = 0;
-        if (machineTime() > end)
-            fail("network " + place.network + " has a host " + place.address + " already");
-        usleep(5000);
-    }
+    const int claim = socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_un name{AF_UNIX};
+    place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);
+    const auto waitWhile = [&](int64_t limit, const auto& isTaken) {
+        for (const int64_t end = machineTime() + limit; isTaken(); usleep(5000)) {
+            errno = 0;
+            if (machineTime() > end)
+                fail("network " + place.network + " has a host " + place.address + " already");
+        }
+    };
+    waitWhile(HOST_WAIT, [&] { return bind(claim, reinterpret_cast<sockaddr*>(&name), sizeof name) != 0; });
+    waitWhile(CABLE_WAIT, [&] { return if_nametoindex(place.address.c_str()) != 0; });
 }
 
 void startLoopback()
@@ -149,6 +157,29 @@ void startLoopback()
     request.ifr_flags = IFF_UP;
     if (ioctl(socket, SIOCSIFFLAGS, &request))
         fail("starting the loopback interface");
+    close(socket);
+}
+
+// The kernel notices a plugged cable on the side, too. What is sent before that is lost, and a caller waits less than
+// a second for his connection.
+static void waitForLink(const std::string& interface)
+{
+    const int socket = ::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    ifreq request{};
+    interface.copy(request.ifr_name, IFNAMSIZ - 1);
+    while (ioctl(socket, SIOCGIFFLAGS, &request) == 0 && !(request.ifr_flags & IFF_RUNNING))
+        usleep(1000);
+    close(socket);
+}
+
+// Likewise an IPv6 address is tentative at first, even without a search for duplicates.
+static void waitForAddress6(const std::string& address)
+{
+    const int socket = ::socket(AF_INET6, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    sockaddr_in6 name{AF_INET6};
+    inet_pton(AF_INET6, address.c_str(), &name.sin6_addr);
+    while (bind(socket, reinterpret_cast<sockaddr*>(&name), sizeof name) && errno == EADDRNOTAVAIL)
+        usleep(1000);
     close(socket);
 }
 
@@ -164,12 +195,12 @@ static std::string cardAddress(const std::string& address)
 
 void joinNetwork(const NetworkPlace& place)
 {
-    // Without a search for duplicates, addresses are of use at once.
+    // Without a search for duplicates, addresses are soon of use.
     std::ofstream("/proc/sys/net/ipv6/conf/default/accept_dad") << 0;
 
     const int host = openNamespace("/proc/self/ns/net");
     const int network = findOrMakeNetwork(place.network);
-    waitUntilFree(place);
+    claimAddress(place);
 
     // The cable's far end is named by the host's address, so no two hosts can have the same.
     enter(host);
@@ -179,7 +210,10 @@ void joinNetwork(const NetworkPlace& place)
        "\nlink set dev eth0 up\n");
     enter(network);
     ip("link set dev " + place.address + " master switch up\n");
+    waitForLink(place.address);
     enter(host);
+    waitForLink("eth0");
+    waitForAddress6(place.address6);
     close(network);
     close(host);
 }

@@ -46,7 +46,7 @@ TEST(SimulatedHost, AdoptsOrphans)
     int parent = 0;
     ASSERT_EQ(sscanf(contentOf(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
     EXPECT_EQ(parent, 1);
-    for (int i = 0; i < 100 && fs::exists(orphan); ++i)
+    for (int i = 0; i < 3000 && fs::exists(orphan); ++i)
         usleep(20000);
     EXPECT_FALSE(fs::exists(orphan)) << "not reaped";
 }

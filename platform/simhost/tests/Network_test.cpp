@@ -24,7 +24,7 @@ static int listenAt(uint16_t port)
 static std::string received(int server)
 {
     pollfd ready{server, POLLIN, 0};
-    if (poll(&ready, 1, 10000) != 1)
+    if (poll(&ready, 1, 300000) != 1)
         return "nobody came";
     const int connection = accept(server, nullptr, nullptr);
     std::string text;
