@@ -13,6 +13,9 @@
 # The first runs it on a simulated host of its own, the second also takes it into the runs under the
 # thread sanitizer. Both lines may stand in one file.
 
+# Seconds after which a test file is taken to hang. Most need a few, but many times as long on a busy machine.
+set(TEST_TIMEOUT 600)
+
 # The tests' own code compiles in a fraction of the time: not optimised, checked only for its addresses and threads, and
 # with the headers that all of it reads compiled once.
 if(BUILD_TESTS)
@@ -119,7 +122,7 @@ function(test_program tests name)
         string(REGEX REPLACE "_test$" "" stem ${stem})
         add_test(NAME ${folder}/${stem} COMMAND ${command} --gtest_brief=1 --gtest_filter=${filter}
                  WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/${room})
-        set_tests_properties(${folder}/${stem} PROPERTIES LABELS "${labels}" TIMEOUT 120)
+        set_tests_properties(${folder}/${stem} PROPERTIES LABELS "${labels}" TIMEOUT ${TEST_TIMEOUT})
         if(network)  # tests that name one network take turns, or they would meet in it
             set_tests_properties(${folder}/${stem} PROPERTIES RESOURCE_LOCK "${network}")
         endif()

@@ -145,6 +145,13 @@ struct Work {
     std::atomic<int> running{0};  // worker functions that have not returned
     std::atomic<int> started{0};
     std::chrono::microseconds unit{0};
+    std::atomic<bool> isHeld{false};  // no unit ends meanwhile
+
+    void release()
+    {
+        isHeld = false;
+        isHeld.notify_all();
+    }
 
     static void run(CRizTpThread* worker, void* data)
     {
@@ -153,8 +160,10 @@ struct Work {
         ++work.started;
         while (!worker->Terminated()) {
             worker->WaitForSignal(-1);
-            while (!worker->Terminated() && worker->IsEnabled() && work.left.fetch_sub(1) > 0)
+            while (!worker->Terminated() && worker->IsEnabled() && work.left.fetch_sub(1) > 0) {
                 std::this_thread::sleep_for(work.unit);
+                work.isHeld.wait(true);
+            }
             worker->SetIdle();
         }
         --work.running;
@@ -206,6 +215,7 @@ TEST(ThreadPool, WaitingEndsWithTheLastWorker)
 {
     Work work;
     work.unit = 50ms;
+    work.isHeld = true;
     CRizThreadPool pool;
     EXPECT_TRUE(pool.WaitUntilIdle(0));
     pool.AdjustThreadCount(3, Work::run, &work);
@@ -213,6 +223,7 @@ TEST(ThreadPool, WaitingEndsWithTheLastWorker)
     const auto start = Clock::now();
     pool.EnableThreads();
     EXPECT_FALSE(pool.WaitUntilIdle(1));
+    work.release();
     EXPECT_TRUE(pool.WaitUntilIdle(60000));
     EXPECT_GE(Clock::now() - start, 100ms);  // one of them had two units
     EXPECT_LT(Clock::now() - start, 30s);
@@ -222,7 +233,7 @@ TEST(ThreadPool, ImmediateTerminationLeavesTheWaitingToOthers)
 {
     Work work;
     work.left = 1 << 30;
-    work.unit = 200ms;
+    work.isHeld = true;
     CRizThreadPool pool;
     pool.AdjustThreadCount(3, Work::run, &work);
     pool.EnableThreads();
@@ -236,6 +247,7 @@ TEST(ThreadPool, ImmediateTerminationLeavesTheWaitingToOthers)
     Work next;
     pool.AdjustThreadCount(2, Work::run, &next);  // the pool is free again at once
 
+    work.release();
     pool.WaitUntilTerminated();
     EXPECT_EQ(work.running, 0);
     waitFor(next.running, 2);

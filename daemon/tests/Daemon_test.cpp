@@ -1,4 +1,5 @@
 // run: simhost
+// run: threads
 //
 // Time does not run faster here: on a busy machine the daemon's limits would end pushes that these tests still read.
 #include "daemon/Daemon.h"

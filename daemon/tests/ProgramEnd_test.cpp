@@ -1,4 +1,5 @@
 // run: simhost --scenario small_host.scn
+// run: threads
 //
 // The program itself, asked to end while discovery talks to the adapters of this host.
 #include <semaphore.h>

@@ -1,4 +1,5 @@
 // run: simhost --speed 20
+// run: threads
 //
 // The program itself, with the adapters of this host.
 #include <unistd.h>

@@ -1,4 +1,5 @@
 // run: simhost --scenario none
+// run: threads
 #include "discovery/HostFiles.h"
 
 #include <gtest/gtest.h>

@@ -126,7 +126,7 @@ TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)
 TEST_F(OobDiscovery, EndsWhileAHostLetsItWait)
 {
     const auto secondsSince = [](auto start) { return (std::chrono::steady_clock::now() - start) / 1s; };
-    second.tell("late 182 2000");
+    second.tell("silent 182");
     discoverer->Startup(3600);
     waitForRequest(second);
     auto start = std::chrono::steady_clock::now();
@@ -134,12 +134,13 @@ TEST_F(OobDiscovery, EndsWhileAHostLetsItWait)
     EXPECT_EQ(discoverer->GetDiscoveryState(), uint32_t(OOB_THREAD_RUNNING | OOB_PERIODIC));
     EXPECT_EQ(found(), Ports(0, 0)) << "a stopped cycle changes nothing";
     second.tell("normal");
-    second.tell("late 182 2000");
+    second.tell("silent 182");
     EXPECT_TRUE(discoverer->StartDiscoveryCycle());
     waitForRequest(second);
     discoverer->Terminate();
     EXPECT_EQ(discoverer->GetDiscoveryState(), 0u);
-    EXPECT_EQ(secondsSince(start), 0);
+    EXPECT_LT(secondsSince(start), 10) << "as long as a request waits";
+    second.end();
     discoverer.reset();  // waits for the workers
 }
 

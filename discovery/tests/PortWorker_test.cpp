@@ -75,7 +75,7 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
 // Whoever stops a cycle drops its lists, while a worker may still wait for an answer.
 TEST_F(RemotePort, CanBeLeftWhileItsAgentIsAsked)
 {
-    agent.tell(std::string("late ") + ATTRIBUTES + " 1000");
+    agent.tell(std::string("silent ") + ATTRIBUTES);
     PortJobHolder jobs;
     CRizThreadPool pool;
     auto ports = std::make_shared<CHbaList>();
@@ -90,6 +90,7 @@ TEST_F(RemotePort, CanBeLeftWhileItsAgentIsAsked)
     pool.TerminateThreadsImmediate();
     jobs.Set({});
     EXPECT_FALSE(watched.expired()) << "the worker needs it";
+    agent.end();
     pool.WaitUntilTerminated();
     EXPECT_TRUE(watched.expired());
     EXPECT_EQ(results->GetCount(), 0u);

@@ -1,9 +1,11 @@
 // run: simhost --scenario small_host.scn --speed 10
+// run: threads
 #include "discovery/SlowDiscover.h"
 
 #include "RmLibrary.h"
 #include "common/Files.h"
 #include "discovery/tests/OobTest.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/testing/AdapterTest.h"
 
 using namespace std::chrono_literals;
@@ -89,14 +91,11 @@ TEST_F(SlowDiscovery, FollowsTheIntervalOfTheCycles)
 
 TEST_F(SlowDiscovery, EndsWithoutWaitingForAPort)
 {
-    sim::resetCallCounts();
-    sim::inject({.board = int(port(0xE200)->board), .delayMs = 30000, .execute = true});
+    sim::HeldCall call({.board = int(port(0xE200)->board)});
     listTwo();
-    while (!sim::callCount(port(0xE200)->board))
-        std::this_thread::sleep_for(100ms);
-    const auto start = std::chrono::steady_clock::now();
+    call.waitUntilMade();
     EXPECT_FALSE(discoverer->Terminate());
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 10s);
+    call.release();
     discoverer.reset();
     EXPECT_EQ(owner.ports->GetCount(), 0u);
     EXPECT_EQ(owner.callbacks, 0);

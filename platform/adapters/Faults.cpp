@@ -10,6 +10,7 @@
 
 #include "common/Bytes.h"
 #include "platform/adapters/CallJournal.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/adapters/Store.h"
 
 namespace sim {
@@ -20,6 +21,7 @@ constexpr uint32_t MAX_FAULTS = 64;
 constexpr uint32_t MAX_COUNTS = 16384;
 constexpr uint32_t BUCKETS = 4096;
 constexpr uint32_t MAX_JOURNAL = 1 << 18;
+constexpr uint32_t UNTIL_RELEASED = UINT32_MAX;  // as a delay
 
 struct Slot {
     int32_t number;  // 0: free
@@ -38,6 +40,7 @@ struct Count {
 // Zero is the state of a new host.
 struct FaultState {
     int32_t lastNumber;
+    bool isCallHeld;
     Slot slots[MAX_FAULTS];
 };
 
@@ -120,6 +123,17 @@ bool takeFault(FaultState& state, int board, const char* call, int command, Faul
     return false;
 }
 
+void waitUntilHeld(bool isHeld)
+{
+    Store& store = *Store::get();
+    std::unique_lock guard(store);
+    while (faultState(store).isCallHeld != isHeld) {
+        guard.unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        guard.lock();
+    }
+}
+
 }  // namespace
 
 int inject(const Fault& fault)
@@ -174,9 +188,33 @@ bool faultFor(int board, const char* call, int command, Fault& fault)
         note(countState(*store), board, call, command);
         if (!takeFault(faultState(*store), board, call, command, fault))
             return false;
+        faultState(*store).isCallHeld |= fault.delayMs == UNTIL_RELEASED;
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
+    if (fault.delayMs == UNTIL_RELEASED)
+        waitUntilHeld(false);
+    else
+        std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     return !fault.execute || fault.result || fault.status || fault.response || fault.additional;
+}
+
+HeldCall::HeldCall(Fault call)
+{
+    call.delayMs = UNTIL_RELEASED;
+    call.execute = true;
+    m_fault = inject(call);
+}
+
+void HeldCall::waitUntilMade() const
+{
+    waitUntilHeld(true);
+}
+
+void HeldCall::release()
+{
+    withdraw(m_fault);
+    Store& store = *Store::get();
+    std::lock_guard guard(store);
+    faultState(store).isCallHeld = false;
 }
 
 uint32_t callCount(int board, const char* call, int command)

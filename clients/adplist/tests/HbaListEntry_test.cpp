@@ -1,4 +1,5 @@
 // run: simhost --scenario none --speed 2
+// run: threads
 // Changes that no simulated adapter makes, pushed by a scripted daemon.
 #include "clients/adplist/tests/ListTest.h"
 #include "clients/scanclient/tests/ScriptedDaemon.h"

@@ -1,4 +1,5 @@
 // run: simhost --scenario small_host.scn --net batch-firmware=10.66.0.1 --speed 10
+// run: threads
 #include <future>
 
 #include "RmAttributes.h"

@@ -5,6 +5,7 @@
 #include <random>
 
 #include "clients/batchops/tests/BatchTest.h"
+#include "platform/testing/LivingThreads.h"
 #include "platform/testing/NoMoreThreads.h"
 
 namespace {
@@ -19,7 +20,6 @@ protected:
         for (int i = hosts * ports - 1; i >= 0; --i)
             EXPECT_EQ(batch.add("host " + std::to_string(i / ports), portName(i)), BOE_RSLT_SUCCESS);
     }
-    static size_t threads() { return directoryEntries("/proc/self/task").size(); }
 
     const std::string file = parameters({});
 };
@@ -85,7 +85,7 @@ TEST_F(Jobs, APauseHoldsTheNextStepAndACancelEndsTheJobForGood)
 
 TEST_F(Jobs, PauseResumeCancelAndCloseComeAtAnyMoment)
 {
-    const size_t before = threads();
+    const size_t before = livingThreads();
     std::mt19937 random(7);
     for (int round = 0; round < 100; ++round) {
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
@@ -108,12 +108,12 @@ TEST_F(Jobs, PauseResumeCancelAndCloseComeAtAnyMoment)
         std::this_thread::sleep_for(2ms);
         EXPECT_EQ(batch.events().size(), heard) << "after the cancel has returned";
     }
-    EXPECT_LE(threads(), before + 1);  // one that was joined may still be listed
+    EXPECT_LE(livingThreads(), before);
 }
 
 TEST_F(Jobs, ACallbackClosesItsOwnJobOrRunsItAgain)
 {
-    const size_t before = threads();
+    const size_t before = livingThreads();
     for (const BOE_CALLBACK_REASON last : {BOE_CB_DPDL_START, BOE_CB_JOB_DONE}) {
         Batch batch(BOE_JOB_DRIVER_PARAMS, file);
         addHosts(batch, 5, 1);
@@ -125,9 +125,9 @@ TEST_F(Jobs, ACallbackClosesItsOwnJobOrRunsItAgain)
             }
         };
         ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
-        for (int wait = 0; wait < 3000 && threads() > before; ++wait)
+        for (int wait = 0; wait < 3000 && livingThreads() > before; ++wait)
             std::this_thread::sleep_for(10ms);
-        ASSERT_LE(threads(), before) << "the job frees itself";
+        ASSERT_LE(livingThreads(), before) << "the job frees itself";
         EXPECT_EQ(batch.count(BOE_CB_DPDL_SUCCESS), last == BOE_CB_JOB_DONE ? 10u : 0u);
         EXPECT_EQ(BOE_CloseBatchJob(batch.id), BOE_RSLT_NO_SUCH_JOB);
     }

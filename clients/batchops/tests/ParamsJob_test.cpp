@@ -1,4 +1,5 @@
 // run: simhost --scenario small_host.scn --net batch-params=10.65.0.1
+// run: threads
 #include <random>
 
 #include "RmParams.h"

@@ -1,4 +1,5 @@
 // run: simhost
+// run: threads
 #include "clients/scanclient/tests/ClientTest.h"
 
 namespace {

@@ -1,4 +1,5 @@
 // run: simhost
+// run: threads
 #include <gmock/gmock.h>
 
 #include <functional>

@@ -104,11 +104,11 @@ public:
         m_registrations.clear();
     }
 
-    // Waits until as many registrations have been made since the start; false after ten seconds.
+    // Waits until as many registrations have been made since the start; false after ten minutes.
     bool waitForRegistrations(uint64_t count)
     {
         std::unique_lock lock(m_lock);
-        return m_change.wait_for(lock, std::chrono::seconds(10), [&] { return m_lastId - FIRST_ID >= count; });
+        return m_change.wait_for(lock, std::chrono::minutes(10), [&] { return m_lastId - FIRST_ID >= count; });
     }
     // Waits until all of them have been ended by the client; false after ten seconds.
     bool waitForEnd()

@@ -1,4 +1,5 @@
 // run: simhost --scenario small_host.scn
+// run: threads
 // The whole way of a virtual port: from the call that creates it through the real daemon to a client.
 #include "RmLibrary.h"
 #include "RmVirtualPorts.h"

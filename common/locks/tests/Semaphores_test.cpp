@@ -1,10 +1,12 @@
 // run: simhost --speed 10
+// run: threads
 #include "common/locks/Semaphores.h"
 
 #include <chrono>
 #include <thread>
 
 #include "common/locks/tests/SemaphoresFixture.h"
+#include "platform/testing/Timing.h"
 
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
@@ -91,12 +93,11 @@ TEST_F(Semaphores, LockAndSemaphoreShareOneLimit)
 {
     sem_t* semaphore = sem_open("/RizHbaSem_000", 0);
     ASSERT_EQ(sem_wait(semaphore), 0);
-    std::jthread first([] { EXPECT_FALSE(AdapterLock(0)); });
-    std::this_thread::sleep_for(100ms);
-    const auto start = Clock::now();
-    EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
-    EXPECT_LT(Clock::now() - start, 5500ms);
-    first.join();
+    EXPECT_TRUE(canBeDoneWithin(5500ms, [] {
+        const std::jthread first([] { EXPECT_FALSE(AdapterLock(0)); });
+        std::this_thread::sleep_for(1s);
+        EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+    }));
     sem_post(semaphore);
     sem_close(semaphore);
 }

@@ -1,4 +1,5 @@
 // run: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 4
+// run: threads
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "platform/adapters/Targets.h"
 

@@ -1,15 +1,16 @@
 // run: simhost --scenario small_host.scn --net portscan-termination=10.55.0.1 --speed 10
+// run: threads
 #include "discovery/tests/portscan/PortscanTest.h"
+#include "platform/testing/LivingThreads.h"
 
 namespace {
 class Termination : public PortscanTest {
 protected:
     Termination() : PortscanTest("portscan-termination=10.55.0") {}
 
-    static long threads() { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); }
-    static void waitForThreads(long count)
+    static void waitForThreads(size_t count)
     {
-        while (threads() > count)
+        while (livingThreads() > count)
             std::this_thread::sleep_for(1s);
     }
 
@@ -49,7 +50,7 @@ TEST_F(Termination, DoesNotWaitForAHostThatDoesNotAnswer)
 {
     constexpr char NO_PORTS[] = "silent 182";
     constexpr auto REQUEST_LIMIT = 10s;
-    const long before = threads();
+    const size_t before = livingThreads();
     const auto interrupt = [] {
         HBADisc_StartDiscoveryCycle();
         HBADisc_PauseDiscovery();

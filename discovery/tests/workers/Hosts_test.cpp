@@ -1,4 +1,5 @@
 // run: simhost --scenario none --speed 50
+// run: threads
 #include <filesystem>
 
 #include "RmAttributes.h"
@@ -7,6 +8,7 @@
 #include "common/Settings.h"
 #include "discovery/tests/OobTest.h"
 #include "discovery/tests/workers/WorkerTest.h"
+#include "platform/testing/Timing.h"
 
 namespace {
 
@@ -247,29 +249,36 @@ TEST_F(Hosts, AreAskedWhenTheSettingsSay)
 
 TEST_F(Hosts, AreAskedAgainAfterTheInterval)
 {
+    static std::atomic<int> cycles;
+    api.during = [] { cycles += api.calls.back() == "GetAllNodeAddr"; };
     const auto cyclesWithin = [&](int seconds) {
-        api.calls.clear();
+        const int before = cycles;
         std::this_thread::sleep_for(std::chrono::seconds(seconds));
         waitForCycle(discoverer);
-        return api.countOf("GetAllNodeAddr");
+        return cycles - before;
     };
+    const auto awaitCycle = [&] {
+        waitForCycle(discoverer);
+        for (const int before = cycles; cycles == before;)
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+    };
+    const auto areCyclesFrequent = [&] { return canBeDoneWithin(std::chrono::seconds(20), awaitCycle); };
     api.ports.clear();
+    const auto start = std::chrono::steady_clock::now();
     discoverer.Startup(3);  // too short: every 90 s
-    waitForCycle(discoverer);
-    EXPECT_EQ(cyclesWithin(60), 0);
-    EXPECT_EQ(cyclesWithin(60), 1);
+    awaitCycle();
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(90));
     discoverer.ChangeDiscoveryInterval(5);
-    waitForCycle(discoverer);
-    EXPECT_GE(cyclesWithin(20), 1);
+    EXPECT_TRUE(areCyclesFrequent());
     discoverer.ChangeDiscoveryInterval(4);
-    waitForCycle(discoverer);
-    EXPECT_GE(cyclesWithin(20), 1) << "it stays as it is";
+    EXPECT_TRUE(areCyclesFrequent()) << "it stays as it is";
     discoverer.ChangeDiscoveryInterval(0);
+    waitForCycle(discoverer);
     EXPECT_EQ(cyclesWithin(20), 0);
     discoverer.ChangeDiscoveryInterval(5);
     EXPECT_EQ(cyclesWithin(20), 0) << "paused until a cycle is asked for";
     runCycle(discoverer);
-    EXPECT_GE(cyclesWithin(20), 1);
+    EXPECT_TRUE(areCyclesFrequent());
     discoverer.PauseDiscovery();
     EXPECT_EQ(cyclesWithin(20), 0);
 }

@@ -57,7 +57,7 @@ TEST_F(BatchJobs, APortThatIsRefusedBecomesAnEvent)
 {
     const std::string file = parameters({});
     Java event;
-    for (int attempt = 0; attempt < 20 && event == nullptr; ++attempt) {
+    for (int attempt = 0; attempt < 1000 && event == nullptr; ++attempt) {
         const auto job = uint32_t(start(batchOf(BOE_JOB_DRIVER_PARAMS, file, {})).number() + 1);
         const Java batch = batchOf(BOE_JOB_DRIVER_PARAMS, file, JavaList(150, selected(FAR, HERE, "other")));
         const std::jthread closer([=] {

@@ -8,6 +8,7 @@
 #include "RmPortControl.h"
 #include "common/HexText.h"
 #include "jni/info/tests/LongAccept.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/testing/ConvergedNames.h"
 #include "platform/testing/JavaTest.h"
 #include "platform/testing/TestAgent.h"
@@ -143,11 +144,13 @@ TEST_F(GeneralInfo, CapabilitiesOneByOneAndAllAtOnce)
 TEST_F(GeneralInfo, AnotherThreadFollowsAReport)
 {
     const TestFolder folder;
-    sim::inject({.call = "HBA_GetPortStatistics", .times = 3, .delayMs = 100, .execute = true});
+    sim::HeldCall call({.call = "HBA_GetPortStatistics"});
     auto written = std::async(std::launch::async, [&] {
         return native("JniGetReport", {folder.path("a"), "xml"}).number();
     });
-    int64_t most = 0;
+    call.waitUntilMade();
+    int64_t most = native("JniGetReportingStatus").number();
+    call.release();
     while (written.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready)
         most = std::max(most, native("JniGetReportingStatus").number());
     EXPECT_EQ(written.get(), 0);

@@ -1,9 +1,11 @@
 // run: simhost
+// run: threads
 #include <thread>
 
 #include "common/locks/Semaphores.h"
 #include "platform/adapters/Adapter.h"
 #include "platform/adapters/Control.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/kdl/mailbox/Programs.h"
 #include "platform/testing/AttributeBlocksTest.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
@@ -281,12 +283,11 @@ TEST_F(HbaAttributes, DriverVersionNeedsNoBlock)
 TEST_F(HbaAttributes, AdapterThatCannotBeAskedAnyMore)
 {
     const auto buildWhileSemaphoresGo = [&](Builder builder, const sim::Port& port) {
-        sim::inject({.board = port->board, .call = "HBA_GetAdapterPortAttributes", .delayMs = 200, .execute = true});
-        sim::resetCallCounts();
+        sim::HeldCall call({.board = port->board, .call = "HBA_GetAdapterPortAttributes"});
         std::thread closer([&] {
-            while (sim::callCount(port->board, "HBA_GetAdapterPortAttributes") == 0)
-                std::this_thread::yield();
+            call.waitUntilMade();
             closeHbaSemaphore();
+            call.release();
         });
         const Block block = build(builder, port);
         closer.join();

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <thread>
 
+#include "platform/adapters/HeldCall.h"
 #include "platform/testing/AttributeBlocksTest.h"
 
 class ThreadedBlocks : public AttributeBlocksTest {};
@@ -29,20 +30,20 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     constexpr char MAILBOX[] = "KDL_IssueMboxWithRetryV2";
     const sim::Port &slow = port(0xE200), &quick = port(0xF400);
     build(buildHbaAttributes, slow);  // the first questions about a port have costs of their own
-    sim::inject({.board = slow->board, .call = MAILBOX, .times = 0, .delayMs = 100, .execute = true});
-    sim::resetCallCounts();
+    // From the second command on it does not need the HBA API any more.
+    sim::HeldCall command({.board = slow->board, .call = MAILBOX, .skip = 1});
     std::atomic<bool> isDone{false};
     std::thread reader([&] {
         EXPECT_EQ(build(buildHbaAttributes, slow).status, RM_STATUS_OK);
         isDone = true;
     });
-    while (sim::callCount(slow->board, MAILBOX) < 2)  // from then on it does not need the HBA API any more
-        std::this_thread::yield();
+    command.waitUntilMade();
     {
         std::lock_guard silence(slow);
         for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes})
             EXPECT_EQ(build(builder, quick).status, RM_STATUS_OK);
         EXPECT_FALSE(isDone);
     }
+    command.release();
     reader.join();
 }

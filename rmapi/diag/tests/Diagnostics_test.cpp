@@ -1,4 +1,5 @@
 // run: simhost --speed 20
+// run: threads
 #include <gmock/gmock.h>
 
 #include "platform/adapters/Adapter.h"

@@ -7,6 +7,7 @@
 #include <future>
 
 #include "common/HexText.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/SystemLog.h"
 
@@ -139,11 +140,11 @@ TEST_F(Download, OneAtATimeToABoard)
 {
     const std::string path = folder.write("new.grp", grp);
     const RMDL_DownloadRequest request{path.c_str(), uint32_t(newer->board)};
-    sim::inject({.call = "KDL_ResetAdapter", .delayMs = 40'000, .execute = true});
+    sim::HeldCall reset({.call = "KDL_ResetAdapter"});
     auto first = std::async(std::launch::async, RMDL_Download, &request);
-    while (!resets(newer))
-        std::this_thread::sleep_for(100ms);
+    reset.waitUntilMade();
     EXPECT_EQ(RMDL_Download(&request), 189u);
+    reset.release();
     EXPECT_EQ(first.get(), 0u);
     EXPECT_EQ(RMDL_Download(&request), 0u);
 }

@@ -10,6 +10,7 @@
 #include "common/HexText.h"
 #include "platform/images/Images.h"
 #include "platform/testing/AdapterTest.h"
+#include "platform/testing/LivingThreads.h"
 #include "platform/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
@@ -32,7 +33,6 @@ protected:
     {
         return blockOf([&](auto... out) { return LRM_GetHBAAttributes(newer, out...); });
     }
-    static size_t threads() { return size_t(std::distance(fs::directory_iterator("/proc/self/task"), {})); }
 
     const HBA_NAME newer = nameOf(port(0xE200));
     static constexpr HBA_NAME STRANGER = {{0x10, 0, 0, 1, 2, 3, 4, 5}};
@@ -73,12 +73,12 @@ TEST_F(LocalOnly, TheLastExitEndsItsThreads)
     };
     useThem();
     LRM_ExitLib();
-    const size_t without = threads();  // the driver library keeps one
+    const size_t without = livingThreads();  // the driver library keeps one
     ASSERT_EQ(LRM_InitLib(), 0u);
     useThem();
-    EXPECT_GT(threads(), without);
+    EXPECT_GT(livingThreads(), without);
     LRM_ExitLib();
-    EXPECT_LE(threads(), without);
+    EXPECT_LE(livingThreads(), without);
     EXPECT_EQ(port(0xE200)->link, sim::LinkState::Up);
 }
 

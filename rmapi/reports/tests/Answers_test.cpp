@@ -1,4 +1,5 @@
 // run: simhost --scenario small_host.scn
+// run: threads
 //
 // Answers that no simulated adapter gives. The link hands these calls to the functions below.
 #include <numeric>

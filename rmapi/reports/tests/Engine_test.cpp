@@ -4,6 +4,7 @@
 
 #include "RmCim.h"
 #include "common/security/PasswordMask.h"
+#include "platform/testing/LivingThreads.h"
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportEngine : public ReportTest {
@@ -71,10 +72,9 @@ TEST_F(ReportEngine, HostsOfOneNameAreOneAndKeepThePortsThatAnswer)
 
 TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)
 {
-    const auto threads = [] { return directoryEntries("/proc/self/task").size(); };
     listHosts("10.71.0.2 # other\n");
     const Texts alone = report(CSV).cells("PortInformation row");
-    const size_t before = threads();
+    const size_t before = livingThreads();
     agent.tell("slow 2");
     std::set<uint8_t> counts;
     {
@@ -93,7 +93,7 @@ TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)
     uint8_t count = 1;
     RM_GetReportHostCount(&count);
     EXPECT_EQ(count, 0);
-    EXPECT_EQ(threads(), before);
+    EXPECT_EQ(livingThreads(), before);
 }
 
 TEST_F(ReportEngine, TheConsoleAndFilesThatFail)

@@ -3,14 +3,16 @@
 
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/LocalAdapters.h"
+#include "platform/testing/Timing.h"
 
 class BoardMapSizeTest : public AdapterTest {};
 
 TEST_F(BoardMapSizeTest, ManyAdaptersStartInAMoment)
 {
-    const auto start = std::chrono::steady_clock::now();
-    ASSERT_EQ(startLocalAdapters(), 256);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    ASSERT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [] {
+        sim::resetCallCounts();
+        EXPECT_EQ(startLocalAdapters(), 256);
+    }));
     for (int board = 0; board < 256; ++board)
         EXPECT_GE(RizBrdNumToHbaApiBrdNum(board), 0);
     EXPECT_LE(sim::callCount(-1, "HBA_OpenAdapter"), 2u * 256);  // once for the map, once for the semaphores

@@ -1,4 +1,5 @@
 // run: simhost
+// run: threads
 #include "rmapi/adapters/boards/BoardMap.h"
 
 #include <semaphore.h>

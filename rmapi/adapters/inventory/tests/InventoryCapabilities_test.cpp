@@ -10,6 +10,7 @@
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 #include "platform/testing/InventoryTest.h"
+#include "platform/testing/Timing.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
 using Values = std::vector<uint8_t>;
@@ -195,14 +196,14 @@ TEST_F(CapabilityTest, OnlyWhatIsAskedCostsCommands)
 TEST_F(CapabilityTest, NobodyWaitsForTheAdaptersSemaphore)
 {
     start();
-    inventory.ClearFeatureList();
-    const auto begin = std::chrono::steady_clock::now();
-    for (uint16_t kind : {0xF900, 0xF100, 0xE100, 0xFE00, 0xE200, 0xE260, 0x0714, 0xF400}) {
-        const AdapterLock lock(port(kind)->board);
-        ASSERT_TRUE(lock);
-        all(port(kind));
-    }
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(3));
+    EXPECT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [this] {
+        inventory.ClearFeatureList();
+        for (uint16_t kind : {0xF900, 0xF100, 0xE100, 0xFE00, 0xE200, 0xE260, 0x0714, 0xF400}) {
+            const AdapterLock lock(port(kind)->board);
+            ASSERT_TRUE(lock);
+            all(port(kind));
+        }
+    }));
 }
 
 // The first list that names a port holds: also a target port of the first kind can change its names.

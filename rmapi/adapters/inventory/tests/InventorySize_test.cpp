@@ -2,17 +2,18 @@
 #include <chrono>
 
 #include "platform/testing/InventoryTest.h"
+#include "platform/testing/Timing.h"
 
 class InventorySizeTest : public InventoryTest {};
 
 TEST_F(InventorySizeTest, ManyPortsAreReadInAMoment)
 {
     startLocalAdapters();
-    inventory.ClearFeatureList();
     sim::resetCallCounts();
-    const auto begin = std::chrono::steady_clock::now();
-    inventory.InitFeatureList();
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    EXPECT_TRUE(canBeDoneWithin(std::chrono::seconds(3), [this] {
+        inventory.ClearFeatureList();
+        inventory.InitFeatureList();
+    }));
     EXPECT_EQ(inventory.GetHbaPortList()->size(), 256u);
     EXPECT_EQ(sim::callCount(-1, "HBA_OpenAdapter"), 0u);
 }

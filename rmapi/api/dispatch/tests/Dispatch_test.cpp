@@ -1,4 +1,4 @@
-// run: simhost --net api-dispatch=10.44.0.1 --speed 50
+// run: simhost --net api-dispatch=10.44.0.1 --speed 20
 #include "rmapi/api/dispatch/Dispatch.h"
 
 #include <chrono>
@@ -64,8 +64,8 @@ TEST_F(Dispatch, WaitsForAnAdapterByTheClock)
     agent.tell("silent 151");
     const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), 302u);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(125));  // a question takes 30 s
-    EXPECT_GE(agent.received().size(), 3u);
+    EXPECT_GE(std::chrono::steady_clock::now() - start, std::chrono::seconds(85));
+    EXPECT_LE(agent.received().size(), 3u) << "a question takes 30 s";
 
     agent.tell("times 151 1");
     EXPECT_EQ(waitForAdapter(agent.host(), UNKNOWN_PORT, 90), 0u);

@@ -1,12 +1,8 @@
 // run: simhost --net rm-firmware-silent=10.62.0.1 --speed 200
-#include <chrono>
-
 #include "RmFirmware.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/TestAgent.h"
 #include "rmapi/remote/transport/OobTransport.h"
-
-using namespace std::chrono_literals;
 
 class FirmwareOnASilentHost : public StartedAdapterTest {
 protected:
@@ -22,9 +18,9 @@ TEST_F(FirmwareOnASilentHost, WaitsEndByTheClock)
         agent.tell(order);
     agent.tell("answer 12c 020000000a10200080024000" + std::string(2 * 100, '0'));
     for (const uint32_t flags : {0u, uint32_t{DOWNLOAD_WITH_OPTION}}) {
-        const auto start = std::chrono::steady_clock::now();
+        const size_t before = agent.received().size();
         const RM_STATUS result = RM_DownloadFirmwareA(agent.host(), {{0x10, 0, 0, 0, 0, 0, 0, 9}}, "a.grp", flags);
         EXPECT_NE(result, 0u);
-        EXPECT_LT(std::chrono::steady_clock::now() - start, 900s) << flags;
+        EXPECT_LT(agent.received().size() - before, 30u) << flags;
     }
 }

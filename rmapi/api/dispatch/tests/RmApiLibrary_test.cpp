@@ -17,6 +17,7 @@
 #include "common/locks/Semaphores.h"
 #include "platform/simhost/Host.h"
 #include "platform/testing/AdapterTest.h"
+#include "platform/testing/LivingThreads.h"
 #include "platform/testing/TestFolder.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/remote/ct/CtFrame.h"
@@ -43,7 +44,7 @@ size_t countOf(const std::string& text, const std::string& part)
 
 // What a running library holds in its process.
 struct Holdings {
-    size_t threads = directoryEntries("/proc/self/task").size();
+    size_t threads = livingThreads();
     size_t semaphores = countOf(contentOf("/proc/self/maps"), "/sem.RizHbaSem_");
     bool table = [] {
         uint32_t count;

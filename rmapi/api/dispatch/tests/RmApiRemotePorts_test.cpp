@@ -1,4 +1,4 @@
-// run: simhost --net rm-remote-ports=10.45.0.1 --speed 50
+// run: simhost --net rm-remote-ports=10.45.0.1 --speed 20
 #include <chrono>
 
 #include "RmParams.h"
@@ -130,7 +130,6 @@ TEST_F(RemotePorts, ThatStaySilentAreGivenUp)
     agent.tell("silent 151");
     const auto begin = Clock::now();
     EXPECT_EQ(RM_ResetHBA(host, name), 302u);
-    const auto waited = Clock::now() - begin;
-    EXPECT_GE(waited, std::chrono::seconds(90));
-    EXPECT_LE(waited, std::chrono::minutes(10)) << "each ping waits 30 s for its answer";
+    EXPECT_GE(Clock::now() - begin, std::chrono::seconds(90));
+    EXPECT_LE(agent.received().size(), 20u) << "each ping waits 30 s for its answer";
 }

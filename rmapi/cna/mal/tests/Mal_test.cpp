@@ -199,7 +199,7 @@ TEST_F(MalTest, TheSimulatedServiceIsStrict)
 TEST_F(MalTest, ThreadsHaveTheirOwnLastStatusAndDelays)
 {
     using namespace std::chrono_literals;
-    service.inject({.verb = "refresh", .code = 50, .delayMs = 1500});
+    service.inject({.verb = "refresh", .code = 50, .delayMs = 5000});
     auto slow = std::async(std::launch::async, [&] {
         int32_t code = 0;
         char text[MAL_STATUS_TEXT];

@@ -1,4 +1,5 @@
 // run: simhost
+// run: threads
 #include <filesystem>
 #include <thread>
 #include <vector>

@@ -1,4 +1,5 @@
 // run: simhost --scenario none --net wwn=10.72.0.1
+// run: threads
 #include "RmNames.h"
 #include "platform/testing/CtTest.h"
 

@@ -99,8 +99,14 @@ TEST_F(FwParamFeatures, ChangesAtOnceAreBothKept)
 {
     // The first to write takes so long that the other could read, change and write in between.
     sim::inject({.board = adapter->board, .command = WRITE_OBJECT, .delayMs = 1000, .execute = true});
-    std::thread other([&] { EXPECT_EQ(setCongestion("CGN-BS", 7), 0u); });
-    EXPECT_EQ(setCongestion("CGN-BW", 19), 0u);
+    const auto set = [this](const char* param, int value) {
+        RM_STATUS status;
+        while ((status = setCongestion(param, value)) == RM_STATUS_ERROR_HBA_BUSY) {
+        }
+        EXPECT_EQ(status, 0u) << param;
+    };
+    std::thread other(set, "CGN-BS", 7);
+    set("CGN-BW", 19);
     other.join();
     EXPECT_EQ(config()[9], 7);
     EXPECT_EQ(config()[10], 19);

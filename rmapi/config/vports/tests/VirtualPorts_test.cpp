@@ -1,4 +1,5 @@
 // run: simhost --speed 20
+// run: threads
 #include "rmapi/config/vports/VirtualPorts.h"
 
 #include <future>

@@ -1,4 +1,5 @@
 // run: simhost --scenario fcoe_chip.scn --net rm-chip=10.67.0.1
+// run: threads
 // The chip's settings through the public calls, of this host and of another one.
 #include <gmock/gmock.h>
 

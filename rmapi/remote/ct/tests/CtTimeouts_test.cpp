@@ -1,4 +1,4 @@
-// run: simhost --scenario none --net ct-timeouts=10.33.0.1 --speed 20
+// run: simhost --scenario none --net ct-timeouts=10.33.0.1 --speed 10
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
 #include "platform/testing/CtTest.h"
@@ -18,7 +18,7 @@ protected:
 TEST_F(CtTimeouts, AreTheCallersForLongOperationsOnly)
 {
     const auto askLate = [this](uint16_t opcode) {
-        agent.tell((testing::Message() << "late " << std::hex << opcode << " 5000").GetString());
+        agent.tell((testing::Message() << "late " << std::hex << opcode << " 15000").GetString());
         return ask(opcode, 1);
     };
     for (const uint16_t opcode :
@@ -32,9 +32,9 @@ TEST_F(CtTimeouts, AreTheCallersForLongOperationsOnly)
 
 TEST_F(CtTimeouts, AreTheCallersOnceTheConnectionWasLost)
 {
-    EXPECT_EQ(ask(0x151, 2), 0u);
+    EXPECT_EQ(ask(0x151, 30), 0u);
     agent.restart();
-    agent.tell("late 151 5000");
+    agent.tell("late 151 20000");
     EXPECT_EQ(ask(0x151, 2), 302u);
 }
 
@@ -48,7 +48,7 @@ TEST_F(CtTimeouts, WhoGetsNoTurnForASecuredRequestSendsNothing)
         EXPECT_EQ(ask(ECHO, 4), 64u);
         EXPECT_TRUE(agent.received().empty());
         EXPECT_EQ(ask(RESULTS, 60), 0u);
-        EXPECT_EQ(ask(CANCEL, 4), 0u);
+        EXPECT_EQ(ask(CANCEL, 60), 0u);
         EXPECT_TRUE(HostTurn({{10, 33, 0, 3}}, {})) << "with another host";
     }
     EXPECT_TRUE(HostTurn(agent.address(), {}));

@@ -1,4 +1,5 @@
 // run: simhost
+// run: threads
 #include <mutex>
 #include <set>
 #include <thread>

@@ -181,7 +181,7 @@ TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
         left.pass();
         RM_IP_INFO peer;
         int status;
-        for (int i = 0; i < 1000 && (status = respond(handle, tag, "")) == OOB_OK; ++i)
+        for (int i = 0; i < 60000 && (status = respond(handle, tag, "")) == OOB_OK; ++i)
             std::this_thread::sleep_for(1ms);
         EXPECT_TRUE(isEndOfConnection(status)) << status;
         EXPECT_EQ(OOB_GetConnIpAddress(handle, &peer), OOB_OK);
@@ -207,7 +207,7 @@ TEST_F(OobServerTest, ThirtyStations)
     EXPECT_TRUE(connectTo().ended());
 
     stations.pop_back();
-    for (int i = 0; i < 100; ++i) {  // its place is free as soon as the server has seen it go
+    for (int i = 0; i < 6000; ++i) {  // its place is free as soon as the server has seen it go
         const PlainSocket next = connectTo();
         next.write(frameOf(2, "now?"));
         if (next.readFrame() == frameOf(2, "now?"))

@@ -102,7 +102,7 @@ TEST_F(Refresh, ReadersSeeWholeValues)
 
 TEST_F(Refresh, ASlowOneHoldsUpNoReader)
 {
-    service.inject({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 1000});
+    service.inject({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 5000});
     std::atomic<bool> ended = false;
     std::jthread slow([&] {
         RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_ALL);

@@ -1,4 +1,5 @@
 // run: simhost --scenario none --net rrm-dumps=10.73.0.1
+// run: threads
 #include <functional>
 #include <future>
 
