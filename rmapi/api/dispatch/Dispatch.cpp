@@ -5,12 +5,12 @@
 
 #include "RmPortControl.h"
 #include "common/Log.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/SpecialRequests.h"
 
 RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        port, [&] { return LRM_QueryHBA(port); }, [&] { return RRM_QueryHBA(host, port); });
+    return Call(host, port).run(LRM_QueryHBA, RRM_QueryHBA);
 }
 
 bool isRestarting(RM_STATUS status)

@@ -1,10 +1,11 @@
-// Where a call of the management API runs. A dispatcher names the functions of the layers and nothing else:
+// Where a call of the management API runs. A dispatcher names the functions of the layers and nothing else: through
+// Call.h where all take the call's own arguments, and otherwise like this:
 //
-//     RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
+//     RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS_OB* params)
 //     {
-//         return dispatch(host, port, [&] { return LRM_GetDriverType(port, type); },
-//                         [&] { return RRM_GetDriverType(host, port, type); },
-//                         [&] { return CIM_GetDriverType(host, port, type); });
+//         return dispatch(host, port, [&] { return LRM_GetBootParamsOB(port, params); },
+//                         [&] { return RRM_GetBootParams(host, port, params, BOOT_TYPE_OPEN_BOOT); },
+//                         [&] { return CIM_GetBootParamsOB(host, port, params); });
 //     }
 //
 // The port's name alone decides between this host and another one: a port of this host's board map is served here
@@ -62,6 +63,7 @@ RM_STATUS dispatchByHost(const HBA_NAME& host, const Local& local, const Remote&
 
 // An adapter that restarts loses its reply: these statuses say so.
 bool isRestarting(RM_STATUS status);
+constexpr int LONGEST_RESTART = 90;  // seconds
 struct AdapterQuestions {
     std::chrono::milliseconds first{500};  // the pause before it
     std::chrono::milliseconds between{1000};

@@ -1,4 +1,4 @@
-// The ports of a host and their numbers: where the calls run.
+// The ports of a host: where the calls run.
 #include "RmAdapterInfo.h"
 #include "RmStorage.h"
 #include "rmapi/api/dispatch/Dispatch.h"

@@ -8,33 +8,23 @@
 
 RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetHBAAttributes(port, block, size); },
-        [&] { return RRM_GetHBAAttributes(host, port, block, size); },
-        [&] { return CIM_GetHBAAttributes(host, port, block, size); });
+    return Call(host, port, block, size).run(LRM_GetHBAAttributes, RRM_GetHBAAttributes, CIM_GetHBAAttributes);
 }
 
 RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetPortAttributes(port, block, size); },
-        [&] { return RRM_GetPortAttributes(host, port, block, size); },
-        [&] { return CIM_GetPortAttributes(host, port, block, size); });
+    return Call(host, port, block, size).run(LRM_GetPortAttributes, RRM_GetPortAttributes, CIM_GetPortAttributes);
 }
 
 RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetPortStatistics(port, block, size); },
-        [&] { return RRM_GetPortStatistics(host, port, block, size); },
-        [&] { return CIM_GetPortStatistics(host, port, block, size); });
+    return Call(host, port, block, size).run(LRM_GetPortStatistics, RRM_GetPortStatistics, CIM_GetPortStatistics);
 }
 
 RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetDiscoveryAttributes(port, block, size); },
-        [&] { return RRM_GetDiscoveryAttributes(host, port, block, size); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, block, size)
+        .run(LRM_GetDiscoveryAttributes, RRM_GetDiscoveryAttributes, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
@@ -47,9 +37,7 @@ RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock
 
 RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetDriverType(port, type); }, [&] { return RRM_GetDriverType(host, port, type); },
-        [&] { return CIM_GetDriverType(host, port, type); });
+    return Call(host, port, type).run(LRM_GetDriverType, RRM_GetDriverType, CIM_GetDriverType);
 }
 
 RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448])
@@ -59,14 +47,12 @@ RM_STATUS RM_GetAllVersions(HBA_NAME host, char texts[448])
 
 RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        port, [&] { return LRM_ResetPortStatistics(port); }, [&] { return RRM_ResetPortStatistics(host, port); });
+    return Call(host, port).run(LRM_ResetPortStatistics, RRM_ResetPortStatistics);
 }
 
 RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        port, [&] { return LRM_Clear10GBaseTCounter(port); }, [&] { return RRM_Clear10GBaseTCounter(host, port); });
+    return Call(host, port).run(LRM_Clear10GBaseTCounter, RRM_Clear10GBaseTCounter);
 }
 
 // ---- Not for ports of this host
@@ -75,17 +61,17 @@ static constexpr RM_STATUS CANNOT_BE_SET = RM_STATUS(-1);
 
 RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return dispatch(port, CANNOT_BE_SET, [&] { return RRM_SetHBAAttributes(host, port, block); });
+    return Call(host, port, block).run(CANNOT_BE_SET, RRM_SetHBAAttributes);
 }
 
 RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return dispatch(port, CANNOT_BE_SET, [&] { return RRM_SetPortAttributes(host, port, block); });
+    return Call(host, port, block).run(CANNOT_BE_SET, RRM_SetPortAttributes);
 }
 
 RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block)
 {
-    return dispatch(port, CANNOT_BE_SET, [&] { return RRM_SetServerAttributes(host, port, block); });
+    return Call(host, port, block).run(CANNOT_BE_SET, RRM_SetServerAttributes);
 }
 
 RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)

@@ -6,7 +6,7 @@
 #include "RmChip.h"
 #include "RmFirmware.h"
 #include "common/Log.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/firmware/chip/ChipFirmware.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiChip.h"
@@ -19,62 +19,46 @@ RM_STATUS RM_GetZozoviParams(HBA_NAME host, HBA_NAME port, ZozoviParams* params)
 {
     if (tracing(TRACE_FCOE_CHIP))
         rm_printf("\nEPT: RM_GetZozoviParams:");
-    return dispatch(
-        host, port, [&] { return LRM_GetZozoviParams(port, params); },
-        [&] { return RRM_GetZozoviParams(host, port, params); },
-        [&] { return CIM_GetZozoviParams(host, port, params); });
+    return Call(host, port, params).run(LRM_GetZozoviParams, RRM_GetZozoviParams, CIM_GetZozoviParams);
 }
 
 RM_STATUS RM_SetZozoviParam(HBA_NAME host, HBA_NAME port, uint32_t parameter, uint32_t value)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetZozoviParam(port, parameter, value); },
-        [&] { return RRM_SetZozoviParam(host, port, parameter, value); },
-        [&] { return CIM_SetZozoviParam(host, port, parameter, value); });
+    return Call(host, port, parameter, value).run(LRM_SetZozoviParam, RRM_SetZozoviParam, CIM_SetZozoviParam);
 }
 
 // ---- DCB and FIP
 
-template <typename Record>
-static RM_STATUS dispatchRecord(HBA_NAME host, HBA_NAME port, Record* record, RM_STATUS (*local)(HBA_NAME, Record*),
-                                RM_STATUS (*remote)(HBA_NAME, HBA_NAME, Record*))
-{
-    return dispatch(
-        host, port, [&] { return local(port, record); }, [&] { return remote(host, port, record); },
-        RM_STATUS_ERROR_NOT_SUPPORTED);
-}
-
 RM_STATUS RM_CEE_GetAddlParams(HBA_NAME host, HBA_NAME port, RM_CEE_ADDL_PARAMS* params)
 {
-    return dispatchRecord(host, port, params, LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams);
+    return Call(host, port, params).run(LRM_CEE_GetAddlParams, RRM_CEE_GetAddlParams, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetEtsPgInfo(HBA_NAME host, HBA_NAME port, RM_ETS_PG_INFO* info)
 {
-    return dispatchRecord(host, port, info, LRM_GetEtsPgInfo, RRM_GetEtsPgInfo);
+    return Call(host, port, info).run(LRM_GetEtsPgInfo, RRM_GetEtsPgInfo, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_SetEtsPgInfo(HBA_NAME host, HBA_NAME port, const RM_ETS_PG* groups)
 {
-    return dispatchRecord(host, port, groups, LRM_SetEtsPgInfo, RRM_SetEtsPgInfo);
+    return Call(host, port, groups).run(LRM_SetEtsPgInfo, RRM_SetEtsPgInfo, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetFcoeFipParams(HBA_NAME host, HBA_NAME port, RM_CHIP_FIP_PARAMS* params)
 {
-    return dispatchRecord(host, port, params, LRM_GetFcoeFipParams, RRM_GetFcoeFipParams);
+    return Call(host, port, params).run(LRM_GetFcoeFipParams, RRM_GetFcoeFipParams, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_SetFcoeFipParams(HBA_NAME host, HBA_NAME port, const RM_CHIP_FIP_PARAMS* params)
 {
-    return dispatchRecord(host, port, params, LRM_SetFcoeFipParams, RRM_SetFcoeFipParams);
+    return Call(host, port, params).run(LRM_SetFcoeFipParams, RRM_SetFcoeFipParams, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetFcfList(HBA_NAME host, HBA_NAME port, RM_CHIP_FCF_LIST* list)
 {
     if (!list || list->count < 1 || list->count > RM_CHIP_MOST_FCFS)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_GetFcfList(port, list); }, [&] { return RRM_GetFcfList(host, port, list); });
+    return Call(host, port, list).run(LRM_GetFcfList, RRM_GetFcfList);
 }
 
 // ---- Firmware

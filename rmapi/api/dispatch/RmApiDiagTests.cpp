@@ -1,10 +1,8 @@
 // Diagnostic tests: where the calls run.
 #include "RmDiag.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
-
-constexpr RM_STATUS NOT_OFFERED = RM_STATUS_ERROR_NOT_SUPPORTED;
 
 static uint32_t cyclesOf(uint32_t cycles, bool infinite)
 {
@@ -17,9 +15,7 @@ RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        host, port, [&] { return LRM_DiagRunPOST(port, handle); }, [&] { return RRM_DiagRunPOST(host, port, handle); },
-        [&] { return CIM_DiagRunPOST(host, port, handle); });
+    return Call(host, port, handle).run(LRM_DiagRunPOST, RRM_DiagRunPOST, CIM_DiagRunPOST);
 }
 
 RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
@@ -27,9 +23,7 @@ RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, ui
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_DiagLoopBackTest(port, internal, cycles, stopOnError, handle); },
-        [&] { return RRM_DiagLoopBackTest(host, port, internal, cycles, stopOnError, handle); });
+    return Call(host, port, internal, cycles, stopOnError, handle).run(LRM_DiagLoopBackTest, RRM_DiagLoopBackTest);
 }
 
 RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles, uint8_t stopOnError,
@@ -38,9 +32,8 @@ RM_STATUS RM_DiagLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint8_t internal, 
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
     cycles = cyclesOf(cycles, infinite);
-    return dispatch(
-        port, [&] { return LRM_DiagLoopBackTestV2(port, internal, cycles, stopOnError, handle, infinite, pattern); },
-        [&] { return RRM_DiagLoopBackTestV2(host, port, internal, cycles, stopOnError, handle, infinite, pattern); });
+    return Call(host, port, internal, cycles, stopOnError, handle, infinite, pattern)
+        .run(LRM_DiagLoopBackTestV2, RRM_DiagLoopBackTestV2);
 }
 
 RM_STATUS RM_DiagLoopBackTestV3(HBA_NAME host, HBA_NAME port, RM_DIAG_LB_TYPE type, uint32_t cycles,
@@ -60,24 +53,15 @@ RM_STATUS RM_DiagTrunkedLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t type,
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        host, port,
-        [&] { return LRM_DiagTrunkedLoopBackTest(port, type, lane, cycles, stopOnError, handle, infinite, pattern); },
-        [&] {
-            return RRM_DiagTrunkedLoopBackTest(host, port, type, lane, cycles, stopOnError, handle, infinite, pattern);
-        },
-        [&] {
-            return CIM_DiagTrunkedLoopBackTest(host, port, type, lane, cycles, stopOnError, handle, infinite, pattern);
-        });
+    return Call(host, port, type, lane, cycles, stopOnError, handle, infinite, pattern)
+        .run(LRM_DiagTrunkedLoopBackTest, RRM_DiagTrunkedLoopBackTest, CIM_DiagTrunkedLoopBackTest);
 }
 
 RM_STATUS RM_DiagPciLoopBackTest(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)
 {
     if (!handle || !cycles)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_DiagPciLoopBackTest(port, cycles, stopOnError, handle); },
-        [&] { return RRM_DiagPciLoopBackTest(host, port, cycles, stopOnError, handle); });
+    return Call(host, port, cycles, stopOnError, handle).run(LRM_DiagPciLoopBackTest, RRM_DiagPciLoopBackTest);
 }
 
 RM_STATUS RM_DiagPciLoopBackTestV2(HBA_NAME host, HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle,
@@ -100,9 +84,8 @@ RM_STATUS RM_DiagEchoTest(HBA_NAME host, HBA_NAME port, HBA_NAME destination, ui
 {
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        host, port, [&] { return LRM_DiagEchoTest(port, destination, cycles, stopOnError, handle); },
-        [&] { return RRM_DiagEchoTest(host, port, destination, cycles, stopOnError, handle); }, NOT_OFFERED);
+    return Call(host, port, destination, cycles, stopOnError, handle)
+        .run(LRM_DiagEchoTest, RRM_DiagEchoTest, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t cycles, uint8_t stopOnError,
@@ -111,11 +94,8 @@ RM_STATUS RM_DiagEchoTestV2(HBA_NAME host, HBA_NAME port, HBA_NAME destination, 
     if (!handle || !cycles || destination == HBA_NAME{})
         return RM_STATUS_ERROR_INVALID_ARG;
     cycles = cyclesOf(cycles, infinite);
-    return dispatch(
-        host, port,
-        [&] { return LRM_DiagEchoTestV2(port, destination, cycles, stopOnError, handle, infinite, pattern); },
-        [&] { return RRM_DiagEchoTestV2(host, port, destination, cycles, stopOnError, handle, infinite, pattern); },
-        [&] { return CIM_DiagEchoTestV2(host, port, destination, cycles, stopOnError, handle, infinite, pattern); });
+    return Call(host, port, destination, cycles, stopOnError, handle, infinite, pattern)
+        .run(LRM_DiagEchoTestV2, RRM_DiagEchoTestV2, CIM_DiagEchoTestV2);
 }
 
 RM_STATUS RM_DiagDPortTest(HBA_NAME host, HBA_NAME port, uint32_t unused, uint32_t* handle)
@@ -132,27 +112,21 @@ RM_STATUS RM_DiagMDIOSelfTest(HBA_NAME host, HBA_NAME port, uint32_t* handle)
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_DiagMDIOSelfTest(port, handle); },
-        [&] { return RRM_DiagMDIOSelfTest(host, port, handle); });
+    return Call(host, port, handle).run(LRM_DiagMDIOSelfTest, RRM_DiagMDIOSelfTest);
 }
 
 RM_STATUS RM_DiagRunTDR(HBA_NAME host, HBA_NAME port, uint32_t* handle, _RM_TDR_RESULTS* unused)
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_DiagRunTDR(port, handle, unused); },
-        [&] { return RRM_DiagRunTDR(host, port, handle, unused); });
+    return Call(host, port, handle, unused).run(LRM_DiagRunTDR, RRM_DiagRunTDR);
 }
 
 RM_STATUS RM_DiagRunFTR(HBA_NAME host, HBA_NAME port, HBA_NAME destination, uint32_t* handle)
 {
     if (!handle)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_DiagRunFTR(port, destination, handle); },
-        [&] { return RRM_DiagRunFTR(host, port, destination, handle); });
+    return Call(host, port, destination, handle).run(LRM_DiagRunFTR, RRM_DiagRunFTR);
 }
 
 // ---- By handle
@@ -161,10 +135,7 @@ RM_STATUS RM_DiagGetResults(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_di
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        host, port, [&] { return LRM_DiagGetResults(port, handle, results); },
-        [&] { return RRM_DiagGetResults(host, port, handle, results); },
-        [&] { return CIM_DiagGetResults(host, port, handle, results); });
+    return Call(host, port, handle, results).run(LRM_DiagGetResults, RRM_DiagGetResults, CIM_DiagGetResults);
 }
 
 RM_STATUS RM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm_diag_results* results,
@@ -172,19 +143,15 @@ RM_STATUS RM_DiagGetResultsFTR(HBA_NAME host, HBA_NAME port, uint32_t handle, rm
 {
     if (!results || !route)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_DiagGetResultsFTR(port, handle, results, route); },
-        [&] { return RRM_DiagGetResultsFTR(host, port, handle, results, route); });
+    return Call(host, port, handle, results, route).run(LRM_DiagGetResultsFTR, RRM_DiagGetResultsFTR);
 }
 
 RM_STATUS RM_DiagGetResultsDPort(HBA_NAME host, HBA_NAME port, uint32_t handle, _RM_DIAG_RESULTS_DPORT* results)
 {
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        host, port, [&] { return LRM_DiagGetResultsDPort(port, handle, results); },
-        [&] { return RRM_DiagGetResultsDPort(host, port, handle, results); },
-        [&] { return CIM_DiagGetResultsDPort(host, port, handle, results); });
+    return Call(host, port, handle, results)
+        .run(LRM_DiagGetResultsDPort, RRM_DiagGetResultsDPort, CIM_DiagGetResultsDPort);
 }
 
 RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
@@ -198,13 +165,10 @@ RM_STATUS RM_DiagCancelDiagnostic(HBA_NAME host, HBA_NAME port, uint32_t handle)
 
 RM_STATUS RM_DiagSetNVP(HBA_NAME host, HBA_NAME port, uint32_t nvp)
 {
-    return dispatch(
-        port, [&] { return LRM_DiagSetNVP(port, nvp); }, [&] { return RRM_DiagSetNVP(host, port, nvp); });
+    return Call(host, port, nvp).run(LRM_DiagSetNVP, RRM_DiagSetNVP);
 }
 
 RM_STATUS RM_SetAdvertisedLineRate(HBA_NAME host, HBA_NAME port, uint64_t rate)
 {
-    return dispatch(
-        port, [&] { return LRM_SetAdvertisedLineRate(port, rate); },
-        [&] { return RRM_SetAdvertisedLineRate(host, port, rate); });
+    return Call(host, port, rate).run(LRM_SetAdvertisedLineRate, RRM_SetAdvertisedLineRate);
 }

@@ -1,6 +1,6 @@
 // Dumps, firmware logs and the settings that go with them: where the calls run.
 #include "RmFirmwareLog.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/diag/dumps/DumpsConverged.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
@@ -75,16 +75,13 @@ RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
 
 RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        host, port, [&] { return LRM_DeleteDumpFiles(port); }, [&] { return RRM_DeleteDumpFiles(host, port); },
-        [&] { return CIM_DeleteDumpFiles(host, port); });
+    return Call(host, port).run(LRM_DeleteDumpFiles, RRM_DeleteDumpFiles, CIM_DeleteDumpFiles);
 }
 
 // ---- Dumps
 
 RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
 {
-    constexpr int LONGEST_RESTART = 90;  // seconds
     const auto remote = [&] {
         const RM_STATUS status = RRM_GenerateDump(host, port);
         return isRestarting(status) ? waitForAdapter(host, port, LONGEST_RESTART, {5s, 5s}) : status;
@@ -107,10 +104,7 @@ RM_STATUS RM_RetrieveFATDump2(HBA_NAME host, HBA_NAME port)
 
 RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GenerateEfdDump(port, mode, unused); },
-        [&] { return RRM_GenerateEfdDump(host, port, mode, unused); },
-        [&] { return CIM_GenerateEfdDump(host, port, mode, unused); });
+    return Call(host, port, mode, unused).run(LRM_GenerateEfdDump, RRM_GenerateEfdDump, CIM_GenerateEfdDump);
 }
 
 // The functions of a dead controller are not among this host's ports, and look like those of another.
@@ -118,9 +112,7 @@ RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 {
     if (isCimHost(host))
         return CIM_GenerateCoreDump(host, port, reason);
-    const RM_STATUS status = dispatch(
-        port, [&] { return LRM_GenerateCoreDump(port, reason); },
-        [&] { return RRM_GenerateCoreDump(host, port, reason); });
+    const RM_STATUS status = Call(host, port, reason).run(LRM_GenerateCoreDump, RRM_GenerateCoreDump);
     if (status != RM_STATUS_ERROR_LOCAL_ONLY && status != RM_STATUS_ERROR_INVALID_WWN)
         return status;
     const RM_STATUS ofDead = Dump_RetrieveCoreFromDeadBoard(port, reason);
@@ -131,76 +123,58 @@ RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason)
 
 RM_STATUS RM_SetFWLog(HBA_NAME host, HBA_NAME port, uint8_t enable, uint8_t level)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetFWLog(port, enable, level); },
-        [&] { return RRM_SetFWLog(host, port, enable, level); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, enable, level).run(LRM_SetFWLog, RRM_SetFWLog, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8_t* level)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetFWLogConfig(port, state, level); },
-        [&] { return RRM_GetFWLogConfig(host, port, state, level); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, state, level).run(LRM_GetFWLogConfig, RRM_GetFWLogConfig, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetFWLog(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetFWLog(port); }, [&] { return RRM_GetFWLog(host, port); },
-        RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port).run(LRM_GetFWLog, RRM_GetFWLog, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 // ---- Settings of converged adapters
 
 RM_STATUS RM_SetAdapterAttribute(HBA_NAME host, HBA_NAME port, uint32_t tag, const void* value, uint32_t size)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetAdapterAttribute(port, tag, value, size); },
-        [&] { return RRM_SetAdapterAttribute(host, port, tag, value, size); },
-        [&] { return CIM_SetAdapterAttribute(host, port, tag, value, size); });
+    return Call(host, port, tag, value, size)
+        .run(LRM_SetAdapterAttribute, RRM_SetAdapterAttribute, CIM_SetAdapterAttribute);
 }
 
 RM_STATUS RM_SetVNTagConfigInfo(HBA_NAME host, HBA_NAME port, rmvntagconfigInfo* info)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetVNTagConfigInfo(port, info); },
-        [&] { return RRM_SetVNTagConfigInfo(host, port, info); },
-        [&] { return CIM_SetVNTagConfigInfo(host, port, info); });
+    return Call(host, port, info).run(LRM_SetVNTagConfigInfo, RRM_SetVNTagConfigInfo, CIM_SetVNTagConfigInfo);
 }
 
 RM_STATUS RM_Get_BC_EventLogConfigDataAll(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)
 {
     if (!config)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        host, port, [&] { return LRM_Get_BC_EventLogConfigDataAll(port, config); },
-        [&] { return RRM_Get_BC_EventLogConfigDataAll(host, port, config); },
-        [&] { return CIM_Get_BC_EventLogConfigDataAll(host, port, config); });
+    return Call(host, port, config)
+        .run(LRM_Get_BC_EventLogConfigDataAll, RRM_Get_BC_EventLogConfigDataAll, CIM_Get_BC_EventLogConfigDataAll);
 }
 
 RM_STATUS RM_Set_BC_EventLogConfigDataModule(HBA_NAME host, HBA_NAME port, RM_EVENTLOG_MODULE* module)
 {
     if (!module)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        host, port, [&] { return LRM_Set_BC_EventLogConfigDataModule(port, module); },
-        [&] { return RRM_Set_BC_EventLogConfigDataModule(host, port, module); },
-        [&] { return CIM_Set_BC_EventLogConfigDataModule(host, port, module); });
+    return Call(host, port, module)
+        .run(LRM_Set_BC_EventLogConfigDataModule, RRM_Set_BC_EventLogConfigDataModule,
+             CIM_Set_BC_EventLogConfigDataModule);
 }
 
 RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint32_t level, uint32_t uart, uint32_t ram,
                                        uint32_t nvram, uint32_t tftp)
 {
-    return dispatch(
-        host, port, [&] { return LRM_Set_BC_EventLogTraceLevel(port, level, uart, ram, nvram, tftp); },
-        [&] { return RRM_Set_BC_EventLogTraceLevel(host, port, level, uart, ram, nvram, tftp); },
-        [&] { return CIM_Set_BC_EventLogTraceLevel(host, port, level, uart, ram, nvram, tftp); });
+    return Call(host, port, level, uart, ram, nvram, tftp)
+        .run(LRM_Set_BC_EventLogTraceLevel, RRM_Set_BC_EventLogTraceLevel, CIM_Set_BC_EventLogTraceLevel);
 }
 
 RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        host, port, [&] { return LRM_Set_BC_DefaultLoggingConfig(port); },
-        [&] { return RRM_Set_BC_DefaultLoggingConfig(host, port); },
-        [&] { return CIM_Set_BC_DefaultLoggingConfig(host, port); });
+    return Call(host, port)
+        .run(LRM_Set_BC_DefaultLoggingConfig, RRM_Set_BC_DefaultLoggingConfig, CIM_Set_BC_DefaultLoggingConfig);
 }

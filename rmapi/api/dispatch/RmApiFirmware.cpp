@@ -6,7 +6,7 @@
 #include "RmFirmware.h"
 #include "common/HexText.h"
 #include "common/Log.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/firmware/Repository.h"
 #include "rmapi/firmware/Verification.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -150,9 +150,7 @@ RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path
     std::string name;
     if (const RM_STATUS refused = repositoryNameOf(path, name))
         return refused;
-    return dispatch(
-        port, [&] { return LRM_DownloadFirmware(port, name.c_str(), flags); },
-        [&] { return RRM_DownloadFirmware(host, port, name.c_str(), flags); });
+    return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
 }
 
 RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)

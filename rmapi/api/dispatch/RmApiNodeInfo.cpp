@@ -1,22 +1,19 @@
 // The targets that ports see: where the calls run.
 #include "RmStorage.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"
 #include "rmapi/storage/Bindings.h"
 
 RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetAllNodeInfo(port, list); },
-        [&] { return RRM_GetAllNodeInfo(host, port, list); }, [&] { return CIM_GetTargetInfo(host, port, list); });
+    return Call(host, port, list).run(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
 }
 
 static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetAllNodeInfoV2(port, NODES_NVME, list); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, NODES_NVME, list)
+        .run(LRM_GetAllNodeInfoV2, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list)

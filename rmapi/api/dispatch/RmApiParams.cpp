@@ -1,29 +1,23 @@
 // Parameters of the firmware and of the driver: where the calls run.
 #include "RmParams.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiParams.h"
 
 RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetFwParams(port, params, count); },
-        [&] { return RRM_GetFwParams(host, port, params, count); },
-        [&] { return CIM_GetFwParams(host, port, params, count); });
+    return Call(host, port, params, count).run(LRM_GetFwParams, RRM_GetFwParams, CIM_GetFwParams);
 }
 
 RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetFwParam(port, param); }, [&] { return RRM_SetFwParam(host, port, param); },
-        [&] { return CIM_SetFwParam(host, port, param); });
+    return Call(host, port, param).run(LRM_SetFwParam, RRM_SetFwParam, CIM_SetFwParam);
 }
 
 RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetCongestStats(port, buffer, size, mode); },
-        [&] { return RRM_GetCongestStats(host, port, buffer, size, mode); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, buffer, size, mode)
+        .run(LRM_GetCongestStats, RRM_GetCongestStats, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
@@ -46,8 +40,5 @@ RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam*
 
 RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetDriverParam(port, request, flags); },
-        [&] { return RRM_SetDriverParam(host, port, request, flags); },
-        [&] { return CIM_SetDriverParam(host, port, request, flags); });
+    return Call(host, port, request, flags).run(LRM_SetDriverParam, RRM_SetDriverParam, CIM_SetDriverParam);
 }

@@ -1,46 +1,39 @@
 // DH-CHAP: keeping the settings, and the first version. Only this host answers them.
 #include "RmDhchap.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 
-RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME, HBA_NAME port)
+RM_STATUS RM_PersistAuthenticationConfig(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        port, [&] { return LRM_PersistAuthenticationConfig(port); }, RM_STATUS_ERROR_LOCAL_ONLY);
+    return Call(host, port).run(LRM_PersistAuthenticationConfig, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-RM_STATUS RM_GetAuthConfigList(HBA_NAME, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list)
+RM_STATUS RM_GetAuthConfigList(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_ENTITY_LIST* list)
 {
-    return dispatch(
-        port, [&] { return LRM_GetAuthConfigList(port, list); }, RM_STATUS_ERROR_LOCAL_ONLY);
+    return Call(host, port, list).run(LRM_GetAuthConfigList, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-RM_STATUS RM_GetAuthenticationConfig(HBA_NAME, HBA_NAME port, _RM_DHCHAP_CONFIG* config)
+RM_STATUS RM_GetAuthenticationConfig(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG* config)
 {
-    return dispatch(
-        port, [&] { return LRM_GetAuthenticationConfig(port, config); }, RM_STATUS_ERROR_LOCAL_ONLY);
+    return Call(host, port, config).run(LRM_GetAuthenticationConfig, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-RM_STATUS RM_SetAuthenticationConfig(HBA_NAME, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
+RM_STATUS RM_SetAuthenticationConfig(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_CONFIG* config,
                                      const _RM_DHCHAP_SECRET* secret)
 {
-    return dispatch(
-        port, [&] { return LRM_SetAuthenticationConfig(port, config, secret); }, RM_STATUS_ERROR_LOCAL_ONLY);
+    return Call(host, port, config, secret).run(LRM_SetAuthenticationConfig, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-RM_STATUS RM_DeleteAuthenticationConfig(HBA_NAME, HBA_NAME port, HBA_NAME entity, const _RM_DHCHAP_SECRET* secret)
+RM_STATUS RM_DeleteAuthenticationConfig(HBA_NAME host, HBA_NAME port, HBA_NAME entity, const _RM_DHCHAP_SECRET* secret)
 {
-    return dispatch(
-        port, [&] { return LRM_DeleteAuthenticationConfig(port, entity, secret); }, RM_STATUS_ERROR_LOCAL_ONLY);
+    return Call(host, port, entity, secret).run(LRM_DeleteAuthenticationConfig, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-RM_STATUS RM_GetAuthenticationPassWord(HBA_NAME, HBA_NAME port, _RM_DHCHAP_PASSWORD* password)
+RM_STATUS RM_GetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_PASSWORD* password)
 {
-    return dispatch(
-        port, [&] { return LRM_GetAuthenticationPassWord(port, password); }, RM_STATUS_ERROR_LOCAL_ONLY);
+    return Call(host, port, password).run(LRM_GetAuthenticationPassWord, RM_STATUS_ERROR_LOCAL_ONLY);
 }
 
-RM_STATUS RM_SetAuthenticationPassWord(HBA_NAME, HBA_NAME port, const _RM_DHCHAP_PASSWORD* password)
+RM_STATUS RM_SetAuthenticationPassWord(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_PASSWORD* password)
 {
-    return dispatch(
-        port, [&] { return LRM_SetAuthenticationPassWord(port, password); }, RM_STATUS_ERROR_LOCAL_ONLY);
+    return Call(host, port, password).run(LRM_SetAuthenticationPassWord, RM_STATUS_ERROR_LOCAL_ONLY);
 }

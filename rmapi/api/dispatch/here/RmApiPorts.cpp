@@ -10,16 +10,14 @@
 
 // ---- What a port tells
 
-RM_STATUS RM_GetBoardNumber(HBA_NAME, HBA_NAME port, uint32_t* board)
+RM_STATUS RM_GetBoardNumber(HBA_NAME host, HBA_NAME port, uint32_t* board)
 {
-    return dispatch(
-        port, [&] { return LRM_GetBoardNumber(port, board); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, board).run(LRM_GetBoardNumber, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-RM_STATUS RM_GetFlashPart(HBA_NAME, HBA_NAME port, int32_t* id)
+RM_STATUS RM_GetFlashPart(HBA_NAME host, HBA_NAME port, int32_t* id)
 {
-    return dispatch(
-        port, [&] { return LRM_GetFlashPart(port, id); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, id).run(LRM_GetFlashPart, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size)
@@ -37,65 +35,57 @@ RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint
         .run(LRM_EraseAdapterConfig, RM_STATUS_ERROR_LOCAL_ONLY, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-RM_STATUS RM_SecretCommand(HBA_NAME, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count)
+RM_STATUS RM_SecretCommand(HBA_NAME host, HBA_NAME port, uint32_t command, uint32_t kind, uint32_t id, uint32_t count)
 {
-    return dispatch(
-        port, [&] { return LRM_SecretCommand(port, command, kind, id, count); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, command, kind, id, count).run(LRM_SecretCommand, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetPCIConfigInfo(HBA_NAME host, HBA_NAME port, void* buffer, int32_t size, int32_t offset, int32_t count)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetPCIConfigInfo(port, buffer, size, offset, count); },
-        RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, buffer, size, offset, count)
+        .run(LRM_GetPCIConfigInfo, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetQFPAPriorityList(HBA_NAME host, HBA_NAME port, void* list)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetQFPAPriorityList(port, list); }, RM_STATUS_ERROR_NOT_SUPPORTED,
-        RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, list)
+        .run(LRM_GetQFPAPriorityList, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetVMIDMapping(port, mapping); }, RM_STATUS_ERROR_NOT_SUPPORTED,
-        RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, mapping)
+        .run(LRM_GetVMIDMapping, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_UpdateVMIDMapping(HBA_NAME host, HBA_NAME port, void* mapping)
 {
-    return dispatch(
-        host, port, [&] { return LRM_UpdateVMIDMapping(port, mapping); }, RM_STATUS_ERROR_NOT_SUPPORTED,
-        RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, mapping)
+        .run(LRM_UpdateVMIDMapping, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_RunFwCli(HBA_NAME host, HBA_NAME port, const char* command, const char* output)
 {
-    return dispatch(
-        host, port, [&] { return LRM_RunFwCli(port, command, output); }, RM_STATUS_ERROR_NOT_SUPPORTED,
-        RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, command, output)
+        .run(LRM_RunFwCli, RM_STATUS_ERROR_NOT_SUPPORTED, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 // ---- Tests
 
-RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME, HBA_NAME port, RM_LOOPBACK_PARAMS* params)
+RM_STATUS RM_DiagLoopBackTestV4(HBA_NAME host, HBA_NAME port, RM_LOOPBACK_PARAMS* params)
 {
     if (!params || !params->handle || !params->NumCycles)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (params->Infinite)
         params->NumCycles = RM_DIAG_UNTIL_CANCELED;
-    return dispatch(
-        port, [&] { return LRM_DiagLoopBackTestV4(port, params); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, params).run(LRM_DiagLoopBackTestV4, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
-RM_STATUS RM_GetDiagLBPortStats(HBA_NAME, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
+RM_STATUS RM_GetDiagLBPortStats(HBA_NAME host, HBA_NAME port, uint32_t handle, uint32_t* block, uint32_t* size)
 {
     if (!block || !size)
         return RM_STATUS_ERROR_INVALID_ARG;
-    return dispatch(
-        port, [&] { return LRM_GetDiagLBPortStats(port, handle, block, size); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, handle, block, size).run(LRM_GetDiagLBPortStats, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_MalTest(HBA_NAME, HBA_NAME port, uint32_t command, const char* t1, const char* t2, const char* t3,

@@ -1,13 +1,12 @@
 // Persistent bindings: where the calls run.
 #include "RmBindings.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/requests/storage/RrmApiBindings.h"
 
 RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetBindingCapability(port, capability); },
-        [&] { return RRM_GetBindingCapability(host, port, capability); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, capability)
+        .run(LRM_GetBindingCapability, RRM_GetBindingCapability, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support)
@@ -25,9 +24,7 @@ RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t
 
 RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetBindingSupport(port, support); },
-        [&] { return RRM_SetBindingSupport(host, port, support); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, support).run(LRM_SetBindingSupport, RRM_SetBindingSupport, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list)
@@ -45,40 +42,32 @@ RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_B
 
 RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list)
 {
-    return dispatch(
-        port, [&] { return LRM_SetPersistentBinding(port, mode, list); },
-        [&] { return RRM_SetPersistentBinding(host, port, mode, list); });
+    return Call(host, port, mode, list).run(LRM_SetPersistentBinding, RRM_SetPersistentBinding);
 }
 
 RM_STATUS RM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list)
 {
-    return dispatch(
-        host, port, [&] { return LRM_RemovePersistentBinding(port, list); },
-        [&] { return RRM_RemovePersistentBinding(host, port, list); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port, list)
+        .run(LRM_RemovePersistentBinding, RRM_RemovePersistentBinding, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        host, port, [&] { return LRM_RemoveAllPersistentBindings(port); },
-        [&] { return RRM_RemoveAllPersistentBindings(host, port); }, RM_STATUS_ERROR_NOT_SUPPORTED);
+    return Call(host, port)
+        .run(LRM_RemoveAllPersistentBindings, RRM_RemoveAllPersistentBindings, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range)
 {
-    return dispatch(
-        port, [&] { return LRM_GetRangeValue(port, range); }, [&] { return RRM_GetRangeValue(host, port, range); });
+    return Call(host, port, range).run(LRM_GetRangeValue, RRM_GetRangeValue);
 }
 
 RM_STATUS RM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value)
 {
-    return dispatch(
-        port, [&] { return LRM_AutoPBConfigure(port, value); }, [&] { return RRM_AutoPBConfigure(host, port, value); });
+    return Call(host, port, value).run(LRM_AutoPBConfigure, RRM_AutoPBConfigure);
 }
 
 RM_STATUS RM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state)
 {
-    return dispatch(
-        host, port, [&] { return LRM_AutoPBState(port, state); }, [&] { return RRM_AutoPBState(host, port, state); },
-        RM_STATUS_OK);
+    return Call(host, port, state).run(LRM_AutoPBState, RRM_AutoPBState, RM_STATUS_OK);
 }

@@ -1,62 +1,52 @@
 // DH-CHAP: where the calls run. Of other hosts only the state can be asked.
 #include "RmDhchap.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/storage/RrmApiDhchap.h"
 
 RM_STATUS RM_GetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetAuthenticationConfigV2(port, list, flag); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        [&] { return CIM_GetAuthenticationConfigV2(host, port, list, flag); });
+    return Call(host, port, list, flag)
+        .run(LRM_GetAuthenticationConfigV2, RM_STATUS_ERROR_LOCAL_ONLY, CIM_GetAuthenticationConfigV2);
 }
 
 RM_STATUS RM_SetAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetAuthenticationConfigV2(port, list); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        [&] { return CIM_SetAuthenticationConfigV2(host, port, list); });
+    return Call(host, port, list)
+        .run(LRM_SetAuthenticationConfigV2, RM_STATUS_ERROR_LOCAL_ONLY, CIM_SetAuthenticationConfigV2);
 }
 
 RM_STATUS RM_DeleteAuthenticationConfigV2(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_CONFIG_LIST* list, uint8_t flag)
 {
-    return dispatch(
-        host, port, [&] { return LRM_DeleteAuthenticationConfigV2(port, list, flag); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        [&] { return CIM_DeleteAuthenticationConfigV2(host, port, list, flag); });
+    return Call(host, port, list, flag)
+        .run(LRM_DeleteAuthenticationConfigV2, RM_STATUS_ERROR_LOCAL_ONLY, CIM_DeleteAuthenticationConfigV2);
 }
 
 RM_STATUS RM_DeleteAuthConfigObject(HBA_NAME host, HBA_NAME port)
 {
-    return dispatch(
-        host, port, [&] { return LRM_DeleteAuthConfigObject(port); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        [&] { return CIM_DeleteAuthConfigObject(host, port); });
+    return Call(host, port).run(LRM_DeleteAuthConfigObject, RM_STATUS_ERROR_LOCAL_ONLY, CIM_DeleteAuthConfigObject);
 }
 
 RM_STATUS RM_GetAuthenticationSecret(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secrets, uint8_t flag)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetAuthenticationSecret(port, secrets, flag); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        [&] { return CIM_GetAuthenticationSecret(host, port, secrets, flag); });
+    return Call(host, port, secrets, flag)
+        .run(LRM_GetAuthenticationSecret, RM_STATUS_ERROR_LOCAL_ONLY, CIM_GetAuthenticationSecret);
 }
 
 RM_STATUS RM_SetAuthenticationSecret(HBA_NAME host, HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets)
 {
-    return dispatch(
-        host, port, [&] { return LRM_SetAuthenticationSecret(port, secrets); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        [&] { return CIM_SetAuthenticationSecret(host, port, secrets); });
+    return Call(host, port, secrets)
+        .run(LRM_SetAuthenticationSecret, RM_STATUS_ERROR_LOCAL_ONLY, CIM_SetAuthenticationSecret);
 }
 
 RM_STATUS RM_InitiateAuthentication(HBA_NAME host, HBA_NAME port, HBA_NAME entity)
 {
-    return dispatch(
-        host, port, [&] { return LRM_InitiateAuthentication(port, entity); }, RM_STATUS_ERROR_LOCAL_ONLY,
-        [&] { return CIM_InitiateAuthentication(host, port, entity); });
+    return Call(host, port, entity)
+        .run(LRM_InitiateAuthentication, RM_STATUS_ERROR_LOCAL_ONLY, CIM_InitiateAuthentication);
 }
 
 RM_STATUS RM_GetAuthenticationState(HBA_NAME host, HBA_NAME port, _RM_DHCHAP_STATE* state)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetAuthenticationState(port, state); },
-        [&] { return RRM_GetAuthenticationState(host, port, state); },
-        [&] { return CIM_GetAuthenticationState(host, port, state); });
+    return Call(host, port, state)
+        .run(LRM_GetAuthenticationState, RRM_GetAuthenticationState, CIM_GetAuthenticationState);
 }

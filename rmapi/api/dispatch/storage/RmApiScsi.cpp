@@ -1,15 +1,12 @@
 // The mapping of LUNs, and SCSI commands: where the calls run.
 #include "RmScsi.h"
-#include "rmapi/api/dispatch/Dispatch.h"
+#include "rmapi/api/dispatch/Call.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/storage/RrmApiScsi.h"
 
 RM_STATUS RM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping)
 {
-    return dispatch(
-        host, port, [&] { return LRM_GetFcpTargetMapping(port, mapping); },
-        [&] { return RRM_GetFcpTargetMapping(host, port, mapping); },
-        [&] { return CIM_GetFcpTargetMapping(host, port, mapping); });
+    return Call(host, port, mapping).run(LRM_GetFcpTargetMapping, RRM_GetFcpTargetMapping, CIM_GetFcpTargetMapping);
 }
 
 RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
@@ -24,9 +21,8 @@ RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t
 RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                               uint32_t size, void* sense, uint32_t senseSize)
 {
-    return dispatch(
-        port, [&] { return LRM_ScsiReadCapacity(port, target, lun, response, size, sense, senseSize); },
-        [&] { return RRM_ScsiReadCapacity(host, port, target, lun, response, size, sense, senseSize); });
+    return Call(host, port, target, lun, response, size, sense, senseSize)
+        .run(LRM_ScsiReadCapacity, RRM_ScsiReadCapacity);
 }
 
 RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
