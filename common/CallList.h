@@ -8,6 +8,7 @@
 
 #include "RmTypes.h"
 #include "common/Bytes.h"
+#include "common/FreeMemory.h"
 #include "common/Threads.h"
 
 // Work that nobody can stop has no worker.
@@ -63,9 +64,6 @@ public:
     }
 
 private:
-    struct Free {
-        void operator()(void* memory) const { free(memory); }
-    };
     uint32_t m_room;
-    std::unique_ptr<void, Free> m_list;
+    std::unique_ptr<void, FreeMemory> m_list;
 };

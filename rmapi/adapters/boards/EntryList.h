@@ -8,10 +8,8 @@
 #include <type_traits>
 
 #include "RmTypes.h"
+#include "common/FreeMemory.h"
 
-struct FreeMemory {
-    void operator()(void* memory) const { free(memory); }
-};
 template <typename List>
 using EntryList = std::unique_ptr<List, FreeMemory>;
 

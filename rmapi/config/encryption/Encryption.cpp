@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "common/Bytes.h"
+#include "common/FreeMemory.h"
 #include "common/Log.h"
 #include "rmapi/config/encryption/RizSecLibrary.h"
 
@@ -57,7 +58,7 @@ static RM_STATUS judgeList(int32_t status, int32_t told, int32_t& count)
 template <typename Record>
 static auto allocate(size_t count, size_t size)
 {
-    return std::unique_ptr<Record, decltype(&free)>(static_cast<Record*>(calloc(count, size)), free);
+    return std::unique_ptr<Record, FreeMemory>(static_cast<Record*>(calloc(count, size)));
 }
 
 // The subject, if there is one, goes before the count and the library's list.

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "common/Bytes.h"
+#include "common/FreeMemory.h"
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "common/Settings.h"
@@ -254,7 +255,7 @@ public:
 
 private:
     const uint32_t m_room;
-    std::unique_ptr<List, decltype(&free)> m_list{nullptr, free};
+    std::unique_ptr<List, FreeMemory> m_list;
 };
 }  // namespace
 

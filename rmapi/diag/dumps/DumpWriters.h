@@ -18,6 +18,7 @@
 
 #include "RmTypes.h"
 #include "common/FormattedText.h"
+#include "common/FreeMemory.h"
 
 enum DumpRecordId : uint8_t {
     SID_BEGIN = 0x80,
@@ -36,9 +37,6 @@ enum DumpType : int32_t { DUMP_BY_USER = 0, DUMP_BY_DRIVER = 1, DUMP_FOR_TEMPERA
 extern thread_local DumpType gDumpType;  // of the dump that this thread writes
 
 // For what an adapter or its driver says that it will deliver: zeros, or null without memory.
-struct FreeMemory {
-    void operator()(void* memory) const { free(memory); }
-};
 using DumpBuffer = std::unique_ptr<uint8_t[], FreeMemory>;
 DumpBuffer allocateDumpBuffer(size_t size);
 
