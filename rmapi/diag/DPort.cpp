@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/FieldText.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -24,12 +25,6 @@ bool runsDynamicDPort(int board)
 
 // ---- The start
 
-template <size_t N>
-static std::string_view textIn(const char (&field)[N])
-{
-    return {field, strnlen(field, N)};
-}
-
 // Why the port cannot take the test, or 0.
 static RM_STATUS checkPort(int board, HBA_NAME port)
 {
@@ -41,9 +36,9 @@ static RM_STATUS checkPort(int board, HBA_NAME port)
     if (CRM_GetSffData(port, &module, &size) != RM_STATUS_OK)
         return RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE;
     const TransceiverLabel label{
-        .vendor = textIn(module.summary.VendorName),
-        .part = textIn(module.summary.VendorPN),
-        .revision = textIn(module.summary.VendorRev),
+        .vendor = fieldText(module.summary.VendorName),
+        .part = fieldText(module.summary.VendorPN),
+        .revision = fieldText(module.summary.VendorRev),
         .vendorText = {reinterpret_cast<const char*>(module.pageA0 + VENDOR_TEXT), VENDOR_TEXT_SIZE},
         .identification = module.pageA0[IDENTIFICATION],
     };

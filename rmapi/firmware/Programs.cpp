@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/FieldText.h"
 #include "common/Log.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -23,7 +24,7 @@ static std::string readVpdList(int board)
     if (TVXKDLGetVPD(board, &info, sizeof info) != 0 &&
         RizGetFCAttrStringByBoardNum(board, VpdV3Text, list, sizeof list) != 0)
         return "";
-    return {list, strnlen(list, sizeof list)};
+    return std::string(fieldText(list));
 }
 
 static uint8_t oemFlagOf(int board)

@@ -73,8 +73,7 @@ RM_STATUS CachedNames::refresh(const HBA_NAME& port)
     for (CachedName& cached : names) {
         cached.target = toHbaName(entry->FcpId.PortWWN);
         cached.fcpLun = entry->FcpId.FcpLun;
-        const char* name = entry->ScsiId.OSDeviceName;
-        copyText(cached.name, {name, strnlen(name, sizeof entry->ScsiId.OSDeviceName)});
+        copyText(cached.name, entry->ScsiId.OSDeviceName);
         ++entry;
     }
     m_names = std::move(names);

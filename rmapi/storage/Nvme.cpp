@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "common/Bytes.h"
+#include "common/FieldText.h"
 #include "common/Files.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -292,7 +293,7 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     if (local && !local->online)
         return RM_STATUS_ERROR_LINK_DOWN;
 
-    const std::string nqn(map->nqn, strnlen(map->nqn, sizeof map->nqn));
+    const std::string nqn(fieldText(map->nqn));
     const auto controller = std::find_if(info.controllers.begin(), info.controllers.end(), [&](const Controller& each) {
         return each.localPort == port && each.targetPort == target && each.nqn == nqn;
     });

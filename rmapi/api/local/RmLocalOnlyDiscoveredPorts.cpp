@@ -5,6 +5,7 @@
 #include "RmAdapterInfo.h"
 #include "RmAttributes.h"
 #include "common/Bytes.h"
+#include "common/FieldText.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/api/local/AdapterInfo.h"
 #include "rmapi/fabric/CtMessage.h"
@@ -86,7 +87,7 @@ static RM_STATUS findAdapter(int hbaIndex, uint32_t index, HBA_PORTATTRIBUTES& p
     if (const RM_STATUS failed = readDiscoveredPort(handle, index, port))
         return failed;
 
-    std::string name(port.PortSymbolicName, strnlen(port.PortSymbolicName, sizeof port.PortSymbolicName));
+    std::string name(fieldText(port.PortSymbolicName));
     if (name.empty())
         if (const RM_STATUS failed = readRegisteredName(handle, port.PortFcId, name))
             return failed;

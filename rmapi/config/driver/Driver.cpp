@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "common/FieldText.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/attributes/AttributeBlocks.h"
@@ -103,7 +104,7 @@ RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value)
 
     const std::string wanted = withHyphens(name);
     const auto param = std::find_if(params.begin(), params.end(), [&](const RM_DriverParam& candidate) {
-        return withHyphens({candidate.name, strnlen(candidate.name, sizeof candidate.name)}) == wanted;
+        return withHyphens(std::string(fieldText(candidate.name))) == wanted;
     });
     if (param == params.end())
         return RM_STATUS_ERROR_PARAM_INTERNAL;

@@ -2,6 +2,7 @@
 #include <span>
 
 #include "common/Bytes.h"
+#include "common/FieldText.h"
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -45,7 +46,7 @@ struct Line {
 
     Line(const char* label, std::string text) : label(label), text(std::move(text)) {}
     template <size_t N>  // a field, which its text may fill
-    Line(const char* label, const char (&field)[N]) : label(label), text(field, strnlen(field, N))
+    Line(const char* label, const char (&field)[N]) : label(label), text(fieldText(field))
     {
     }
 };

@@ -5,18 +5,13 @@
 
 #include "common/AttributeList.h"
 #include "common/Bytes.h"
+#include "common/FieldText.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/ProductData.h"
 
 constexpr uint32_t UNKNOWN = 0xFFFFFFFF;
 constexpr uint8_t UNKNOWN_BYTE = 0xFF;
 constexpr char NOT_AVAILABLE[] = "Not Available";
-
-template <size_t SIZE>
-static std::string_view textOf(const char (&field)[SIZE], size_t longest = SIZE)
-{
-    return {field, strnlen(field, longest)};
-}
 
 // ---- Attribute blocks
 
@@ -28,7 +23,7 @@ struct Row {
     Row(uint16_t tag, const Field& field, bool isWanted = true) : tag(tag), isWanted(isWanted)
     {
         if constexpr (std::is_same_v<std::remove_extent_t<Field>, char>)
-            value = textOf(field), isText = true;
+            value = fieldText(field), isText = true;
         else
             value = {reinterpret_cast<const char*>(&field), sizeof field};
     }
@@ -163,7 +158,7 @@ static void addAnyAdapter(Block& block, const HBA_ATTRIBUTES& from, uint32_t fam
         {SubsystemVendorId, from.subsystemVendorId, from.subsystemVendorId != UNKNOWN},
         {SliMode, from.sliMode, from.sliMode != UNKNOWN},
         {SliMode, from.kind, from.sliMode == UNKNOWN && kindTellsSli},
-        {AdapterIdString, from.adapterId, textOf(from.adapterId) != "n/a"},
+        {AdapterIdString, from.adapterId, fieldText(from.adapterId) != "n/a"},
         {SubsystemDeviceId, from.subsystemDeviceId, from.subsystemDeviceId != UNKNOWN},
         {PciFunctionNumber, from.pciFunctionNumber},
         {PciBusNumber, from.pciBusNumber, from.pciBusNumber != 0},
@@ -226,7 +221,7 @@ RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* 
         {PortSupportedClassofService, from.PortSupportedClassofService},
         {PortSupportedSpeed, from.PortSupportedSpeed},
         {PortSpeed, from.PortSpeed},
-        {ForcedLinkSpeed, from.forcedLinkSpeed, textOf(from.forcedLinkSpeed) != NOT_AVAILABLE},
+        {ForcedLinkSpeed, from.forcedLinkSpeed, fieldText(from.forcedLinkSpeed) != NOT_AVAILABLE},
         {PortMaxFrameSize, from.maxFrameSize},
         {NumberofDiscoveredPorts, from.discoveredPorts},
         {PortState, isFcoe ? from.fcoeState : from.PortState},
@@ -316,7 +311,7 @@ private:
 RM_STATUS CIM_ConvertVPD(const VPDData& from, uint8_t* buffer, const uint32_t* capacity)
 {
     static constexpr const char* VENDOR_KEYS[2][5] = {{"V1", "V2", "V3", "V4", "V5"}, {"VB", "V1", "V2", "V4", "V5"}};
-    const auto text = [](const VPDData::Text& field) { return textOf(field, UINT8_MAX); };
+    const auto text = [](const VPDData::Text& field) { return fieldText(field).substr(0, UINT8_MAX); };
     const std::string_view identifier = text(from.identifier);
     const bool isFunction =
         identifier.find("CNA, NIC PF") != identifier.npos || identifier.find("CNA, iSCSI PF") != identifier.npos;

@@ -4,6 +4,7 @@
 #include <span>
 #include <utility>
 
+#include "common/FieldText.h"
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -43,7 +44,7 @@ static std::optional<Driver> driverOf(int board)
     if (info.driverType != INITIATOR_KIND && info.driverType != TARGET_KIND)
         return Driver{board, SOLARIS_FRFC, "frfc"};
     return Driver{board, info.driverType == TARGET_KIND ? SOLARIS_TARGET : SOLARIS_INITIATOR,
-                  std::string(info.driverName, strnlen(info.driverName, sizeof info.driverName))};
+                  std::string(fieldText(info.driverName))};
 }
 
 static RM_STATUS findDriver(const HBA_NAME& port, Driver& driver)
