@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "common/Log.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -11,9 +12,7 @@
 
 std::string portText(const HBA_NAME& port)
 {
-    std::string text = hexText(port.wwn, sizeof port.wwn, ":");
-    std::ranges::transform(text, text.begin(), [](char c) { return static_cast<char>(toupper(c)); });
-    return text;
+    return upperCase(nameText(port));
 }
 
 const char* fileText(const char* path)

@@ -3,6 +3,8 @@
 #include <cstring>
 #include <span>
 
+#include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/storage/Nvme.h"
@@ -28,11 +30,8 @@ RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const c
         return strncmp(candidate.nqn, nqn, strlen(nqn)) == 0 && candidate.targetPort == target;
     });
     if (entry == entries.end()) {
-        const uint8_t* name = target.wwn;
-        trace(TRACE_DETAIL,
-              "[RIZ_GetCtrlID]: ERROR: Subsystem not found. subsystem NQN=%s, "
-              "WWPN=%02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X",
-              nqn, name[0], name[1], name[2], name[3], name[4], name[5], name[6], name[7]);
+        trace(TRACE_DETAIL, "[RIZ_GetCtrlID]: ERROR: Subsystem not found. subsystem NQN=%s, WWPN=%s", nqn,
+              upperCase(nameText(target)).c_str());
         return RM_STATUS_ERROR_NVME_NO_SUBSYSTEM;
     }
     *controllerId = entry->controllerId;

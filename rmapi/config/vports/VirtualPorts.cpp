@@ -13,11 +13,6 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/DriverParams.h"
 
-static std::string textOf(const HBA_NAME& name)
-{
-    return hexText(&name, sizeof name, ":");
-}
-
 // ---- The port
 
 static RM_STATUS findBoard(const HBA_NAME& port, bool hasRecords, int& board, const char* call)
@@ -27,7 +22,7 @@ static RM_STATUS findBoard(const HBA_NAME& port, bool hasRecords, int& board, co
     board = RizGetBoardNumber(&port);
     if (board >= 0)
         return RM_STATUS_OK;
-    trace(TRACE_DETAIL, "%s, no board for port %s", call, textOf(port).c_str());
+    trace(TRACE_DETAIL, "%s, no board for port %s", call, nameText(port).c_str());
     return RM_STATUS_ERROR_INVALID_HANDLE;
 }
 
@@ -154,7 +149,7 @@ RM_STATUS VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUT
     KdlVport record{.version = RM_VPORT_VERSION};
     if (const int failed = KDL_VPGetAttrib(board, &virtualPort, &record)) {
         trace(TRACE_DETAIL, "VPGetAttributes, KDL_VPGetAttrib failed, status: %d board: %d VP: %s", failed, board,
-              textOf(virtualPort).c_str());
+              nameText(virtualPort).c_str());
         return statusOf(failed, OF_READ);
     }
     describe(record, *attributes);
@@ -205,7 +200,7 @@ RM_STATUS VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* n
         return failed;
     if (!hasKnownVersion(*attributes))
         return RM_STATUS_ERROR_VPORT_VERSION;
-    const std::string names = textOf(attributes->wwpn) + " " + textOf(attributes->wwnn);
+    const std::string names = nameText(attributes->wwpn) + " " + nameText(attributes->wwnn);
     KdlVport record{.version = RM_VPORT_VERSION, .wwpn = attributes->wwpn, .wwnn = attributes->wwnn};
     if (const int failed = KDL_VPCreate(board, name, &record)) {
         trace(TRACE_DETAIL, "VPCreate, KDL_VPCreate failed, status: %d board: %d VP: %s %s", failed, board,

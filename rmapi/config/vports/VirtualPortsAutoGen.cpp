@@ -44,9 +44,8 @@ static Counter turned(Counter counter)
 
 static void traceCounter(const Counter& counter, const char* call = __builtin_FUNCTION())
 {
-    trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call,
-          hexText(&counter.wwpn, sizeof counter.wwpn, ":").c_str(),
-          hexText(&counter.wwnn, sizeof counter.wwnn, ":").c_str(), counter.nextIndex);
+    trace(TRACE_DETAIL, "%s, WWPN %s, WWNN %s, next index %d", call, nameText(counter.wwpn).c_str(),
+          nameText(counter.wwnn).c_str(), counter.nextIndex);
 }
 
 // Which way leads to the region; none when the adapter's level is not known.

@@ -162,8 +162,8 @@ RM_STATUS Dump_Model(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* rec
 
 RM_STATUS Dump_WWN(const HBA_PORTATTRIBUTES* names, FILE* text, FILE* records)
 {
-    const auto shown = [](const HBA_WWN& name) { return hexText(name.wwn, sizeof name.wwn, ":"); };
-    return writeLines(NAMES, {{"Port WWN", shown(names->PortWWN)}, {"Node WWN", shown(names->NodeWWN)}}, text, records);
+    return writeLines(NAMES, {{"Port WWN", nameText(names->PortWWN)}, {"Node WWN", nameText(names->NodeWWN)}}, text,
+                      records);
 }
 
 RM_STATUS Dump_SerialNumber(const HBA_ADAPTERATTRIBUTES* adapter, FILE* text, FILE* records)
@@ -267,7 +267,7 @@ RM_STATUS Dump_CnaWWN(HBA_NAME function, FILE* text, int kind)
 {
     constexpr size_t MAC_SIZE = 6;
     const std::string name = kind == DUMP_CNA_FCOE
-                                 ? hexText(function.wwn, sizeof function.wwn, ":")
+                                 ? nameText(function)
                                  : hexText(function.wwn, isConvergedFunction(kind) ? MAC_SIZE : 1, "-");
     return writeLines(CNA_NAME, {Line(CNA_NAME.label, name)}, text);
 }

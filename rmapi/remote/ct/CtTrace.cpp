@@ -3,16 +3,16 @@
 #include <string>
 #include <vector>
 
+#include "common/HexText.h"
 #include "common/HostAddress.h"
 #include "common/Log.h"
-#include "rmapi/adapters/inventory/FeatureLog.h"
 #include "rmapi/remote/ct/CtCommand.h"
 
 void traceCtCommand(const CtCommand& command)
 {
     trace(TRACE_DETAIL, "IssueMgmtCmd: Before call SendMgmtCmdFunc: *rSize=%08x", *command.replySize);
     trace(TRACE_REMOTE, "SendMgmtCmd: ObjHba=%s:, pCmd=%p, cSize2=%08x, pRsp=%p, *rSize=%08x",
-          Convert::toString(&command.port).c_str(), static_cast<void*>(command.request), command.requestSize,
+          nameText(command.port).c_str(), static_cast<void*>(command.request), command.requestSize,
           static_cast<void*>(command.reply), *command.replySize);
 }
 
@@ -120,7 +120,7 @@ void logCtOutcome(const CtCommand& command, const RM_IP_INFO& peer, RM_STATUS st
     CRM_IPtoStrA(&peer, address);
     std::string line = (command.host.wwn[1] == HOST_IN_TABLE ? "Host= " : "Host=") + std::string(address) + ", ";
     if (command.port.wwn[0] != 0xFF)
-        line += "adapter " + Convert::toString(&command.port) + ", ";
+        line += "adapter " + nameText(command.port) + ", ";
     const uint16_t opcode = loadLe<CtPreamble>(command.request).command;
     LogMessage2(LogFp, "SendMgmtCommand - %sOpCode 0x%x, Status=%d - %s", line.c_str(), opcode, int(status),
                 statusText(status).c_str());

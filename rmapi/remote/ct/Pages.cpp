@@ -4,9 +4,9 @@
 #include <string>
 
 #include "RmHost.h"
+#include "common/HexText.h"
 #include "common/HostAddress.h"
 #include "common/Log.h"
-#include "rmapi/adapters/inventory/FeatureLog.h"
 #include "rmapi/remote/transport/AddressTable.h"
 
 constexpr uint32_t REQUEST_SIZE = 136;
@@ -73,7 +73,7 @@ RM_STATUS PageReader::badPage(const char* problem, Numbers... numbers) const
     const uint8_t* host = m_question.host.wwn;
     LogMessage2(LogFp, "%s: ", m_name);
     LogMessage2(LogFp, "Loop# %d: %s for host %d.%d.%d.%d, adapter %s", m_page, text, host[4], host[5], host[6],
-                host[7], Convert::toString(&m_question.port).c_str());
+                host[7], nameText(m_question.port).c_str());
     return RM_STATUS_ERROR_BAD_DATA;
 }
 

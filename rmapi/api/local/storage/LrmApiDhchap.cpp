@@ -5,6 +5,8 @@
 
 #include "RmAttributes.h"
 #include "RmDhchap.h"
+#include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/config/driver/Driver.h"
@@ -82,10 +84,8 @@ public:
     }
     void logUnsaved(const char* function, int driverStatus) const
     {
-        const uint8_t* name = m_port.wwn;
-        LogMessage2(LogFp, "%s: Board %d, WWPN %02X:%02X:%02X:%02X:%02X:%02X:%02X:%02X %s, status=0x%x.", m_name,
-                    m_board, name[0], name[1], name[2], name[3], name[4], name[5], name[6], name[7], function,
-                    driverStatus);
+        LogMessage2(LogFp, "%s: Board %d, WWPN %s %s, status=0x%x.", m_name, m_board,
+                    upperCase(nameText(m_port)).c_str(), function, driverStatus);
     }
 
 private:
