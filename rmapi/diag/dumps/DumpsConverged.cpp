@@ -10,6 +10,7 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/mal/FirmwareLog.h"
 #include "rmapi/cna/mal/MalController.h"
@@ -85,7 +86,7 @@ static bool hasProcessorLog(int32_t controller)
               controller, nics[0]);
         return false;
     }
-    if (nic.pci.DeviceID != 0xE220 && nic.pci.DeviceID != 0xE228)
+    if (!isDirezovNICBoard(nic.pci.DeviceID))
         return true;
     trace(TRACE_DUMP,
           "Dump_Drussels: EFD dump not supported on device: Bandcore Tag=%d, NIC Phys Tag=%d, Vendor ID=%04X, Device "

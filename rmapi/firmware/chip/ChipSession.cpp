@@ -35,11 +35,7 @@ static RM_STATUS readPortState(int board, uint32_t& state)
     const LocalAdapter adapter(handle);
 
     HBA_PORTATTRIBUTES attributes{};
-    HBA_STATUS result = HBA_GetAdapterPortAttributes(handle, 0, &attributes);
-    if (result == HBA_STATUS_ERROR_STALE_DATA) {
-        HBA_RefreshInformation(handle);
-        result = HBA_GetAdapterPortAttributes(handle, 0, &attributes);
-    }
+    const HBA_STATUS result = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
     if (result != HBA_STATUS_OK && result != HBA_STATUS_ERROR_STALE_DATA)
         return RM_STATUS_ERROR;
     state = attributes.PortState;

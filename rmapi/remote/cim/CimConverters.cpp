@@ -74,12 +74,10 @@ private:
 
 }  // namespace
 
-enum Kind : uint32_t { OLDER_FC = 0, FCOE = 2, NIC = 3, DIREZOV_FC = 4, ZEVUDE_FC = 7 };
-
 static void addFcAdapter(Block& block, const HBA_ATTRIBUTES& from)
 {
     constexpr uint64_t FEATURES_OF_ALL = 0x400, FEATURES_OF_NEWER = 0x4;
-    const bool isOlder = from.kind == OLDER_FC;
+    const bool isOlder = from.kind == FUNCTION_TYPE_FC;
     block.add({
         {DriverFeatureList, FEATURES_OF_ALL | (isOlder ? 0 : FEATURES_OF_NEWER)},
         {HBATemperature, from.temperature},
@@ -108,7 +106,7 @@ static void addFcAdapter(Block& block, const HBA_ATTRIBUTES& from)
 static void addConvergedAdapter(Block& block, const HBA_ATTRIBUTES& from)
 {
     const auto* macText = reinterpret_cast<const char*>(&from) + offsetof(HBA_ATTRIBUTES, macAddress);
-    if (from.kind == FCOE)
+    if (from.kind == FUNCTION_TYPE_FCOE)
         block.add({
             {IeeeAddress, from.ieeeAddress},
             {SpFwVersion, from.spFwVersion},
@@ -120,7 +118,7 @@ static void addConvergedAdapter(Block& block, const HBA_ATTRIBUTES& from)
             {NodeSymbolicName, from.standard.NodeSymbolicName},
             {FabricName, from.fabricName},
         });
-    if (from.kind == NIC)
+    if (from.kind == FUNCTION_TYPE_NIC)
         block.add({
             {MacAddress, from.macAddress, strncmp(macText, NOT_AVAILABLE, sizeof NOT_AVAILABLE) != 0},
             {BootBiosState, from.bootBiosState},
@@ -152,8 +150,9 @@ static void addConvergedAdapter(Block& block, const HBA_ATTRIBUTES& from)
 static void addAnyAdapter(Block& block, const HBA_ATTRIBUTES& from, uint32_t family)
 {
     const HBA_ADAPTERATTRIBUTES& standard = from.standard;
-    const bool isOlder = from.kind == OLDER_FC;
-    const bool kindTellsSli = from.kind == FCOE || from.kind == DIREZOV_FC || from.kind == ZEVUDE_FC;
+    const bool isOlder = from.kind == FUNCTION_TYPE_FC;
+    const bool kindTellsSli =
+        from.kind == FUNCTION_TYPE_FCOE || from.kind == FUNCTION_TYPE_FC_SLI4 || from.kind == FUNCTION_TYPE_FC_ZEVUDE;
     block.add({
         {SubsystemVendorId, from.subsystemVendorId, from.subsystemVendorId != UNKNOWN},
         {SliMode, from.sliMode, from.sliMode != UNKNOWN},
@@ -192,7 +191,7 @@ RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_Attrib
     constexpr uint32_t NO_FAMILY = 1;
     Block block(to, count, used, capacity);
     block.add({{FunctionType, from.kind}});
-    if (from.kind == OLDER_FC || from.kind == DIREZOV_FC || from.kind == ZEVUDE_FC)
+    if (from.kind == FUNCTION_TYPE_FC || from.kind == FUNCTION_TYPE_FC_SLI4 || from.kind == FUNCTION_TYPE_FC_ZEVUDE)
         addFcAdapter(block, from);
     else
         addConvergedAdapter(block, from);
@@ -204,7 +203,7 @@ RM_STATUS FillHBAAttributes(const HBA_ATTRIBUTES& from, HBA_NAME port, RM_Attrib
 RM_STATUS FillPortAttributes(const CIM_PortAttributes& from, RM_AttributeBlock* to, uint32_t* count, uint16_t* used,
                              uint16_t capacity)
 {
-    const bool isFcoe = from.kind == FCOE;
+    const bool isFcoe = from.kind == FUNCTION_TYPE_FCOE;
     *count = *used = 0;
     Block block(to, count, used, capacity);
     block.add({

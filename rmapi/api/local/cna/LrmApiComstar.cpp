@@ -5,11 +5,10 @@
 
 RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats* statistics)
 {
-    constexpr int LAST_DRIVER_BOARD = 255;  // the functions of converged adapters are numbered behind it
     if (!statistics)
         return RM_STATUS_ERROR_INVALID_ARG;
     const int board = RizGetBoardNumber(&port);
-    if (board < 0 || board > LAST_DRIVER_BOARD)
+    if (board < 0 || board >= MAX_BOARDS)  // the functions of converged adapters are numbered behind them
         return RM_STATUS_ERROR_INVALID_HANDLE;
     return CRM_GetComstarPortStatistics(board, statistics);
 }
