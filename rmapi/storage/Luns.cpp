@@ -14,7 +14,6 @@
 
 namespace {
 
-constexpr uint32_t SENSE_SIZE = 255;
 constexpr uint8_t DEVICE_TYPE = 0x1F;  // in the first byte of the INQUIRY data
 constexpr uint8_t DISK = 0;
 
@@ -32,7 +31,7 @@ void rescanLuns()
 bool inquire(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, InquiryData& data)
 {
     const auto ask = [&] {
-        uint8_t sense[SENSE_SIZE] = {};
+        uint8_t sense[LARGEST_SENSE] = {};
         data = {};
         return GetScsiInquiry(port, target, fcpLun, data.bytes, sizeof data, sense, sizeof sense) == RM_STATUS_OK;
     };
@@ -45,7 +44,7 @@ bool inquire(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, Inqu
 bool readCapacity(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, LunCapacity& capacity)
 {
     const auto ask = [&] {
-        uint8_t sense[SENSE_SIZE] = {};
+        uint8_t sense[LARGEST_SENSE] = {};
         capacity = {};
         return GetScsiReadCapacity(port, target, fcpLun, &capacity, sizeof capacity, sense, sizeof sense) ==
                RM_STATUS_OK;
@@ -55,7 +54,7 @@ bool readCapacity(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun,
 
 uint64_t lastBlockOf(const LunCapacity& capacity)
 {
-    return capacity.lastBlock == 0xFFFFFFFF ? loadBe<uint64_t>(&capacity.lastBlock64)
+    return capacity.lastBlock == IN_64_BITS ? loadBe<uint64_t>(&capacity.lastBlock64)
                                             : loadBe<uint32_t>(&capacity.lastBlock);
 }
 

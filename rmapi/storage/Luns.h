@@ -62,6 +62,9 @@ int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char*
 
 // ---- SCSI commands
 
+constexpr uint32_t LARGEST_SENSE = 255;
+constexpr uint32_t IN_64_BITS = 0xFFFFFFFF;  // the last block, when 32 bits cannot tell it
+
 // Each needs room for the answer (INQUIRY 252 bytes, capacity 16, REPORT LUNS 4) and for 18 bytes of sense data: 186
 // and 191. 187 when the target refused the command and said why in the sense data. Those with "Vp" go through a virtual
 // port and give 3 for a port that is not local, the others 5.

@@ -13,9 +13,6 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/storage/Luns.h"
 
-static constexpr uint32_t LARGEST_SENSE = 255;
-static constexpr uint32_t IN_64_BITS = 0xFFFFFFFF;  // the last block, when 32 bits cannot tell it
-
 RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize)
 {
     if (!data || !sense)

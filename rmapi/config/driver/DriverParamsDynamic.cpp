@@ -5,10 +5,6 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 
-// As the driver counts them; a change of these waits for its next start.
-static constexpr uint16_t AFTER_REBOOT = 0;
-static constexpr uint16_t AFTER_RELOAD = 2;
-
 // The driver takes this one only when it is loaded, but the kernel lets it change for each disk.
 static bool isQueueDepth(const char* request)
 {

@@ -21,6 +21,8 @@ std::string confName(const RM_DriverParam& param);
 RM_STATUS stageDriverParams(HBA_NAME port, uint16_t kind, uint32_t* count);
 // The same for other platforms: adapt() makes a record of the driver's one for users, and says whether they see it.
 RM_STATUS stageDriverParams(HBA_NAME port, uint32_t* count, const std::function<bool(RM_DriverParam& param)>& adapt);
+// Classes of parameters as the driver counts them; a change of these waits for its next start.
+constexpr uint16_t AFTER_REBOOT = 0, AFTER_RELOAD = 2;
 uint16_t reportedActivation(uint16_t driverClass);  // the driver's class of a parameter, as users see it
 // Gives the staged parameter of this key ("frfc_log_verbose") the value that a configuration file has for it.
 void stageConfiguredValue(std::string_view key, const char* value, uint32_t count);

@@ -143,7 +143,6 @@ RM_STATUS GetDriverParamsGlobalSolaris(HBA_NAME port, uint32_t* count)
 
 static RM_STATUS setOnBoard(int board, HBA_NAME port, const char* request)
 {
-    constexpr uint16_t AFTER_REBOOT = 0;  // as the driver counts
     RequestedParam param;
     if (const RM_STATUS failed = readRequest(board, port, request, param))
         return failed;
