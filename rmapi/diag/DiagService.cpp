@@ -7,6 +7,7 @@
 #include <cstring>
 #include <optional>
 
+#include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/config/driver/Driver.h"
@@ -52,19 +53,6 @@ static std::optional<bool> hasDiagnostics(int board)
 }
 
 // None after a failure.
-static RM_STATUS listBoards(std::vector<uint32_t>& boards)
-{
-    uint32_t count = 1;
-    boards.resize(count);
-    RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
-    if (status == RM_STATUS_ERROR_MORE_DATA) {
-        boards.resize(count);
-        status = GetAllLocalHBAInstances(&count, boards.data());
-    }
-    boards.resize(status == RM_STATUS_OK ? count : 0);
-    return status;
-}
-
 RM_STATUS CRizDiagnostics::DiagInit()
 try {
     constexpr uint32_t VERSION = 4;
@@ -72,7 +60,7 @@ try {
     if (m_queues)
         return RM_STATUS_OK;
     std::vector<uint32_t> boards;
-    const RM_STATUS listed = listBoards(boards);
+    const RM_STATUS listed = listLocalBoards(boards);
     const Queues queues = std::make_shared<std::vector<CRizAdapterDiagnostic>>(boards.size());
     for (size_t i = 0; i < boards.size(); ++i) {
         const int board = int(boards[i]);

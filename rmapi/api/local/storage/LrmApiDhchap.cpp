@@ -7,6 +7,7 @@
 #include "RmDhchap.h"
 #include "common/HexText.h"
 #include "common/LetterCase.h"
+#include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/config/driver/Driver.h"
@@ -210,17 +211,6 @@ RM_STATUS failedAt(const char* function, RM_STATUS status, int board)
     return status;
 }
 
-RM_STATUS listBoards(EntryList<uint32_t>& boards, uint32_t& count)
-{
-    RM_STATUS status = RM_STATUS_ERROR_MORE_DATA;
-    count = 1;
-    for (int attempt = 0; attempt < 2 && status == RM_STATUS_ERROR_MORE_DATA; ++attempt) {
-        boards.reset(static_cast<uint32_t*>(calloc(count, sizeof(uint32_t))));
-        status = boards ? GetAllLocalHBAInstances(&count, boards.get()) : RM_STATUS(DHCHAP_STATUS_NO_MEMORY);
-    }
-    return status;
-}
-
 RM_STATUS refuseWhenPortAuthenticates(int board)
 {
     HBA_NAME port;
@@ -241,13 +231,12 @@ RM_STATUS refuseWhenAdapterAuthenticates(int board)
     char serial[64] = {};
     if (const RM_STATUS failed = GetSerialNumUsingBoardNum(board, serial))
         return failedAt("GetSerialNumUsingBoardNum", failed, board);
-    EntryList<uint32_t> boards;
-    uint32_t count = 0;
-    if (const RM_STATUS failed = listBoards(boards, count))
+    std::vector<uint32_t> boards;
+    if (const RM_STATUS failed = listLocalBoards(boards))
         return failedAt("GetAllLocalHBAInstances", failed, board);
 
-    for (uint32_t i = 0; i < count; ++i) {
-        const int other = int(boards.get()[i]);
+    for (const uint32_t number : boards) {
+        const int other = int(number);
         if (other >= MAX_BOARDS)  // a NIC or iSCSI function, which this driver does not serve
             continue;
         char otherSerial[64] = {};
