@@ -5,7 +5,13 @@
 #include "common/CtHeader.h"
 
 enum CtResponse : uint16_t { CT_REJECT = 0x8001, CT_ACCEPT = 0x8002 };
-enum CtReason : uint8_t { CT_REASON_UNKNOWN_COMMAND = 0x01, CT_REASON_VENDOR = 0xFF };
+enum CtReason : uint8_t {
+    CT_REASON_UNKNOWN_COMMAND = 0x01,
+    CT_REASON_BUSY = 0x05,
+    CT_REASON_UNABLE = 0x09,
+    CT_REASON_MORE_DATA = 0x16,  // of agents only
+    CT_REASON_VENDOR = 0xFF
+};
 
 // Kinds of request of CT_Prep.
 enum CtRequestType : uint8_t {

@@ -15,6 +15,16 @@ constexpr uint32_t CT_REQUEST_SIZE = 128;   // of requests with nothing behind t
 constexpr uint32_t CT_REPLY_SIZE = 9216;    // room for most replies
 constexpr uint32_t CT_REQUEST_MARK = 0xC9;  // first word of each payload
 
+// Vendor bytes by which an agent tells how its adapter took firmware.
+enum AdapterRefusal : uint8_t {
+    ADAPTER_DOWNLOAD_FAILED = 0x03,
+    ADAPTER_WRONG_IMAGE_TYPE = 0x08,
+    ADAPTER_MAILBOX_BUSY = 0x13,
+    ADAPTER_MAILBOX_TIMEOUT = 0x14,
+    ADAPTER_MAILBOX_FAILED = 0x15,
+    ADAPTER_REBOOT_NEEDED = 0x18,
+};
+
 // Sends a request and waits for its reply; secures it when secure management is on and the opcode changes state.
 //
 // The header and the payload words that ByteOrder.h counts for the opcode are in host order, in the reply too; all
@@ -33,18 +43,15 @@ uint32_t GetOOBTimeout();
 
 extern uint32_t gOOB_Timeout;
 
-// A request with its reply, as the builders use it:
+// A request with its reply, for the builders that no row of Request.h describes:
 //
-//     RM_STATUS RRM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type)
-//     {
-//         CtExchange exchange(GET_DRIVER_TYPE, CT_REQUEST_SIZE, 112);  // sizes include the headers
-//         exchange.address(host, port);
-//         if (RM_STATUS status = exchange.issue(host, port))
-//             return status;                                           // there is no reply
-//         if (RM_STATUS refusal = exchange.refusal(exchange.explanation()))
-//             return refusal;
-//         return exchange.readNumber(CT_GS3_REPLY_DATA, type);
-//     }
+//     CtExchange exchange(opcode, CT_REQUEST_SIZE, 112);  // sizes include the headers
+//     exchange.address(host, port);
+//     if (RM_STATUS status = exchange.issue(host, port))
+//         return status;                                  // there is no reply
+//     if (RM_STATUS refusal = exchange.refusal(exchange.explanation()))
+//         return refusal;
+//     return exchange.readNumber(CT_GS3_REPLY_DATA, value);
 //
 // The payload and the whole reply are as on the wire, whatever words IssueMgmtCmd converts for its other callers: a
 // number is written and read big-endian, and little-endian only where hosts exchange it in their own order. No read

@@ -59,8 +59,8 @@ RM_STATUS extendedForm(const CtExchange& exchange)
 
 RM_STATUS mayAskReboot(const CtExchange& exchange)
 {
-    constexpr uint8_t REBOOT_NEEDED = 0x18;
-    if (exchange.accepted() && exchange.reason() == CT_REASON_VENDOR && exchange.vendorUnique() == REBOOT_NEEDED)
+    if (exchange.accepted() && exchange.reason() == CT_REASON_VENDOR &&
+        exchange.vendorUnique() == ADAPTER_REBOOT_NEEDED)
         return RM_STATUS_ERROR_REBOOT_REQUIRED;
     return exchange.extendedRefusal();
 }

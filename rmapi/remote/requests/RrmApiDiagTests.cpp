@@ -185,9 +185,8 @@ namespace {
 
 RM_STATUS busyOrVendorReject(const CtExchange& exchange)
 {
-    constexpr uint8_t LOGICAL_BUSY = 5;
-    return exchange.rejected() && exchange.reason() == LOGICAL_BUSY ? RM_STATUS(RM_STATUS_ERROR_HBA_BUSY)
-                                                                    : exchange.vendorRefusal();
+    return exchange.rejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS(RM_STATUS_ERROR_HBA_BUSY)
+                                                                      : exchange.vendorRefusal();
 }
 
 struct Poll {

@@ -4,15 +4,14 @@
 
 static RM_STATUS upgradeRefusal(const CtExchange& exchange)
 {
-    enum { BUSY = 19, TIMED_OUT = 20, FAILED = 21 };
     if (exchange.accepted() || exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
         return exchange.refusal(0);
     switch (exchange.vendorUnique()) {
-        case BUSY:
+        case ADAPTER_MAILBOX_BUSY:
             return RM_STATUS_ERROR_MAILBOX_BUSY;
-        case TIMED_OUT:
+        case ADAPTER_MAILBOX_TIMEOUT:
             return RM_STATUS_ERROR_MAILBOX_TIMEOUT;
-        case FAILED:
+        case ADAPTER_MAILBOX_FAILED:
             return RM_STATUS_ERROR_MAILBOX_FAILED;
         default:
             return RM_STATUS_ERROR;

@@ -7,8 +7,7 @@
 
 static bool lacksRoom(const CtExchange& exchange)
 {
-    constexpr uint8_t MORE_DATA = 22;
-    return !exchange.accepted() && exchange.reason() == MORE_DATA;
+    return !exchange.accepted() && exchange.reason() == CT_REASON_MORE_DATA;
 }
 
 static RM_STATUS mayLackRoom(const CtExchange& exchange)

@@ -48,10 +48,9 @@ static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint
 // A list that is too small is told the number that it needs.
 static RM_STATUS refusalOf(const CtExchange& exchange, const char* builder, uint32_t statusPosition, uint32_t* count)
 {
-    constexpr uint8_t MORE_DATA = 22;
     if (exchange.accepted())
         return RM_STATUS_OK;
-    if (exchange.reason() == MORE_DATA)
+    if (exchange.reason() == CT_REASON_MORE_DATA)
         return takeNeeded(exchange, COUNT, count);
     return refusalOf(exchange, builder, statusPosition);
 }

@@ -252,17 +252,17 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
 static RM_STATUS adapterRefusal(uint8_t vendorByte)
 {
     switch (vendorByte) {
-        case 0x03:
+        case ADAPTER_DOWNLOAD_FAILED:
             return RM_STATUS_ERROR_FIRMWARE_DOWNLOAD;
-        case 0x08:
+        case ADAPTER_WRONG_IMAGE_TYPE:
             return RM_STATUS_ERROR_RSC_TYPE;
-        case 0x13:
+        case ADAPTER_MAILBOX_BUSY:
             return RM_STATUS_ERROR_MAILBOX_BUSY;
-        case 0x14:
+        case ADAPTER_MAILBOX_TIMEOUT:
             return RM_STATUS_ERROR_MAILBOX_TIMEOUT;
-        case 0x15:
+        case ADAPTER_MAILBOX_FAILED:
             return RM_STATUS_ERROR_MAILBOX_FAILED;
-        case 0x18:
+        case ADAPTER_REBOOT_NEEDED:
             return RM_STATUS_ERROR_REBOOT_REQUIRED;
         default:
             return RM_STATUS_ERROR;

@@ -19,9 +19,8 @@ static RM_STATUS ofFirstPage(const CtExchange& exchange)
 
 static RM_STATUS ofPiece(const CtExchange& exchange)
 {
-    constexpr uint8_t UNABLE = 9;
-    return exchange.reason() == UNABLE && exchange.explanation() == 0 ? rule::vendorByte(exchange)
-                                                                      : rule::plain(exchange);
+    return exchange.reason() == CT_REASON_UNABLE && exchange.explanation() == 0 ? rule::vendorByte(exchange)
+                                                                                : rule::plain(exchange);
 }
 
 constexpr RequestStyle COUNT = {.rule = rule::plain}, DIRECTORY = {.rule = rule::vendorByte};
