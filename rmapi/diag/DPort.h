@@ -9,10 +9,6 @@
 
 #include "RmDiag.h"
 
-// The arguments of SC_Perform_FcoeSetDPortMode.
-enum { DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
-enum { DPORT_START = 0, DPORT_STOP = 1 };
-
 constexpr uint32_t DPORT_START_PAUSE =
     1'000'000;  // microseconds that a start waits, so that the first poll finds it begun
 

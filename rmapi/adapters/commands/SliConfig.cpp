@@ -422,18 +422,17 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
 
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
 {
-    enum { SET_DYNAMIC = 1, QUERY = 3 };
     constexpr uint8_t DYNAMIC = 0x10;
-    if ((mode == SET_DYNAMIC && !dynamic) || (mode == QUERY && (!valid || !dynamic)))
+    if ((mode == DPORT_MODE_SET_DYNAMIC && !dynamic) || (mode == DPORT_MODE_QUERY && (!valid || !dynamic)))
         return RM_STATUS_ERROR_INVALID_ARG;
 
     Exchange exchange(SET_DPORT_MODE);
     exchange.payload()[0] = static_cast<uint8_t>((mode & 7) << 1 | (enable != 0));
-    if (mode == SET_DYNAMIC && *dynamic)
+    if (mode == DPORT_MODE_SET_DYNAMIC && *dynamic)
         exchange.payload()[0] |= DYNAMIC;
     exchange.payload()[4] = FIBRE_CHANNEL_LINK | portField(board);
     const RM_STATUS status = exchange.issue(board);
-    if (mode == QUERY) {
+    if (mode == DPORT_MODE_QUERY) {
         // After a failure the request may still stand in the answer's place.
         const uint8_t answer = status ? 0 : exchange.payload()[0];
         *valid = answer & 1;

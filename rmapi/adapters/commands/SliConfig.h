@@ -82,8 +82,10 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable);
 // The registers are 144 bytes; clear resets them after they were read.
 RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear);
 RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);  // 5 enters the diagnostic state, 4 leaves it
-// Mode 1 writes the dynamic setting, 2 starts the test (enable 0) or ends it (1), 3 reads whether the dynamic setting
-// is valid and set: 0 and 0 after a failure. Mode 2 needs neither pointer, mode 1 only the second.
+// The test needs neither pointer; enable starts or ends it. Setting needs only the second. A query reads whether the
+// dynamic setting is valid and set: 0 and 0 after a failure.
+enum { DPORT_MODE_SET_DYNAMIC = 1, DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
+enum { DPORT_START = 0, DPORT_STOP = 1 };
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic);
 // Leaves the first 48 bytes of the record. 60: the test runs.
 RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* results);

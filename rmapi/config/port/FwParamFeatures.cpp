@@ -87,12 +87,10 @@ RM_STATUS CRM_SetFwParamFaPwwn(HBA_NAME port, int on)
 
 // ---- Dynamic D_Port
 
-static constexpr int SET_DYNAMIC = 1, QUERY = 3;
-
 static RM_STATUS queryDynamicDPort(int board, uint8_t& on)
 {
     uint8_t supported = 0, dynamic = 0;
-    if (const RM_STATUS failed = SC_Perform_FcoeSetDPortMode(board, QUERY, 1, &supported, &dynamic))
+    if (const RM_STATUS failed = SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, 1, &supported, &dynamic))
         return failed;
     if (!supported)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
@@ -123,7 +121,7 @@ RM_STATUS CRM_SetFwParamDynamicDPort(HBA_NAME port, int on)
     uint8_t wanted = static_cast<uint8_t>(on);
     if (current == wanted)
         return RM_STATUS_ERROR_SAME_VALUES;
-    return SC_Perform_FcoeSetDPortMode(board, SET_DYNAMIC, 1, nullptr, &wanted);
+    return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &wanted);
 }
 
 // ---- Persistent topology
