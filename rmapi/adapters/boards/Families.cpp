@@ -154,6 +154,11 @@ int isZevudeFCBladeBoard(uint32_t)        { return 0; }
 int HasExpansionRom(uint32_t family)      { return isOf(WITH_EXPANSION_ROM, family) ? 0 : -1; }
 // clang-format on
 
+int isTamrelBoard(uint32_t family)
+{
+    return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
+}
+
 // ---- By all PCI ids
 
 namespace {
@@ -376,7 +381,7 @@ int isBeaconableBlade(int board)          { return isVariantOf(board, BEACONABLE
 int isGastrelBlade(int board)             { return isVariantOf(board, GASTREL_BLADE); }
 int isQuostin(int board)                  { return isVariantOf(board, QUOSTIN); }
 int isQuenor(int board)                   { return isVariantOf(board, QUENOR); }
-int IsTamrel(int board)                   { return isDeviceOf(board, is<0xFE05, 0xFED5>); }
+int IsTamrel(int board)                   { return isDeviceOf(board, isTamrelBoard); }
 int IsPellixEnterprise(int board)         { return isDeviceOf(board, is<0xF100, 0xFC40>); }
 int isDrussel(int board)                  { return isDeviceOf(board, isDrusselBoard); }
 int isBrondel(int board)                  { return isDeviceOf(board, isBrondelBoard); }

@@ -61,6 +61,7 @@ int isOmbrelBoard(uint32_t family);
 int isCaskelBoard(uint32_t family);
 int isPellixBoard(uint32_t family);
 int isSilvarBoard(uint32_t family);
+int isTamrelBoard(uint32_t family);  // it has the FCoE chip
 int isDrusselFCoEBoard(uint32_t family);
 int isDrusseliSCSIBoard(uint32_t family);
 int isDrusselNICBoard(uint32_t family);

@@ -22,7 +22,7 @@ static uint32_t familyOf(const HbaPort& port)
 
 static bool isConverged(const HbaPort& port)
 {
-    return isOneOf(familyOf(port), {0xFE05, 0xFED5});
+    return isTamrelBoard(familyOf(port));
 }
 
 static bool isSli4Fc(const HbaPort& port)

@@ -72,10 +72,10 @@ static ProtocolFlags protocolFlags(const AttributeValues& block)
 
 static uint32_t localFlags(const AttributeValues& block)
 {
-    static constexpr uint32_t FCOE_CHIPS[] = FCOE_CHIP_FAMILIES, OEM_BOARDS[] = OEM_VARIANTS;
+    static constexpr uint32_t OEM_BOARDS[] = OEM_VARIANTS;
     constexpr uint32_t EXTENDED = 2;
     uint32_t flags = protocolFlags(block).local;
-    if (std::ranges::count(FCOE_CHIPS, block.number(FamilyCode) & ADAPTER_TYPE_CODE))
+    if (isTamrelBoard(block.number(FamilyCode) & ADAPTER_TYPE_CODE))
         flags |= FUNCTION_FCOE_CHIP;
     if (block.number(SubsystemVendorId) == OEM_VARIANT_VENDOR &&
         std::ranges::count(OEM_BOARDS, block.number(SubsystemDeviceId)))

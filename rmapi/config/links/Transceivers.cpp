@@ -5,7 +5,6 @@
 #include <cstring>
 #include <initializer_list>
 
-#include "MakerIds.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -60,11 +59,6 @@ void BFS_ProcessLmsdByteOrder_Qsfp(int a0Failed, uint8_t* pageA0)
         swapNumbers(pageA0, {qsfp::WAVELENGTH, qsfp::TEMPERATURE, qsfp::VOLTAGE, qsfp::BIAS, qsfp::RX_POWER});
 }
 
-static bool isTamrel(uint32_t family)
-{
-    return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
-}
-
 static bool isReadByService(uint32_t family)
 {
     return isBandcoreBoard(family) || isDirezovNICBoard(family);
@@ -73,7 +67,7 @@ static bool isReadByService(uint32_t family)
 static void bringIntoOrder(uint32_t family, TransceiverPages& pages)
 {
     auto& [a0, a2, isQsfp] = pages;
-    if (isTamrel(family))
+    if (isTamrelBoard(family))
         return BFS_ProcessLmsdByteOrder_Tamrel(a0.missing, a2.missing, a0.bytes, a2.bytes);
     const bool isTurnedByFirmware = isDirezovFCBoard(family) || isDirezovFCoEBoard(family) || isZevudeBoard(family);
     if (!isTurnedByFirmware && !isReadByService(family))
@@ -107,14 +101,14 @@ static TransceiverPages dumpPages(Dump dump)
 static TransceiverPages readPages(int board)
 {
     const uint32_t family = AdapterFamily(board);
-    if (!isTamrel(family) && !isReadByService(family)) {
+    if (!isTamrelBoard(family) && !isReadByService(family)) {
         return dumpPages([=](int address, uint32_t* length, uint8_t* bytes) {
             return BFS_GenericDumpV2(board, KDL_DUMP_TRANSCEIVER, address, SFF_PAGE_SIZE, length, bytes);
         });
     }
     TransceiverPages pages;
-    const RM_STATUS status = isTamrel(family) ? CRM_GetTamrelSfpData(board, pages.a0.bytes, pages.a2.bytes)
-                                              : CRM_GetDrusselSfpData(board, pages.a0.bytes, pages.a2.bytes);
+    const RM_STATUS status = isTamrelBoard(family) ? CRM_GetTamrelSfpData(board, pages.a0.bytes, pages.a2.bytes)
+                                                   : CRM_GetDrusselSfpData(board, pages.a0.bytes, pages.a2.bytes);
     pages.a0.missing = pages.a2.missing = status != RM_STATUS_OK;
     return pages;
 }

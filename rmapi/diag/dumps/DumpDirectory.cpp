@@ -10,7 +10,6 @@
 #include <cstring>
 #include <ctime>
 
-#include "MakerIds.h"
 #include "common/FilesLinks.h"
 #include "common/HexText.h"
 #include "common/Log.h"
@@ -87,11 +86,6 @@ RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t leng
 bool hasDumpObject(uint32_t family)
 {
     return isDirezovBoard(family) || isZevudeBoard(family);
-}
-
-bool hasChipLog(uint32_t family)
-{
-    return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
 }
 
 // ---- New files

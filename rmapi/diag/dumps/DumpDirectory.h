@@ -33,7 +33,6 @@ RM_API RM_STATUS Dump_GetBCSerialNumber(int32_t controller, char* serial, uint32
 RM_API RM_STATUS Dump_GetCNASerialNumber(HBA_NAME function, char* serial, uint32_t length);
 
 bool hasDumpObject(uint32_t family);  // its firmware keeps dumps in the object store
-bool hasChipLog(uint32_t family);
 
 // ---- New files. 33 when the directory or a file cannot be made.
 

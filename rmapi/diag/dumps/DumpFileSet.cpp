@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "rmapi/adapters/boards/Families.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 
@@ -23,7 +24,7 @@ static RM_STATUS createSet(const std::string& id, FILE** text, FILE** records, F
     const bool hasRecords = !hasDumpObject(family) && !textOnly && gDumpType != DUMP_FOR_TEMPERATURE;
     need(true, DUMP_TEXT, text);
     need(hasRecords, DUMP_RECORDS, records);
-    need(hasChipLog(family), DUMP_CHIP_LOG, chipLog);
+    need(isTamrelBoard(family), DUMP_CHIP_LOG, chipLog);
     need(hasDumpObject(family) && !textOnly, DUMP_OBJECT_IMAGE, image);
 
     std::vector<FILE*> files;
@@ -46,7 +47,7 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
 
 RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family)
 {
-    for (FILE* file : {text, hasChipLog(family) ? chipLog : nullptr})
+    for (FILE* file : {text, isTamrelBoard(family) ? chipLog : nullptr})
         Dump_WritePureStringToTxtFileNoLegend(file, "Dump File End\n");
     if (records && gDumpType != DUMP_FOR_TEMPERATURE) {
         fputc(SID_END, records);

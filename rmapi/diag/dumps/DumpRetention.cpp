@@ -140,7 +140,7 @@ RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind)
 RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family)
 {
     const RM_STATUS status = forKinds(Dump_PurgeDumpFilesUnix, id, {DUMP_TEXT, DUMP_RECORDS});
-    if (hasChipLog(family))
+    if (isTamrelBoard(family))
         return Dump_PurgeDumpFilesUnix(id, DUMP_CHIP_LOG);
     return hasDumpObject(family) ? Dump_PurgeDumpFilesUnix(id, DUMP_OBJECT_IMAGE) : status;
 }

@@ -123,7 +123,7 @@ RM_STATUS dumpMemory(DumpedPort& port)
         return busy();
     saveMemory(board, files, isPellix);
     std::optional<ChipMaintenance> maintenance;
-    if (hasChipLog(family)) {
+    if (isTamrelBoard(family)) {
         KDL_ResetAdapter(board, KDL_RESET_PORT);
         writeChipLogs(board, maintenance.emplace(board, ChipMaintenance::BY_RESET), files.chipLog);
     }

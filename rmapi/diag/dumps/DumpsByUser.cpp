@@ -4,6 +4,7 @@
 
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
+#include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/diag/dumps/AwaitedDump.h"
@@ -122,7 +123,7 @@ RM_STATUS dumpMemory(int board, const DumpFileSet& files, uint32_t family)
     trace(TRACE_DUMP, "Wrapping up.. setting board back online..");
     const RM_STATUS lost = environment.end();
     trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(ONDI): status=%x", environment.onlineResult());
-    return lost || !hasChipLog(family) ? lost : dumpChip(board, files.chipLog);
+    return lost || !isTamrelBoard(family) ? lost : dumpChip(board, files.chipLog);
 }
 
 // ---- The files
