@@ -52,7 +52,6 @@ static std::optional<bool> hasDiagnostics(int board)
     return type != 0;
 }
 
-// None after a failure.
 RM_STATUS CRizDiagnostics::DiagInit()
 try {
     constexpr uint32_t VERSION = 4;

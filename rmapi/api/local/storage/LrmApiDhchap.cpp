@@ -227,7 +227,7 @@ RM_STATUS refuseWhenPortAuthenticates(int board)
 }
 
 RM_STATUS refuseWhenAdapterAuthenticates(int board)
-{
+try {
     char serial[64] = {};
     if (const RM_STATUS failed = GetSerialNumUsingBoardNum(board, serial))
         return failedAt("GetSerialNumUsingBoardNum", failed, board);
@@ -248,6 +248,8 @@ RM_STATUS refuseWhenAdapterAuthenticates(int board)
             return refused;
     }
     return RM_STATUS_OK;
+} catch (const std::bad_alloc&) {
+    return failedAt("GetAllLocalHBAInstances", DHCHAP_STATUS_NO_MEMORY, board);
 }
 
 }  // namespace
