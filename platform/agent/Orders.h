@@ -18,6 +18,7 @@
 //     invalid-path NUMBER                                         and so does the path with this number
 //     reload-driver                                               as adapterctl does
 //     adapterctl ARGUMENTS                                        run that tool on this host
+//     chip-refuses NUMBER                                         the FCoE chip: one command, after so many others
 //     cut NUMBER                                                  on the plain port: close after so many bytes
 //     announce NUMBER                                             on the plain port: a wrong length in the frame
 //     length NUMBER                                               cut all replies to so many bytes, or fill them up

@@ -4,7 +4,10 @@
 #include <span>
 
 #include "RmChip.h"
+#include "platform/adapters/Faults.h"
+#include "platform/adapters/FcoeChip.h"
 #include "platform/agent/Handlers.h"
+#include "platform/agent/Orders.h"
 
 namespace agent {
 
@@ -184,5 +187,15 @@ static void tellForwarders(const Request& request, Reply& reply)
     }
 }
 static const Handler forwarders(0x139, tellForwarders);
+
+// ---- Orders
+
+// Much quicker than adapterctl, for those who go through all commands.
+static std::string refuseCommand(const std::string& passing)
+{
+    sim::inject({.call = sim::CHIP_CALL, .skip = uint32_t(std::stoul(passing)), .status = 9});
+    return "ok";
+}
+static const Question refusalOrder("chip-refuses", refuseCommand);
 
 }  // namespace agent

@@ -4,6 +4,7 @@
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/firmware/Download.h"
+#include "rmapi/firmware/Programs.h"
 
 namespace {
 
@@ -64,6 +65,7 @@ TEST_F(DownloadSweep, Programs)
 TEST_F(DownloadSweep, ProgramsOfAnImage)
 {
     sweep({0xF100, "a.dwc", image::dwc(0xF100, SMALL), BESIDE, "3.21a5", "6.13b2"});
+    sweep({0xF180, "a.dwc", image::dwc(0xF180, SMALL_SIGNED), BESIDE, "3.21a5", "6.13b2"});
 }
 
 TEST_F(DownloadSweep, ProgramsThatOnlyTheListNames)
@@ -80,6 +82,16 @@ TEST_F(DownloadSweep, Areas)
     sweep({0xF900, "a.dwc", image::dwc(0xF900, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
     sweep({0xF180, "a.all", image::all(0xF180, SMALL_SIGNED), IN_PLACE, "3.21a5", "6.13b2",
            [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }});
+}
+
+// A boot program that the wake-up record names would go before it.
+TEST_F(DownloadSweep, BootArea)
+{
+    sweep({0xF100, "a.bwc", image::bwc(0x79, "6.13b2", 0xF100, 512), IN_PLACE, "2.02a2", "6.13b2",
+           [](const sim::Port& port) {
+               ASSERT_EQ(DisableBootBios(port->board), 0u);
+               ASSERT_EQ(DeleteImageType(port->board, PROGRAM_BOOT_BIOS), 0u);
+           }});
 }
 
 TEST_F(DownloadSweep, Objects)

@@ -11,6 +11,8 @@
 
 namespace {
 
+constexpr uint32_t NEW = 0x05026203, GOLDEN = 0x6E010005;
+
 class ChipFirmwareThere : public ChipTest {
 protected:
     ChipFirmwareThere()
@@ -27,6 +29,10 @@ protected:
         EXPECT_EQ(RM_SendHBAFileA(agent.host(), there(first), path.c_str(), path.c_str()), 0u);
         return RM_ZozoviDownloadA(agent.host(), there(first), path.c_str(), flags);
     }
+    void refuseDownloads(int times) const
+    {
+        agent.tell("adapterctl fail KDL_SendZozoviCommand command=2 status=9 times=" + std::to_string(times));
+    }
     uint32_t running() const
     {
         ZozoviParams params{};
@@ -41,7 +47,6 @@ protected:
 
 TEST_F(ChipFirmwareThere, TheResultTellsWhatRunsThere)
 {
-    constexpr uint32_t NEW = 0x05026203;
     const uint32_t before = running();
     EXPECT_EQ(update({.version = NEW, .type = 3}, DOWNLOAD_NO_WAIT), 409u);
     EXPECT_EQ(update({.version = NEW, .type = 3}), 195u);
@@ -52,6 +57,16 @@ TEST_F(ChipFirmwareThere, TheResultTellsWhatRunsThere)
     agent.tell("silent 123");
     EXPECT_EQ(update({.version = NEW + 1}), 0u) << "the reply is lost";
     EXPECT_EQ(running(), NEW + 1);
+}
+
+TEST_F(ChipFirmwareThere, OneFailureIsMadeGoodAndTheGoldenImageIsNoSuccess)
+{
+    refuseDownloads(2);
+    EXPECT_EQ(update({.version = NEW}), 1u);
+    EXPECT_EQ(running(), GOLDEN);
+    refuseDownloads(1);
+    EXPECT_EQ(update({.version = NEW}), 0u);
+    EXPECT_EQ(running(), NEW);
 }
 
 }  // namespace

@@ -54,6 +54,15 @@ const Call DCB_CALLS[] = {
     [](HBA_NAME host, HBA_NAME port) { return RM_SetFcoeFipParams(host, port, &FIP_ON); },
 };
 
+auto allCalls()
+{
+    std::vector<std::function<RM_STATUS(HBA_NAME, HBA_NAME)>> calls(std::begin(DCB_CALLS), std::end(DCB_CALLS));
+    calls.push_back(get<ZozoviParams, RM_GetZozoviParams>);
+    for (const uint32_t parameter : {1, 2, 3, 4, 5, 6})
+        calls.push_back([=](HBA_NAME host, HBA_NAME port) { return RM_SetZozoviParam(host, port, parameter, 77); });
+    return calls;
+}
+
 // ---- What holds for both hosts. The chip sees 128 forwarders.
 
 void parametersAreReadBack(HBA_NAME host, HBA_NAME first, HBA_NAME second)
@@ -149,10 +158,7 @@ TEST_F(ChipSettings, OnlyAPortThatIsNotOnlineTakesMaintenanceMode)
 
 TEST_F(ChipSettings, WhateverFailsTheChipEndsInNormalMode)
 {
-    std::vector<std::function<RM_STATUS(HBA_NAME, HBA_NAME)>> calls(std::begin(DCB_CALLS), std::end(DCB_CALLS));
-    calls.push_back(get<ZozoviParams, RM_GetZozoviParams>);
-    for (const uint32_t parameter : {1, 2, 3, 4, 5, 6})
-        calls.push_back([=](HBA_NAME host, HBA_NAME port) { return RM_SetZozoviParam(host, port, parameter, 77); });
+    const auto calls = allCalls();
     sim::setLink(second, sim::LinkState::Down);
     const sim::FcoeChip before = chip();
 
@@ -249,6 +255,18 @@ protected:
         agent.tell("answer " + opcode + " " + bytes);
     }
 
+    // All that the calls can set.
+    auto settingsOf(HBA_NAME name) const
+    {
+        ZozoviParams params{};
+        RM_ETS_PG_INFO groups{};
+        RM_CHIP_FIP_PARAMS fip{};
+        EXPECT_EQ(RM_GetZozoviParams(host, name, &params), 0u);
+        EXPECT_EQ(RM_GetEtsPgInfo(host, name, &groups), 0u);
+        EXPECT_EQ(RM_GetFcoeFipParams(host, name, &fip), 0u);
+        return std::tuple(wordsOf(params), wordsOf(groups), wordsOf(fip));
+    }
+
     const sim::TestAgent agent{"rm-chip=10.67.0.2", "adapterctl set 0 fcoe-chip.fcfs 128", "second_fcoe_chip.scn"};
     const HBA_NAME host = agent.host(), port = there(first);
 };
@@ -268,6 +286,30 @@ TEST_F(ChipSettingsThere, EverythingIsReadBack)
     EXPECT_EQ(RM_GetZozoviParams(host, port, &params), 0u);
     EXPECT_EQ(params.MaintStatus, 1u);
     EXPECT_EQ(RM_ZozoviTest(host, port, 11, 0, 0, 0, 0, 0, 0), 4u);
+}
+
+// The twin on this host shows which commands a call takes. The first port is online, and so leaves the mode as it is.
+TEST_F(ChipSettingsThere, WhateverFailsTheChipEndsInNormalMode)
+{
+    sim::setLink(second, sim::LinkState::Down);
+    agent.tell("adapterctl link " + std::to_string(second->board) + " down");
+    agent.tell("adapterctl set 0 fcoe-chip.fcfs 3");
+    const auto calls = allCalls();
+    for (const auto& call : calls) {
+        sim::resetCallCounts();
+        ASSERT_EQ(call(HERE, nameOf(second)), 0u);
+        const uint32_t wayBack = sim::callCount(-1, sim::CHIP_CALL) - 1;
+        const auto before = settingsOf(there(second));
+        for (uint32_t failing = 0; failing <= wayBack; ++failing) {
+            SCOPED_TRACE(testing::Message() << "call " << &call - calls.data() << ", command " << failing);
+            agent.tell("chip-refuses " + std::to_string(failing));
+            EXPECT_EQ(call(host, there(second)) == 0, failing == wayBack) << "the way back is tried again";
+            ZozoviParams params{.MaintStatus = 1};
+            EXPECT_EQ(RM_GetZozoviParams(host, port, &params), 0u);
+            EXPECT_EQ(params.MaintStatus, 0u);
+            EXPECT_TRUE(failing == wayBack || settingsOf(there(second)) == before);
+        }
+    }
 }
 
 TEST_F(ChipSettingsThere, ShortRepliesAndRefusals)
