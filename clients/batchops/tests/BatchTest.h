@@ -5,6 +5,7 @@
 
 #include <condition_variable>
 
+#include "RmAttributes.h"
 #include "RmLibrary.h"
 #include "boe.h"
 #include "platform/images/Images.h"
@@ -117,6 +118,13 @@ protected:
     BatchTest() { EXPECT_EQ(RM_InitLib(), 0u); }
     ~BatchTest() override { RM_ExitLib(); }
 
+    static std::string versionOf(HBA_NAME host, HBA_NAME port)
+    {
+        uint32_t block[2048], size = sizeof block;
+        uint16_t length = 0;
+        EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
+        return static_cast<const char*>(RM_GetAttributeValue(block, FirmwareVersion, &length, nullptr));
+    }
     std::string parameters(const std::vector<std::string>& entries) const
     {
         return folder.write("settings.dpv", sim::image::dpv(entries));

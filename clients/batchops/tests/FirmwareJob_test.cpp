@@ -2,7 +2,6 @@
 // run: threads
 #include <future>
 
-#include "RmAttributes.h"
 #include "RmFirmware.h"
 #include "clients/batchops/tests/BatchTest.h"
 #include "platform/testing/TestAgent.h"
@@ -22,13 +21,6 @@ constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x50, 0, 0}};
 
 class FirmwareJob : public BatchTest {
 protected:
-    static std::string versionOf(HBA_NAME host, HBA_NAME port)
-    {
-        uint32_t block[2048], size = sizeof block;
-        uint16_t length = 0;
-        EXPECT_EQ(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size), 0u);
-        return static_cast<const char*>(RM_GetAttributeValue(block, FirmwareVersion, &length, nullptr));
-    }
     std::string firmware(const char* version = NEW) const
     {
         return folder.write("new.grp", sim::image::grp(0xE200, version));
