@@ -1,7 +1,7 @@
 // run: simhost --scenario none --net rrm-dumps=10.73.0.1
 // run: threads
 #include <functional>
-#include <future>
+#include <thread>
 
 #include "RmDiag.h"
 #include "RmFirmwareLog.h"
@@ -203,20 +203,25 @@ TEST_F(DumpRequests, OnlyAWholeCopyReplacesTheEarlierOne)
     EXPECT_EQ(contentOf("empty") + contentOf("numbers"), "earlier");
 }
 
-TEST_F(DumpRequests, OfTwoWhoFetchAtOnceNeitherGetsTheOthersBytes)
+// The later one takes the agent's one open file over. Whole pieces, so that their lengths betray nothing.
+TEST_F(DumpRequests, OfTwoHostsThatFetchAtOnceNeitherGetsTheOthersBytes)
 {
-    constexpr size_t SIZE = 10 * 9100;  // whole pieces, so that their lengths betray nothing
-    start("for name in a b; do head -c " + std::to_string(SIZE) + " /dev/zero | tr '\\0' $name > $name; done");
-    agent->tell("late 110 20");
-    const auto fetch = [&](const char* name, HBA_NAME way) {
-        return std::async(std::launch::async, [=] { return RM_GetDumpFile(way, PORT, name); });
+    constexpr size_t PIECE = 9100;
+    const auto make = [](const std::string& name, size_t pieces) {
+        return "head -c " + std::to_string(pieces * PIECE) + " /dev/zero | tr '\\0' " + name + " > " + name + "\n";
     };
-    std::future<RM_STATUS> fetches[] = {fetch("a", host), fetch("b", agent->plainHost())};
-    const auto whole = size_t(std::ranges::count_if(fetches, [](auto& each) { return each.get() == 0; }));
-    EXPECT_GE(whole, 1u);
-    EXPECT_EQ(files().size(), whole);
-    for (const std::string& name : files())
-        EXPECT_TRUE(contentOf(name) == std::string(SIZE, name[0])) << name;
+    start(make("a", 10) + make("b", 2000));
+    agent->tell("late 110 100");  // so the other's file would take minutes
+    const std::string program = std::filesystem::read_symlink("/proc/self/exe").replace_filename("fetchdump");
+    sim::FurtherHost other({"--net", "rrm-dumps=10.73.0.3", "--scenario", "none", "--", "sh", "-c",
+                            program + " " + hex(host) + " b; test $? = 1 && test -z \"$(ls " + pathOf("") + ")\""});
+    while (agent->received().empty())
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+
+    EXPECT_EQ(RM_GetDumpFile(host, PORT, "a"), 0u);
+    EXPECT_TRUE(theFile("") == std::string(10 * PIECE, 'a'));
+    agent->tell("normal");
+    EXPECT_EQ(other.wait(), 0) << "it is refused, and keeps nothing";
 }
 
 TEST_F(DumpRequests, AnAdapterThatRestartsAfterItsDumpIsWaitedFor)

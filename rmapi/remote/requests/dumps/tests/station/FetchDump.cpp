@@ -1,0 +1,19 @@
+// fetchdump HOST NAME: copies a dump file of another host, whose address is given in hexadecimal. Ends with the status.
+#include <endian.h>
+
+#include <bit>
+#include <cstdlib>
+
+#include "RmDiag.h"
+#include "RmLibrary.h"
+
+int main(int, char** arguments)
+{
+    constexpr HBA_NAME ANY_PORT = {{0x10, 0x00, 0x00, 0x90, 0xFA, 0x01, 0x02, 0x03}};
+    if (RM_InitLib() != RM_STATUS_OK)
+        abort();
+    const auto host = std::bit_cast<HBA_NAME>(htobe64(strtoull(arguments[1], nullptr, 16)));
+    const RM_STATUS status = RM_GetDumpFile(host, ANY_PORT, arguments[2]);
+    RM_ExitLib();
+    return int(status);
+}
