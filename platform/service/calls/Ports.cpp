@@ -31,8 +31,10 @@ const Action speed(PORT, "SetPortSpeed", {"[Speed]", "Mode", "[CableLength]"},
                        return setPortSpeed(port, slots[0].value_or(""), *slots[1], length);
                    });
 
-// Each word tells its page, its port and its place.
+// The words of ".PageA0" and ".PageA2". Without them each word tells its page, its port and its place.
 const Action transceiver(PORT, "DumpTransceiverData", {"Page=A0|A2"}, [](Node& port, const Slots& slots) -> Answer {
+    if (const std::string page = ".Page" + *slots[0]; port.has(page))
+        return {DONE, port.text(page)};
     std::string text;
     for (int i = 0; i < 64; ++i) {
         char word[16];

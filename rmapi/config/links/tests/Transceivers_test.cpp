@@ -8,7 +8,7 @@
 #include "common/locks/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/config/links/DebugDump.h"
-#include "rmapi/config/links/TransceiverPages.h"
+#include "rmapi/config/links/tests/SummaryText.h"
 
 using testing::HasSubstr;
 
@@ -25,14 +25,6 @@ protected:
         return RM_GetSffData({}, nameOf(port), &data, &size);
     }
     std::string flags() const { return hexText(&summary, 4); }
-    static std::string described(const RM_SFF_SUMMARY& of)
-    {
-        return (testing::Message() << hexText(&of, 7) << " " << of.Wavelength << " " << std::setprecision(4)
-                                   << of.Temperature << " " << of.Vcc << " " << of.TxBiasCurrent << " " << of.RxPower
-                                   << " " << hexText(of.VendorOui, 3) << " " << of.VendorName << "|" << of.VendorRev
-                                   << "|" << of.DateCode)
-            .GetString();
-    }
     static std::string printed(const sim::Port& port, uint32_t command, uint32_t kind, uint32_t id, uint32_t words)
     {
         testing::internal::CaptureStdout();
@@ -50,7 +42,7 @@ protected:
 TEST_F(Transceiver, OneModuleReadsAlikeThroughEachByteOrder)
 {
     const std::string wanted = "01010100030407 850 -1 3.3 7 0.52 02d0f0 DOVOVE OPTICS   |A1  |240215  ";
-    for (const uint16_t kind : {0xF100, 0xE200, 0xF400}) {
+    for (const uint16_t kind : {0xF100, 0xFE05, 0xE200, 0xF400}) {
         sim::setTemperature(port(kind), -1, false);
         const AdapterLock held(port(kind)->board);  // as diagnostics do
         SCOPED_TRACE(kind);
@@ -63,17 +55,6 @@ TEST_F(Transceiver, OneModuleReadsAlikeThroughEachByteOrder)
     EXPECT_EQ(summary.FcSpeeds, 0x2A);
     EXPECT_EQ(CRM_GetTrunkedSffData(nameOf(port(0xF400)), 0, &data, &size), 0u);
     EXPECT_EQ(summary.FcSpeeds, 0x02);
-
-    // Converged chips hand the pages out as the module has them.
-    TransceiverPages pages{{.missing = false}, {.missing = false}};
-    memcpy(pages.a0.bytes, data.pageA0, 256);
-    memcpy(pages.a2.bytes, data.pageA2, 256);
-    storeBe<uint16_t>(pages.a0.bytes + 60, 850);
-    memcpy(pages.a2.bytes + 96, "\xFF\x00\x80\xE8\x0D\xAC\x17\x70\x14\x50", 10);
-    BFS_ProcessLmsdByteOrder_Tamrel(0, 0, pages.a0.bytes, pages.a2.bytes);
-    RM_SFF_SUMMARY decoded{};
-    decodePages(pages, decoded);
-    EXPECT_EQ(described(decoded), wanted);
 }
 
 TEST_F(Transceiver, AQsfpHasAllInOnePage)
@@ -82,10 +63,6 @@ TEST_F(Transceiver, AQsfpHasAllInOnePage)
     ASSERT_EQ(read(port(0xE300)), 0u);
     EXPECT_EQ(described(summary), "010101010d8c0c 850 48 3.3 7 0.52 02d0f0 DOVOVE OPTICS   |A1|240215  ");
     EXPECT_EQ(loadLe<uint8_t>(&summary.TxPower), UNTOUCHED);
-
-    BFS_ProcessLmsdByteOrder_Qsfp(0, data.pageA0);
-    for (const auto& [offset, value] : {std::pair{186, 17000}, {22, 48 * 256}, {26, 33000}, {42, 3500}, {34, 5200}})
-        EXPECT_EQ(loadBe<uint16_t>(data.pageA0 + offset), value);
 }
 
 TEST_F(Transceiver, OnePageIsEnough)

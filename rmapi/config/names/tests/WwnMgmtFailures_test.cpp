@@ -75,11 +75,13 @@ TEST_P(NameFailures, AChangeIsDoneOrSaysThatItIsNot)
     sweep(false, lastingChange, NEW, NEW);
 }
 
-// It clears the volatile names, too. That of the factory's names takes the same road.
+// It clears the volatile names, too.
 TEST_P(NameFailures, ARestoreWritesNoOtherNames)
 {
     const auto restoreOwn = [&] { return restore(adapter, WWN_RESTORE_NON_VOLATILE); };
+    const auto restoreFactorys = [&] { return restore(adapter, WWN_RESTORE_FACTORY); };
     sweep(true, restoreOwn, own, own);
+    sweep(true, restoreFactorys, factory, factory);
 }
 
 TEST_P(NameFailures, TheFactorysNamesAreRestoredOnlyWhereThereAreNoOthers)
