@@ -201,6 +201,16 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode)
            (old && exchangeRefused(errno) && rewriteInPlace(target, content));
 }
 
+bool replaceSharedFile(const char* path, std::string_view content, unsigned mode)
+{
+    if (replaceFile(path, content, mode))
+        return true;
+    if (errno != EACCES)
+        return false;
+    const FilePlace target = findPlace(path);
+    return target.directory && replaceByRename(target, -1, content, mode);
+}
+
 // ---- The lock of a file
 
 static std::string directoryOf(const std::string& path)

@@ -25,5 +25,9 @@ Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mo
 // As mkdir(); false with errno.
 bool makeDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
 
+// As replaceFile, for a directory that several users fill: a file of that name that the caller may not write gives way
+// to one of his own, if he may write the directory.
+bool replaceSharedFile(const char* path, std::string_view content, unsigned mode = 0660);
+
 // The names in an opened directory (O_PATH will do) but "." and ".."; none when it cannot be read.
 std::vector<std::string> directoryEntries(const Descriptor& directory);

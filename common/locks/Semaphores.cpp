@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include "common/Log.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "common/locks/SemaphoresNamed.h"
 
 using namespace std::chrono_literals;
@@ -43,6 +45,7 @@ struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
     std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];  // by board number; they outlast the entries
+    std::atomic<void (*)(int, uint8_t)> restorer = nullptr;
 
     std::unique_ptr<SemaphoreHold> exchangeHold(int board, std::unique_ptr<SemaphoreHold> hold)
     {
@@ -131,6 +134,27 @@ int printSemaphoreTable()
     return entry;
 }
 
+void markHeldPort(int board, uint8_t marks)
+{
+    std::lock_guard lock(gTable.mutex);
+    if (SemaphoreHold* hold = unsigned(board) < MAX_PORTS ? gTable.holds[board].get() : nullptr)
+        hold->setMarks(hold->marks() | marks);
+}
+
+void setPortRestorer(void (*restorer)(int board, uint8_t marks))
+{
+    gTable.restorer = restorer;
+}
+
+// The marks go only afterwards, as this holder may die too; but before his own work, which they say nothing of.
+static void restore(int board, SemaphoreHold& hold)
+{
+    const auto restorer = gTable.restorer.load();
+    if (hold.marks() && restorer)
+        restorer(board, hold.marks());
+    hold.setMarks(0);
+}
+
 static RM_STATUS acquire(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: acquireHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
@@ -150,6 +174,7 @@ static RM_STATUS acquire(const Port& port)
               pthread_self(), port.board);
         return RM_STATUS_ERROR;
     }
+    restore(port.board, *hold);
     gTable.exchangeHold(port.board, std::move(hold));
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
     return RM_STATUS_OK;

@@ -29,7 +29,8 @@ static constexpr auto LONGEST_WAIT = 3s;
 static constexpr size_t MAX_SPARES = 16;
 
 struct HolderLock::Slot {
-    std::atomic<uint32_t> record;
+    std::atomic<uint8_t> record;
+    std::atomic<uint8_t> marks;
     std::atomic<uint32_t> releases;
     std::atomic<uint32_t> waiters;  // saves calls while it is 0; the dead are still counted
 };
@@ -238,4 +239,15 @@ void HolderLock::setRecord(bool isSet)
 {
     if (m_state == State::Held)
         m_slot->record = isSet;
+}
+
+uint8_t HolderLock::marks() const
+{
+    return m_state == State::Held ? m_slot->marks.load() : 0;
+}
+
+void HolderLock::setMarks(uint8_t marks)
+{
+    if (m_state == State::Held && !isInherited())
+        m_slot->marks = marks;
 }

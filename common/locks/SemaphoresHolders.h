@@ -13,6 +13,7 @@
 #pragma once
 
 #include <chrono>
+#include <cstdint>
 
 class HolderLock {
 public:
@@ -39,9 +40,12 @@ public:
     // A forked child has a copy of this object, but nothing of the lock.
     bool isInherited() const;
 
-    // A mark in the slot that outlives its holder. Without the lock there is none, and none is made.
+    // What stands in the slot outlives its holder: the record of the semaphore (SemaphoresNamed.h), and the marks of
+    // the port (SemaphoresMarks.h). Without the lock there are none, and none are made.
     bool hasRecord() const;
     void setRecord(bool isSet);
+    uint8_t marks() const;
+    void setMarks(uint8_t marks);
 
     struct Slot;
 

@@ -74,8 +74,15 @@ int SemaphoreHold::take(Clock::time_point until)
     return 0;
 }
 
+void SemaphoreHold::setMarks(uint8_t marks)
+{
+    if (m_lock)
+        m_lock->setMarks(marks);
+}
+
 bool SemaphoreHold::release()
 {
+    setMarks(0);
     bool isPosted = true;
     if (m_semaphore && m_lock && !m_lock->isInherited()) {
         // It is free already when another program, which was taken for dead, has posted it.

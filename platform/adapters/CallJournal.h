@@ -1,6 +1,8 @@
 // The calls that the adapters of a simulated host were asked, in their order. They are those that Faults.h counts.
 #pragma once
 
+#include <sys/types.h>
+
 #include <string>
 #include <vector>
 
@@ -15,7 +17,12 @@ struct Call {
     auto operator<=>(const Call&) const = default;
 };
 
+struct CallOfProcess : Call {
+    pid_t process;
+};
+
 // Since resetCallCounts().
 std::vector<Call> callsMade();
+std::vector<CallOfProcess> callsOfProcesses();
 
 }  // namespace sim

@@ -1,5 +1,8 @@
 #include "platform/adapters/Faults.h"
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -21,12 +24,13 @@ constexpr uint32_t MAX_FAULTS = 64;
 constexpr uint32_t MAX_COUNTS = 16384;
 constexpr uint32_t BUCKETS = 4096;
 constexpr uint32_t MAX_JOURNAL = 1 << 18;
-constexpr uint32_t UNTIL_RELEASED = UINT32_MAX;  // as a delay
+constexpr std::chrono::milliseconds HOLDING_PAUSE{20};
 
 struct Slot {
     int32_t number;  // 0: free
     char call[CALL_LENGTH];
     Fault fault;  // its text is the one above
+    bool isHolding;
 };
 
 struct Count {
@@ -40,7 +44,6 @@ struct Count {
 // Zero is the state of a new host.
 struct FaultState {
     int32_t lastNumber;
-    bool isCallHeld;
     Slot slots[MAX_FAULTS];
 };
 
@@ -50,6 +53,7 @@ struct CountState {
     Count counts[MAX_COUNTS];
     uint64_t made;
     uint16_t journal[MAX_JOURNAL];  // the first calls, as indexes of their counts
+    pid_t callers[MAX_JOURNAL];
 };
 
 FaultState& faultState(const Store& store)
@@ -99,16 +103,19 @@ uint32_t count(CountState& state, int board, const char* call, int command)
 void note(CountState& state, int board, const char* call, int command)
 {
     const uint32_t index = count(state, board, call, command);
-    if (state.made < MAX_JOURNAL)
+    if (state.made < MAX_JOURNAL) {
         state.journal[state.made] = static_cast<uint16_t>(index);
+        state.callers[state.made] = getpid();
+    }
     ++state.made;
 }
 
-// The first fault that is this call's turn.
-bool takeFault(FaultState& state, int board, const char* call, int command, Fault& fault)
+// The number of the first fault that is this call's turn, or 0.
+int takeFault(FaultState& state, int board, const char* call, int command, Fault& fault)
 {
     for (Slot& slot : state.slots) {
-        if (!slot.number || !matches(slot.fault.board, slot.call, slot.fault.command, board, call, command))
+        if (!slot.number || slot.isHolding ||
+            !matches(slot.fault.board, slot.call, slot.fault.command, board, call, command))
             continue;
         if (slot.fault.skip) {
             --slot.fault.skip;
@@ -116,22 +123,13 @@ bool takeFault(FaultState& state, int board, const char* call, int command, Faul
         }
         fault = slot.fault;
         fault.call = call;
-        if (slot.fault.times && --slot.fault.times == 0)
+        const int number = slot.number;
+        slot.isHolding = fault.holds;
+        if (!fault.holds && slot.fault.times && --slot.fault.times == 0)
             slot.number = 0;
-        return true;
+        return number;
     }
-    return false;
-}
-
-void waitUntilHeld(bool isHeld)
-{
-    Store& store = *Store::get();
-    std::unique_lock guard(store);
-    while (faultState(store).isCallHeld != isHeld) {
-        guard.unlock();
-        std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        guard.lock();
-    }
+    return 0;
 }
 
 }  // namespace
@@ -148,8 +146,7 @@ int inject(const Fault& fault)
     for (Slot& slot : state.slots) {
         if (slot.number)
             continue;
-        slot.number = ++state.lastNumber;
-        slot.fault = fault;
+        slot = {.number = ++state.lastNumber, .fault = fault};
         copyText(slot.call, fault.call);
         return slot.number;
     }
@@ -178,43 +175,48 @@ void withdrawAll()
         slot.number = 0;
 }
 
+bool isHolding(int number)
+{
+    Store& store = *Store::get();
+    std::lock_guard guard(store);
+    return std::ranges::any_of(faultState(store).slots,
+                               [=](const Slot& slot) { return slot.number == number && slot.isHolding; });
+}
+
 bool faultFor(int board, const char* call, int command, Fault& fault)
 {
     Store* store = Store::get();
     if (!store)
         return false;
+    int number = 0;
     {
         std::lock_guard guard(*store);
         note(countState(*store), board, call, command);
-        if (!takeFault(faultState(*store), board, call, command, fault))
-            return false;
-        faultState(*store).isCallHeld |= fault.delayMs == UNTIL_RELEASED;
+        number = takeFault(faultState(*store), board, call, command, fault);
     }
-    if (fault.delayMs == UNTIL_RELEASED)
-        waitUntilHeld(false);
-    else
-        std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
+    if (!number)
+        return false;
+    while (fault.holds && isHolding(number))
+        std::this_thread::sleep_for(HOLDING_PAUSE);
+    std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
     return !fault.execute || fault.result || fault.status || fault.response || fault.additional;
 }
 
 HeldCall::HeldCall(Fault call)
 {
-    call.delayMs = UNTIL_RELEASED;
-    call.execute = true;
+    call.execute = call.holds = true;
     m_fault = inject(call);
 }
 
 void HeldCall::waitUntilMade() const
 {
-    waitUntilHeld(true);
+    while (!isHolding(m_fault))
+        std::this_thread::sleep_for(HOLDING_PAUSE);
 }
 
 void HeldCall::release()
 {
     withdraw(m_fault);
-    Store& store = *Store::get();
-    std::lock_guard guard(store);
-    faultState(store).isCallHeld = false;
 }
 
 uint32_t callCount(int board, const char* call, int command)
@@ -233,7 +235,7 @@ uint32_t callCount(int board, const char* call, int command)
     return sum;
 }
 
-std::vector<Call> callsMade()
+std::vector<CallOfProcess> callsOfProcesses()
 {
     Store* store = Store::get();
     if (!store)
@@ -242,12 +244,18 @@ std::vector<Call> callsMade()
     const CountState& state = countState(*store);
     if (state.made > MAX_JOURNAL)
         die("too many calls to tell their order");
-    std::vector<Call> calls;
+    std::vector<CallOfProcess> calls;
     for (uint64_t i = 0; i < state.made; ++i) {
         const Count& known = state.counts[state.journal[i]];
-        calls.push_back({known.call, known.command, known.board});
+        calls.push_back({{known.call, known.command, known.board}, state.callers[i]});
     }
     return calls;
+}
+
+std::vector<Call> callsMade()
+{
+    const std::vector<CallOfProcess> calls = callsOfProcesses();
+    return {calls.begin(), calls.end()};
 }
 
 void resetCallCounts()

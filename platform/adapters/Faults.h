@@ -24,12 +24,15 @@ struct Fault {
     uint32_t additional = 0;
     uint32_t delayMs = 0;
     bool execute = false;  // the command takes effect all the same; with result and status 0 only the delay counts
+    bool holds = false;    // the call waits until the fault is taken back
 };
 
 // Returns a number by which the fault can be taken back. The text must fit 47 characters.
 int inject(const Fault& fault);
 void withdraw(int number);
 void withdrawAll();
+// Whether a call has come to this fault, and waits in it.
+bool isHolding(int number);
 
 // Asked by the libraries before a call is carried out: true when a fault answers it. Waits out the delay.
 bool faultFor(int board, const char* call, int command, Fault& fault);

@@ -1,5 +1,7 @@
 #include "rmapi/diag/Guards.h"
 
+#include "common/Log.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/firmware/chip/ChipCommands.h"
 
@@ -13,6 +15,17 @@ sigset_t blockEndingSignals()
     return before;
 }
 
+void bringPortBack(int board, uint8_t states)
+{
+    LogMessage2(LogFp, "bringPortBack: a process has ended with board %d out of service; states=%x\n", board, states);
+    if (states & IN_DUMP_ENVIRONMENT)
+        DumpEnvironment(board).end();
+    if (states & IN_LOOPBACK)
+        LoopbackMode(board).end();
+    if (states & IN_CHIP_MAINTENANCE)
+        ChipMaintenance(board).end();
+}
+
 RM_STATUS PortGuard::reset() const
 {
     return KDL_ResetAdapter(m_board, KDL_RESET_PORT) == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
@@ -22,6 +35,7 @@ RM_STATUS PortGuard::reset() const
 
 int DumpEnvironment::enter(uint32_t mode)
 {
+    markHeldPort(m_board, IN_DUMP_ENVIRONMENT);
     return KDL_SetDumpEnv(m_board, mode);
 }
 
@@ -38,6 +52,7 @@ RM_STATUS DumpEnvironment::end()
 int LoopbackMode::enter(uint32_t mode)
 {
     constexpr uint32_t TIMEOUT = 15;  // seconds
+    markHeldPort(m_board, IN_LOOPBACK);
     return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
 }
 
@@ -75,6 +90,7 @@ RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
 
 RM_STATUS ChipMaintenance::enter()
 {
+    markHeldPort(m_board, IN_CHIP_MAINTENANCE);
     return CRM_ZozoviCmd_SetMode(m_board, CHIP_MAINTENANCE);
 }
 

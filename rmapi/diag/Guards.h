@@ -9,6 +9,9 @@
 // end() brings the port back, by a reset when nothing else helps, and gives 0 when that worked; 0 also the second time.
 // Where the state is meant to stay, or has ended in another way, the guard is dismissed. Whoever has a guard holds the
 // port's semaphore, but for the firmware log, which is the driver's.
+//
+// A process that is killed ends no guard. The states that last no longer than a hold of the semaphore are therefore
+// marked in it before they are entered, and the port's next holder, in whichever process, ends them.
 #pragma once
 
 #include <csignal>
@@ -20,6 +23,11 @@
 
 // For a thread that has guards: the signals that ask a process to end go to others, or wait. Its mask as it was.
 sigset_t blockEndingSignals();
+
+enum OutOfService : uint8_t { IN_DUMP_ENVIRONMENT = 0x1, IN_LOOPBACK = 0x2, IN_CHIP_MAINTENANCE = 0x4 };
+
+// The restorer of ports (common/locks/SemaphoresMarks.h), whose marks are these.
+void bringPortBack(int board, uint8_t states);
 
 class PortGuard {
 public:

@@ -6,7 +6,9 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/diag/Guards.h"
 
 // ---- What every start does
 
@@ -60,6 +62,7 @@ bool findAdapters(const char* call)
 
 bool openSemaphores(const char* call)
 {
+    setPortRestorer(bringPortBack);
     const bool areOpen = createHbaSemaphore() == 0;
     if (!areOpen)
         rm_printf("\n%s: Error creating semaphores.", call);

@@ -82,7 +82,7 @@ RM_STATUS RM_ImportHBAFileUNIX(const char* path)
         return failed;
     if (!makeRepository())
         return importFailed("creating client repo", RM_STATUS_ERROR_OPENING_RESOURCE);
-    if (!replaceFile(copy.c_str(), content))
+    if (!replaceSharedFile(copy.c_str(), content))
         return importFailed("opening fDst", RM_STATUS_ERROR_OPENING_RESOURCE);
     return RM_STATUS_OK;
 }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/ProductData.h"
@@ -46,8 +47,10 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 {
     if (const RM_STATUS failed = readPortState(board, *portState))
         return failed;
-    return *portState == HBA_PORTSTATE_ONLINE ? RM_STATUS{RM_STATUS_OK}
-                                              : CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
+    if (*portState == HBA_PORTSTATE_ONLINE)
+        return RM_STATUS_OK;
+    markHeldPort(board, IN_CHIP_MAINTENANCE);
+    return CRM_ZozoviCmd_SetMode(board, CHIP_MAINTENANCE);
 }
 
 void leaveMaintenance(int board, ChipMaintenance& maintenance)
