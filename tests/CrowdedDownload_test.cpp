@@ -89,9 +89,9 @@ RM_STATUS becomeDaemon(HBA_NAME)
 // As a client of the daemon. A cycle that has begun earlier may tell of how things were.
 void discoverOnline(std::initializer_list<HBA_NAME> ports)
 {
-    HBADisc_Startup(0);
     await([&] {
         HBADisc_StartDiscoveryCycle();
+        HBADisc_Startup(0);  // fetches the daemon's list as it is now
         size_t online = 0;
         hba_discovery_info found;
         for (int more = HBADisc_GetFirstHba(&found); more; more = HBADisc_GetNextHba(&found))
