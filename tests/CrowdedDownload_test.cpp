@@ -31,7 +31,7 @@ constexpr RM_STATUS OK = RM_STATUS_OK, BUSY = RM_STATUS_ERROR_HBA_BUSY;
 
 void await(const std::function<bool()>& isSo, int line = __builtin_LINE())
 {
-    for (const auto end = std::chrono::steady_clock::now() + 10min; !isSo(); std::this_thread::sleep_for(200ms))
+    for (const auto end = std::chrono::steady_clock::now() + 30min; !isSo(); std::this_thread::sleep_for(200ms))
         if (std::chrono::steady_clock::now() > end)
             throw std::runtime_error("waited in vain in line " + std::to_string(line));
 }

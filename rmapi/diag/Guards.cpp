@@ -2,8 +2,10 @@
 
 #include "common/Log.h"
 #include "common/locks/SemaphoresMarks.h"
+#include "rmapi/adapters/boards/HbaApi.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/firmware/chip/ChipCommands.h"
+#include "rmapi/firmware/chip/ChipSession.h"
 
 sigset_t blockEndingSignals()
 {
@@ -15,15 +17,26 @@ sigset_t blockEndingSignals()
     return before;
 }
 
+static bool isKnownOnline(int board)
+{
+    uint32_t state = HBA_PORTSTATE_UNKNOWN;
+    return readPortState(board, state) == RM_STATUS_OK && state == HBA_PORTSTATE_ONLINE;
+}
+
+// Marks may be old: the port may have come back in another way, or a reloaded driver have given its number to another
+// one. So, unlike the guards, this never resets, and does not end a loopback on a port that carries traffic.
 void bringPortBack(int board, uint8_t states)
 {
     LogMessage2(LogFp, "bringPortBack: a process has ended with board %d out of service; states=%x\n", board, states);
+    bool isBack = true;
     if (states & IN_DUMP_ENVIRONMENT)
-        DumpEnvironment(board).end();
-    if (states & IN_LOOPBACK)
-        LoopbackMode(board).end();
+        isBack &= KDL_SetDumpEnv(board, KDL_ENV_ONLINE) == KDL_ENV_ONLINE;
+    if (states & IN_LOOPBACK && !isKnownOnline(board))
+        isBack &= KDL_EndLoopback(board) == KDL_OK;
     if (states & IN_CHIP_MAINTENANCE)
-        ChipMaintenance(board).end();
+        isBack &= CRM_ZozoviCmd_SetMode(board, CHIP_NORMAL) == RM_STATUS_OK;
+    if (!isBack)
+        LogMessage2(LogFp, "bringPortBack: board %d has not come back and may need a reset\n", board);
 }
 
 RM_STATUS PortGuard::reset() const

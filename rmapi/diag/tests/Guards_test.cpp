@@ -104,6 +104,29 @@ TEST_F(KilledHolder, AlsoWhenOneIsKilledAtThat)
     EXPECT_TRUE(carriesTraffic(adapter));
 }
 
+TEST_F(KilledHolder, APortThatIsBackInServiceIsLeftAlone)
+{
+    const sim::Port& adapter = port(0xE300);
+    killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
+    EXPECT_TRUE(Actor([&] { KDL_EndLoopback(adapter->board); }).endsWell());  // as another program would
+    ASSERT_TRUE(carriesTraffic(adapter));
+    callsOfNextHolder(adapter);
+    EXPECT_EQ(sim::callCount(adapter->board, "KDL_EndLoopback"), 0u);
+}
+
+TEST_F(KilledHolder, APortThatDoesNotComeBackIsNotReset)
+{
+    killIn(port(0xF100), selfTest, {.command = 0x1A});
+    killIn(port(0xE300), loopback, {.call = "KDL_RunLoopbackTest"});
+    sim::inject({.call = "KDL_SetDumpEnv", .result = KDL_ENV_WARM_START});
+    sim::inject({.call = "KDL_EndLoopback", .result = KDL_FAILED});
+    for (const uint16_t device : {0xF100, 0xE300}) {
+        EXPECT_GT(callsOfNextHolder(port(device)), 0u);
+        EXPECT_FALSE(carriesTraffic(port(device)));
+        EXPECT_EQ(sim::callCount(port(device)->board, "KDL_ResetAdapter"), 0u);
+    }
+}
+
 // It may have been writing flash, which no reset must follow.
 TEST_F(KilledHolder, WhoHadThePortInServiceLeavesNothingToDo)
 {

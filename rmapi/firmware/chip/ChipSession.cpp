@@ -25,7 +25,7 @@ RM_STATUS readChipChannel(int board, uint32_t& channel)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS readPortState(int board, uint32_t& state)
+RM_STATUS readPortState(int board, uint32_t& state)
 {
     const int hbaIndex = RizBrdNumToHbaApiBrdNum(board);
     if (hbaIndex < 0)

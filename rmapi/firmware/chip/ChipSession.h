@@ -9,6 +9,8 @@ RM_STATUS checkChipFeature(int board, uint32_t feature);
 // 0 or 1. A failed read is 1 here, unlike for GetHbaChannelNumber: the other port's settings must not be taken for
 // ours.
 RM_STATUS readChipChannel(int board, uint32_t& channel);
+// As the HBA API has it. It takes no semaphore.
+RM_STATUS readPortState(int board, uint32_t& state);
 
 // Puts the chip into maintenance mode unless the port is online, and tells the port's state (of the HBA API) as soon as
 // it is known. The caller holds the port's semaphore.
