@@ -16,6 +16,7 @@
 #include "hbadisc.h"
 #include "platform/adapters/CallJournal.h"
 #include "platform/adapters/FcPort.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/images/Images.h"
 #include "platform/testing/Actor.h"
 #include "platform/testing/AdapterTest.h"
@@ -154,11 +155,10 @@ protected:
         };
     }
 
-    static int hold(const sim::Port& port, sim::Fault call)
+    static sim::HeldCall hold(const sim::Port& port, sim::Fault call)
     {
         call.board = port->board;
-        call.execute = call.holds = true;
-        return sim::inject(call);
+        return sim::HeldCall(call);
     }
 
     // Apart from the downloader's, the calls that change a port between its first write and its reset.
@@ -199,10 +199,10 @@ TEST_P(CrowdedDownload, EndsWithTheNewFirmwareAndTheLink)
 
     // The victim is in the midst of his work when the download is asked for, and is killed there.
     sim::Port& attacked = victim.port ? second : first;
-    const int victimsCall = hold(attacked, victim.place);
+    sim::HeldCall victimsCall = hold(attacked, victim.place);
     Actor killed(withLibrary([&] { victim.work(nameOf(attacked)); }));
-    await([&] { return sim::isHolding(victimsCall); });
-    const int secondPiece = hold(first, {.command = generation.writeCommand, .skip = 1});
+    victimsCall.waitUntilMade();
+    sim::HeldCall secondPiece = hold(first, {.command = generation.writeCommand, .skip = 1});
     Actor downloader(withLibrary([&] {
         EXPECT_EQ(RM_ImportHBAFileA(file.c_str()), OK);
         folder.write("download asked for", "");
@@ -210,10 +210,10 @@ TEST_P(CrowdedDownload, EndsWithTheNewFirmwareAndTheLink)
     }));
     await([&] { return isNoted("download asked for"); });
     killed.end(SIGKILL);
-    sim::withdraw(victimsCall);
+    victimsCall.release();
 
     // The others begin with the flash half written. A test waits for its turn, and so does the dump of a newer adapter.
-    await([&] { return sim::isHolding(secondPiece); });
+    secondPiece.waitUntilMade();
     Actor daemon([] { becomeDaemon({}); });
     Actor reader(withLibrary([&] {
         std::string version;
@@ -231,7 +231,7 @@ TEST_P(CrowdedDownload, EndsWithTheNewFirmwareAndTheLink)
     EXPECT_EQ(folder.read("read"), std::to_string(BUSY));
     reader.end(SIGKILL);  // among those who wait for the port
 
-    sim::withdraw(secondPiece);
+    secondPiece.release();
     for (Actor* actor : {&downloader, &tester, &dumper})
         EXPECT_TRUE(actor->endsWell());
     EXPECT_THAT(intrusionsInto(downloader), testing::IsEmpty());

@@ -5,7 +5,7 @@
 
 namespace sim {
 
-// The call that the fault names, in whichever process of the host, is carried out when it is released. One at a time.
+// The call that the fault names, in whichever process of the host, is carried out when it is released.
 class HeldCall {
 public:
     explicit HeldCall(Fault call);
