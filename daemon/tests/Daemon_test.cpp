@@ -226,7 +226,11 @@ double processorTime(pid_t process)
 // The sanitizers need descriptors, too, where threads begin and end.
 void waitUntilAllAreServed(pid_t process)
 {
+#ifdef __SANITIZE_THREAD__
+    constexpr int OWN_THREADS = 4;  // with that of discovery, and two of the sanitizer
+#else
     constexpr int OWN_THREADS = 2;  // with that of discovery
+#endif
     const fs::directory_iterator end;
     while (std::distance(fs::directory_iterator("/proc/" + std::to_string(process) + "/task"), end) > OWN_THREADS)
         usleep(100000);

@@ -19,6 +19,8 @@ class ProgramEnd : public AdapterTest {
 protected:
     void SetUp() override
     {
+        // A daemon that gives up on an adapter does not join its threads.
+        setenv("TSAN_OPTIONS", "halt_on_error=1 report_thread_leaks=0", true);
         m_daemon.emplace([] { return becomeDaemon("-debug"); });
         ASSERT_TRUE(m_daemon->waitUntilServing());
         RegisteredClient client;

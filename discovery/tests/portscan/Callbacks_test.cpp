@@ -76,7 +76,7 @@ TEST_F(Callbacks, TellInBetweenWhileOtherHostsLetARequestedCycleWait)
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
     agent.tell("normal");
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
-    EXPECT_EQ(nextReason(), 3u);
+    EXPECT_EQ(endOfCycle(), 3u);
 }
 
 TEST_F(Callbacks, TellLaterWhatAStoppedCycleChanged)
@@ -97,7 +97,7 @@ TEST_F(Callbacks, TellLaterWhatAStoppedCycleChanged)
     }
     listHosts("10.54.0.2\n");
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
-    EXPECT_EQ(nextReason(), isTold ? 3u : 7u);
+    EXPECT_EQ(endOfCycle(), isTold ? 3u : 7u);
 }
 
 TEST_F(Callbacks, TellOfAnotherHostWhenTheLocalPartOutlastsTheirInterval)
@@ -115,7 +115,7 @@ TEST_F(Callbacks, TellOfAnotherHostWhenTheLocalPartOutlastsTheirInterval)
     EXPECT_GT(std::chrono::steady_clock::now() - start, 7s);
     EXPECT_TRUE(told & DISC_REASON_CHANGED);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
-    EXPECT_EQ(nextReason(), 3u) << "it is told once";
+    EXPECT_EQ(endOfCycle(), 3u) << "it is told once";
 }
 
 TEST_F(Callbacks, RestWhileDiscoveryIsPaused)
@@ -130,7 +130,7 @@ TEST_F(Callbacks, RestWhileDiscoveryIsPaused)
     std::this_thread::sleep_for(10s);
     EXPECT_FALSE(hasReason());
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
-    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(endOfCycle(), 7u);
     HBADisc_ChangeDiscoveryInterval(1);  // too short to be taken
     EXPECT_FALSE(hasReason());
     HBADisc_ChangeDiscoveryInterval(5);

@@ -40,8 +40,11 @@ TEST_F(ThreadedBlocks, AdaptersDoNotWaitForEachOther)
     command.waitUntilMade();
     {
         std::lock_guard silence(slow);
-        for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes})
-            EXPECT_EQ(build(builder, quick).status, RM_STATUS_OK);
+        std::thread([&] {  // no thread of a program holds an adapter's own lock
+            for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildDiscoveryAttributes})
+                EXPECT_EQ(build(builder, quick).status, RM_STATUS_OK);
+        })
+            .join();
         EXPECT_FALSE(isDone);
     }
     command.release();
