@@ -13,6 +13,13 @@
 # The first runs it on a simulated host of its own, the second also takes it into the runs under the
 # thread sanitizer. Both lines may stand in one file.
 
+# For the thread sanitizer only the files with that mark are built, and what they need.
+if(SANITIZE STREQUAL "thread")
+    set(THREADS_ONLY TRUE)
+    set(FOLDER_OPTIONS EXCLUDE_FROM_ALL)
+    add_custom_target(threaded_tests ALL)
+endif()
+
 # Seconds after which a test file is taken to hang. Most need a few, but many times as long on a busy machine.
 set(TEST_TIMEOUT 600)
 
@@ -53,6 +60,17 @@ function(sources_in_tests folder kind found fixtures)
     set(${fixtures} ${others} PARENT_SCOPE)
 endfunction()
 
+# keep_threaded(VARIABLE): leaves those in the list of test files that have the mark.
+function(keep_threaded variable)
+    foreach(source ${${variable}})
+        file(STRINGS ${source} mark REGEX "^// run: threads")
+        if(NOT mark)
+            list(REMOVE_ITEM ${variable} ${source})
+        endif()
+    endforeach()
+    set(${variable} ${${variable}} PARENT_SCOPE)
+endfunction()
+
 # room_tests(ROOM NAME LIBRARY...): the program NAME with the tests of a room, linked with the libraries (object libraries
 # bring their objects, hidden functions included). folder_tests(NAME LIBRARY...) is the same for the current folder.
 function(room_tests room name)
@@ -78,7 +96,16 @@ function(test_program tests name)
     if(NOT sources)
         return()
     endif()
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${sources})
+    if(THREADS_ONLY)
+        keep_threaded(sources)
+    endif()
     add_executable(${name} ${sources} ${fixtures})
+    if(THREADS_ONLY AND sources)
+        add_dependencies(threaded_tests ${name})
+    elseif(THREADS_ONLY)  # never built, but its room may go on to describe it
+        target_sources(${name} PRIVATE ${CMAKE_BINARY_DIR}/test_headers.cpp)
+    endif()
     add_dependencies(${name} simhost simhba adapterctl)
     target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest GTest::gtest_main)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests
@@ -91,7 +118,6 @@ function(test_program tests name)
     string(REPLACE "/tests" "" folder ${folder})
     foreach(source ${sources})
         # The file's suites select its tests in the common program; a file without any is a mistake.
-        set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${source})
         file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// run: ")
         set(filter "")
         set(command $<TARGET_FILE:${name}>)
@@ -123,6 +149,10 @@ function(test_program tests name)
         add_test(NAME ${folder}/${stem} COMMAND ${command} --gtest_brief=1 --gtest_filter=${filter}
                  WORKING_DIRECTORY ${CMAKE_SOURCE_DIR}/${room})
         set_tests_properties(${folder}/${stem} PROPERTIES LABELS "${labels}" TIMEOUT ${TEST_TIMEOUT})
+        if(THREADS_ONLY)  # a race in a daemon or an agent must fail the test, though nobody looks at their output
+            set_tests_properties(${folder}/${stem} PROPERTIES
+                                 ENVIRONMENT_MODIFICATION "TSAN_OPTIONS=string_prepend:halt_on_error=1 ")
+        endif()
         if(network)  # tests that name one network take turns, or they would meet in it
             set_tests_properties(${folder}/${stem} PROPERTIES RESOURCE_LOCK "${network}")
         endif()
@@ -164,7 +194,7 @@ function(export_list library)
     file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/exports/${library}.map CONTENT "{\nglobal:\n${list};\nlocal: *;\n};\n" @ONLY)
     target_link_options(${library} PRIVATE -Wl,--version-script=${CMAKE_BINARY_DIR}/exports/${library}.map)
     set_property(TARGET ${library} APPEND PROPERTY LINK_DEPENDS ${CMAKE_BINARY_DIR}/exports/${library}.map)
-    if(BUILD_TESTS)
+    if(BUILD_TESTS AND NOT THREADS_ONLY)
         file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
         add_test(NAME ${folder}/${library}.exports
                  COMMAND sh ${CMAKE_SOURCE_DIR}/cmake/exports.sh $<TARGET_FILE:${library}>
