@@ -3,6 +3,7 @@
 #   ./test.sh            everything, under the address and undefined-behaviour sanitizers
 #   ./test.sh tsan       the threaded tests, under the thread sanitizer
 #   ./test.sh i386       builds the 32-bit library, and tries it beside 64-bit programs
+#   ./test.sh bench      builds the benchmarks into build/release/bin; the head of each source tells how to run it
 # Further arguments go to ctest, such as -R common/Settings.
 set -u
 cd "$(dirname "$0")" || exit 1
@@ -13,6 +14,12 @@ if [ "${1:-}" = i386 ]; then
     build release -DCMAKE_BUILD_TYPE=Release
     build_i386
     exec build/release/bin/simhost --scenario none --net i386=10.32.32.1 -- platform/i386/proofs.sh "$PWD/build"
+fi
+
+if [ "${1:-}" = bench ]; then
+    install_packages "${packages[@]}" "${test_packages[@]}" libbenchmark-dev
+    build release -DCMAKE_BUILD_TYPE=Release -DBUILD_BENCHMARKS=ON
+    exit
 fi
 
 sanitizer=address
@@ -29,4 +36,5 @@ install_packages "${packages[@]}" "${test_packages[@]}"
 build $folder -DCMAKE_BUILD_TYPE=None -DCMAKE_CXX_FLAGS="-O0 -g1" -DCMAKE_C_FLAGS="-O0 -g1" \
     -DSANITIZE=$sanitizer -DBUILD_TESTS=ON
 [ "$(id -u)" = 0 ] || sudo -v || fail "simulated hosts need root or sudo"
-exec ctest --test-dir build/$folder --parallel "${JOBS:-$(nproc)}" --output-on-failure "${select[@]}" "$@"
+exec ctest --test-dir build/$folder --parallel "${JOBS:-$(nproc)}" --output-on-failure --no-tests=error \
+    "${select[@]}" "$@"
