@@ -109,6 +109,17 @@ Code configureChannelMode(Node& controller, const std::string& mode);  // "N/A":
 Code configureBandwidth(Node& channel, Bandwidth bandwidth);
 Code configureBandwidths(Node& port, std::span<const Bandwidth> bandwidths);
 
+void testCable(Node& phy);  // a "BaseT10G" then shows what its ".Cable" is like
+// Of a NIC's "NetworkBootConfiguration". Without a method the present one stays.
+Code setNetworkBoot(Node& boot, bool enabled, const std::optional<std::string>& method);
+
+// ---- What the firmware logs: the "ExtFATData" of a "Bandcore"
+
+inline constexpr const char* LOG_DESTINATIONS[] = {"UART", "RAM", "NVRAM", "TFTP"};
+
+void setLogLevel(Node& logging, const char* destination, const std::string& level);  // of all modules that have it
+void restoreLogging(Node& logging);
+
 // ---- Profiles of a "Bandcore". They change the "ConfiguredProfile", and "RebootRequired" tells whether it differs.
 
 Code setProfileId(Node& controller, uint32_t id);  // and deals the profile's protocols out to the ports

@@ -1,4 +1,4 @@
-// Speeds, channels, profiles and personalities, and what a reboot makes of them.
+// Speeds, cables, logging, channels, profiles and personalities, and what a reboot makes of them.
 #include <algorithm>
 
 #include "platform/service/Changes.h"
@@ -41,6 +41,39 @@ Code setPortSpeed(Node& port, const std::string& speed, const std::string& mode,
     port.set("ConfiguredSpeed", taken);
     port.setNumber("DACCableLength", cableLength.value_or(0));
     return DONE;
+}
+
+// ---- Cables, and booting through them
+
+void testCable(Node& phy)
+{
+    phy.takeOver(phy.at(".Cable"));
+    phy.set("NVPUsed", phy.text("NVPValue"));
+}
+
+Code setNetworkBoot(Node& boot, bool enabled, const std::optional<std::string>& method)
+{
+    if (method && !std::ranges::count(splitList(boot.text("AvailableNetworkBootMethods"), ','), *method))
+        return INVALID_VALUE;
+    boot.set("NetworkBootState", enabled ? "Enabled" : "Disabled");
+    if (method)
+        boot.set("NetworkBootMethod", *method);
+    return DONE;
+}
+
+// ---- Logging
+
+void setLogLevel(Node& logging, const char* destination, const std::string& level)
+{
+    for (const Node* module : logging.all("ExtFATModule"))
+        if (Node* mode = module->findWith("ExtFATMode", "Mode", destination))
+            mode->set("TraceLevel", level);
+}
+
+void restoreLogging(Node& logging)
+{
+    for (Node* module : logging.all("ExtFATModule"))
+        module->like("log-module");
 }
 
 // ---- Channels

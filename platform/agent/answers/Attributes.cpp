@@ -1,4 +1,5 @@
-// Attributes and statistics of the host and of its ports.
+// Attributes and statistics of the host and of its ports. What older software would tell are settings of a port:
+// "diagnostic-level" and "management-version". With "none" the attribute is left out.
 #include "platform/agent/answers/Attributes.h"
 
 #include <algorithm>
@@ -8,6 +9,7 @@
 
 #include "RmAttributes.h"
 #include "RmLunAttributes.h"
+#include "platform/adapters/Store.h"
 #include "platform/agent/Handlers.h"
 #include "platform/agent/Orders.h"
 
@@ -62,12 +64,47 @@ RM_STATUS readLocalBlock(ReadBlock read, HBA_NAME port, Bytes& block)
     return status;
 }
 
+// In a block of this host that has the attribute.
+static void replaceAttribute(Bytes& block, uint16_t tag, const std::string& setting)
+{
+    size_t at = 4;
+    while (at + 4 <= block.size() && halfWordAt(&block[at]) != tag)
+        at += 4u + halfWordAt(&block[at + 2]);
+    if (at + 4 > block.size())
+        return;
+    const auto entry = block.begin() + ptrdiff_t(at);
+    block.erase(entry, entry + 4 + halfWordAt(&block[at + 2]));
+    if (setting == "none") {
+        --block[0];  // of the count: no block has 256 entries
+        return;
+    }
+    Bytes value(isNumber(tag) ? 4 : setting.size() / 4 * 4 + 4);
+    if (isNumber(tag))
+        value[0] = uint8_t(std::stoul(setting));
+    else
+        std::ranges::copy(setting, value.begin());
+    const uint16_t head[] = {tag, uint16_t(value.size())};
+    putBytes(block, block.size(), head, sizeof head);
+    putBytes(block, block.size(), value.data(), value.size());
+}
+
+static void followSettings(HBA_NAME name, Bytes& block)
+{
+    constexpr std::pair<const char*, uint16_t> SETTINGS[] = {{"diagnostic-level", DiagVersion},
+                                                             {"management-version", RemoteManagerVersion}};
+    const sim::Port* port = findPort(name);
+    for (const auto& [key, tag] : SETTINGS)
+        if (const std::string setting = port ? port->setting(key) : ""; !setting.empty())
+            replaceAttribute(block, tag, setting);
+}
+
 // For the port of the name at byte 8. The block stands at byte 4, also in a refusal.
 static void answerWithBlock(ReadBlock read, const Request& request, Reply& reply)
 {
     Bytes block;
     if (const RM_STATUS status = readLocalBlock(read, request.name(8), block))
         reply.refuse(VENDOR_SPECIFIC, uint8_t(status), uint8_t(status));
+    followSettings(request.name(8), block);
     if (!block.empty())
         putBlock(reply, std::move(block));
 }

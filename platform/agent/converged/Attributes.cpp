@@ -334,6 +334,16 @@ static RM_STATUS tellStatistics(const Function& function, const Request&, Reply&
     return block.send(reply);
 }
 
+// 0x11F
+static RM_STATUS clearStatistics(const Function& function, const Request&, Reply&)
+{
+    if (!hasCounters(function))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    for (int tag = CnaStat1060; tag <= CnaStat1064; ++tag)
+        function.port.at(".Counters").setNumber(std::to_string(tag), 0);
+    return RM_STATUS_OK;
+}
+
 static std::string orderTag(const std::string& assignment)
 {
     const size_t sign = assignment.find('=');
@@ -350,6 +360,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x103, 8, tellPort},
     {0x105, 8, tellStatistics, NETWORK},
     {0x109, 8, tellStatistics, NETWORK},
+    {0x11F, 4, clearStatistics, NETWORK},
 };
 
 }  // namespace agent

@@ -61,13 +61,9 @@ const Setting level(MODE, "TraceLevel", "0|1|4|5|8|16|32|48|64|128|255");
 // The slots from the given one on choose UART, RAM, NVRAM and TFTP.
 Answer setAllLevels(Node& logging, const std::string& wanted, const Slots& slots, size_t slot)
 {
-    for (const char* destination : {"UART", "RAM", "NVRAM", "TFTP"}) {
-        if (slots[slot++] != "Yes")
-            continue;
-        for (const Node* module : logging.all("ExtFATModule"))
-            if (Node* mode = module->findWith(MODE, "Mode", destination))
-                mode->set("TraceLevel", wanted);
-    }
+    for (const char* destination : LOG_DESTINATIONS)
+        if (slots[slot++] == "Yes")
+            setLogLevel(logging, destination, wanted);
     return DONE;
 }
 
@@ -80,8 +76,7 @@ const Action disable(LOGGING, "DisableLoggingOnAllModules",
                      [](Node& logging, const Slots& slots) { return setAllLevels(logging, "255", slots, 0); });
 
 const Action defaults(LOGGING, "SetDefaultLoggingConfiguration", {}, [](Node& logging, const Slots&) -> Answer {
-    for (Node* module : logging.all("ExtFATModule"))
-        module->like("log-module");
+    restoreLogging(logging);
     return DONE;
 });
 

@@ -1,5 +1,4 @@
 // NIC functions, and the PCI side of all functions.
-#include <algorithm>
 
 #include "common/Bytes.h"
 #include "common/HexText.h"
@@ -31,16 +30,10 @@ const Setting permanent(NIC, "PermanentMACAddress", "",
 const Setting forBooting(BOOT, "VolatileMACAddress", "",
                          [](Node& boot, const std::string& text) { return setMac(boot, "VolatileMACAddress", text); });
 
-Answer setNetworkBoot(Node& boot, const Slots& slots)
-{
-    if (slots[1] && !std::ranges::count(splitList(boot.text("AvailableNetworkBootMethods"), ','), *slots[1]))
-        return INVALID_VALUE;
-    boot.set("NetworkBootState", *slots[0]);
-    if (slots[1])
-        boot.set("NetworkBootMethod", *slots[1]);
-    return DONE;
-}
-const Action networkBoot(BOOT, "SetNetworkBoot", {"State=Enabled|Disabled", "[Method]"}, setNetworkBoot);
+const Action networkBoot(BOOT, "SetNetworkBoot", {"State=Enabled|Disabled", "[Method]"},
+                         [](Node& boot, const Slots& slots) -> Answer {
+                             return setNetworkBoot(boot, slots[0] == "Enabled", slots[1]);
+                         });
 
 const Action bootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priority=0..7"},
                       [](Node& boot, const Slots& slots) -> Answer {

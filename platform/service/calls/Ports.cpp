@@ -66,8 +66,7 @@ const Action selfTest(PHY, "SelfTest", {}, [](Node& phy, const Slots&) -> Answer
 });
 
 const Action cableTest(PHY, "RunTDR", {}, [](Node& phy, const Slots&) -> Answer {
-    phy.takeOver(phy.at(".Cable"));
-    phy.set("NVPUsed", phy.text("NVPValue"));
+    testCable(phy);
     return DONE;
 });
 
