@@ -1,4 +1,6 @@
 // A client of the front end takes a slot, starts discovery and steers it.
+#include <map>
+
 #include "jni/discovery/JniDiscoveryQueues.h"
 #include "jni/support/JniSupport.h"
 
@@ -21,6 +23,31 @@ jint Java_RmApiJni_JniUnregisterForRmEvents(JNIEnv* env, jobject, jint slot)
 
 // ---- Start and end
 
+// The library's table keeps the TCP port with which it first heard of an address. So an agent that has moved needs a
+// new entry; it is made here, where reports come in their order, and not when a slot is polled. Under the list's lock.
+static void followAgent(const RM_IP_INFO& address)
+try {
+    static auto& ports = *new std::map<HBA_NAME, uint16_t>;  // by host address
+    HBA_NAME host;
+    if (address.flags & RM_IP_CIM || RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK)
+        return;
+    if (ports.try_emplace(host, address.port).first->second == address.port)
+        return;
+    ports.erase(host);
+    RM_RemoveOOBAddrFromLookupTable(address);
+    followAgent(address);
+} catch (const std::bad_alloc&) {
+    // A callback cannot fail.
+}
+
+static void hearOfChange(uint32_t type, hbalist_entry_info_v5* record, void* userData)
+{
+    const bool isFresh = type == HBALIST_ADDED || type == HBALIST_INFO_CHANGED;  // others may tell a former address
+    if (isFresh && record->discInfo.hasProxyIp)
+        followAgent(record->discInfo.proxyIp);
+    HbaListCB(type, record, userData);
+}
+
 // The list is one for all slots: each hears of every port anew.
 jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly, jint slot)
 {
@@ -29,7 +56,7 @@ jint Java_RmApiJni_JniInitiateDiscovery(JNIEnv* env, jobject, jboolean localOnly
         if (!setShowLocalHBAsOnly(slot, localOnly))
             return RM_STATUS_ERROR;
         java.traceName();
-        HBAList_EnumHbasV5(HbaListCB, nullptr);
+        HBAList_EnumHbasV5(hearOfChange, nullptr);
         HBAList_DoDiscoveryNow();
         return RM_STATUS_OK;
     });

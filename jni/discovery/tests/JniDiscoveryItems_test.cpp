@@ -86,6 +86,8 @@ TEST_F(Items, AModelThatIsNotToldComesFromTheTypeOrFromTheAdapter)
     char ofType[128] = "";
     ASSERT_EQ(RM_GetAdapterType(0xF100, ofType), 0u);
     EXPECT_EQ(added()["port"]["hbaTypeString"], std::string(ofType));
+    record.localPort = 1;  // the type then has its highest bit
+    EXPECT_EQ(added()["port"]["hbaTypeString"], std::string(ofType));
 
     record.info.adapterType = 0x1234;
     record.proxyHost = HERE;
@@ -128,6 +130,65 @@ TEST_F(Items, TargetsStandUnderThePortThatSeesThem)
     ASSERT_EQ(targets.size(), 1);
     EXPECT_EQ(targets[0].arguments("SetIscsiTargetInfo"),
               (JavaList{name(103), "used", "alias", true, false, HBA_NAME{{0x20, 1, 2, 3, 4, 5}}}));
+}
+
+TEST_F(Items, TextsEndWithTheirFieldsWhateverTheirBytes)
+{
+    constexpr size_t NAME = 256;
+    const auto latin1 = [](size_t count) {
+        std::string text;
+        while (count--)
+            text += "\u00f0";
+        return text;
+    };
+    memset(record.info.hostName, 0xF0, sizeof record.info - offsetof(HBA_info, hostName));
+    memset(record.serialNumber, 0xF0, sizeof record.serialNumber);
+    memset(&record.portId, 0xF0, sizeof record.portId);
+    record.targetCount = record.foundOnCount = 1;
+    const std::string target(sizeof(RM_NodeInfoEntry), '\xF0');
+    const Java event = added(target), fc = event["port"].arguments("SetPortInfo");
+    EXPECT_EQ((JavaList{fc[5], fc[6], fc[7], fc[14], fc[15]}),
+              (JavaList{latin1(32), latin1(32), latin1(80), latin1(60), latin1(8)}));
+    EXPECT_EQ(event["targetList"][0].arguments("SetScsiTargetInfo")[9], latin1(NAME));
+
+    record.specialFeatures = FUNCTION_CNA | FUNCTION_ISCSI;
+    const Java other = added(std::string(3 * NAME, '\xF0') + target);
+    const Java iscsi = other["port"].arguments("SetPortInfo"),
+               its = other["targetList"][0].arguments("SetIscsiTargetInfo");
+    EXPECT_EQ((JavaList{iscsi[3], iscsi[4], iscsi[5], its[1], its[2]}), JavaList(5, latin1(NAME)));
+}
+
+TEST_F(Items, ManyVirtualPortsAndFunctionsKeepTheirOrder)
+{
+    constexpr uint8_t MANY = 255;
+    std::string vports, targets, functions = bytesOf(uint32_t{MANY});
+    for (uint8_t i = 0; i < MANY; ++i) {
+        vports += bytesOf(discovery_vport_info{name(i), name(0), 1});
+        targets += targetBytes(std::to_string(i));
+        functions += bytesOf(name(i));
+    }
+    record.vportCount = MANY;
+    const Java last = added(vports + targets)["vportList"][MANY - 1]["targetList"][0].arguments("SetScsiTargetInfo");
+    EXPECT_EQ((JavaList{last[1], last[9]}), (JavaList{name(MANY - 1), "254"}));
+
+    record.specialFeatures = FUNCTION_CNA | FUNCTION_NIC;
+    record.vportCount = 0;
+    record.virtualFunctionCount = MANY;
+    EXPECT_EQ(added(functions)["vfList"][MANY - 1].arguments("setVFInfo"),
+              (JavaList{name(103), name(2), name(MANY - 1)}));
+}
+
+TEST_F(Items, OfACycleThatWasKilledNoEndIsTold)
+{
+    EXPECT_EQ(native("JniKillDiscoveryCycle"), 0);  // that of the start
+    daemon.push(DISC_REASON_FORCED);
+    push();
+    EXPECT_EQ(nextEvent(slot)["eventID"], HBALIST_ADDED);
+
+    EXPECT_EQ(native("JniDoDiscoveryNow"), 0);
+    daemon.push(DISC_REASON_FORCED);
+    const Java end = nextEvent(slot);
+    EXPECT_EQ((JavaList{end["eventID"], end["port"]}), (JavaList{HBALIST_ON_DEMAND_CYCLE_DONE, nullptr}));
 }
 
 TEST_F(Items, AnEventThatJavaRefusesIsLostAndTheNextOneComes)

@@ -42,6 +42,40 @@ TEST_F(Restarts, EventsComeAgainAfterAnUnloadInTheirMidst)
     }
 }
 
+// Whatever a client is doing: it is told that its slot is gone, or gets whole events.
+TEST_F(Restarts, ClientsThatStartAndPollOutliveAnUnload)
+{
+    std::atomic<int> ports = 0;
+    const auto client = [&](std::stop_token stop) {
+        while (!stop.stop_requested()) {
+            const Java slot = native("JniRegisterForRmEvents");
+            native("JniInitiateDiscovery", {false, slot});
+            native("JniDirectedDiscoveryUpdate", {here, 0});
+            Java status;
+            for (Java event;
+                 (status = native("JniGetNextDiscoveryItem", {event = make("DiscoveryEvent"), slot})) == 0;) {
+                if (event["port"] == nullptr)
+                    continue;
+                EXPECT_THAT(portOf(event), testing::AnyOf(here, second));
+                ++ports;
+            }
+            EXPECT_EQ(status, 7000);
+            native("JniUnregisterForRmEvents", {slot});
+        }
+    };
+    {
+        const std::jthread clients[] = {std::jthread(client), std::jthread(client), std::jthread(client)};
+        for (int round = 0; round < 4; ++round) {
+            ASSERT_TRUE(eventually([&, before = ports.load()] { return ports > before; }));
+            native("JniUnloadRmApi");
+            ASSERT_EQ(native("JniLoadRmApi"), 0);
+        }
+    }
+    const int slot = startSlot(true);
+    awaitEvent(slot, HBALIST_ADDED, here);
+    expectToHearTheCable(slot);
+}
+
 TEST_F(Restarts, EventsGoOnAfterAChangeOfTheManagementPort)
 {
     const auto daemon = [] { return findProcess("varezuderozuv", true, [](const char*) {}); };
