@@ -4,6 +4,9 @@
 //                      .isDone = [&] { return configuredMode() == 1; }});
 #pragma once
 
+#include <csignal>
+#include <thread>
+
 #include "common/Bytes.h"
 #include "platform/testing/Java.h"
 #include "platform/testing/Sweep.h"
@@ -68,6 +71,26 @@ inline std::string sweepRequest(const TestAgent& agent, const std::string& opcod
             return request;
     ADD_FAILURE() << "the agent was not asked " << opcode;
     return {};
+}
+
+// Runs the write in a new process, which gets SIGTERM during the delay of the first such call to an adapter, and has to
+// end with status 0. That process goes through the test up to here on its own.
+inline void expectEndBySignal(Fault call, const std::function<void()>& write)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a child with a VM is made by starting the program anew
+    const auto interrupt = [&] {
+        using namespace std::chrono_literals;
+        call.execute = true;
+        inject(call);
+        resetCallCounts();
+        std::thread(write).detach();
+        while (callCount(call.board, call.call, call.command) == 0)
+            std::this_thread::sleep_for(1ms);
+        raise(SIGTERM);
+        for (;;)
+            pause();
+    };
+    EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
 }
 
 }  // namespace sim

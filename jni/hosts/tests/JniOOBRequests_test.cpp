@@ -126,3 +126,23 @@ TEST_F(HostRequests, NothingIsAskedWhenJavaThrows)
         EXPECT_THAT(name == std::string("JniAddOOBHost") ? requestsSoFar() : requests(), testing::Not(IsEmpty()));
     }
 }
+
+TEST_F(HostRequests, ADaemonThatHangsUpHasAddedAndRemovedNothing)
+{
+    constexpr int NOT_ASKED = 2;
+    const std::tuple<const char*, JavaList, int> calls[] = {
+        {"JniAddOOBHost", {make("Host").set("hostName", "one"), 0}, NOT_ASKED},
+        {"JniAddOOBHost", {credentials("one"), 1}, NOT_ASKED},
+        {"JniRemoveOOBHosts", {Java(JavaList{"one", "two"})}, 1},
+        {"JniRemoveOOBCIMHosts", {Java(JavaList{credentials("one")})}, 1},
+    };
+    for (const auto& [name, arguments, failure] : calls) {
+        daemon.setAnswer(std::nullopt);
+        EXPECT_EQ(native(name, arguments), failure) << name;
+        daemon.setAnswer(failure == NOT_ASKED ? OOB_HOST_ADDED : 1);
+        EXPECT_EQ(native(name, arguments), 0) << name;
+    }
+    daemon.setAnswer(std::nullopt);
+    EXPECT_EQ(scan({range(1, 12)}, true), 0);
+    EXPECT_EQ(statistics(), (JavaList{12, 12, 0, 1}));
+}

@@ -93,7 +93,7 @@ TEST_F(DriverParams, NewerSoftwareSetsTheQueueDepthAtOnce)
     const std::pair<std::string, Java> CASES[] = {
         {"12.6.0.0", 1}, {"12.6", 1}, {"11.6.0.0", usual}, {"12.5.9.9", usual}, {"12.6.0.0.0.0.0.0.0.0.0", usual}};
     for (const auto& [version, activation] : CASES) {
-        agent.tell(acceptWith("101", "00000000 00000001 0104 00" + hex(char(version.size()) + version)));
+        agent.tell("adapterctl set 0 management-version " + version);
         EXPECT_EQ(named("lun-queue-depth", agent.host(), there, true)["activation"], activation) << version;
     }
 }

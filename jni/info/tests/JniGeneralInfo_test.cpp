@@ -11,6 +11,7 @@
 #include "platform/adapters/HeldCall.h"
 #include "platform/testing/ConvergedNames.h"
 #include "platform/testing/JavaTest.h"
+#include "platform/testing/JavaWrites.h"
 #include "platform/testing/TestAgent.h"
 #include "platform/testing/TestFolder.h"
 
@@ -113,18 +114,17 @@ TEST_F(GeneralInfo, CountersOfAPortInTargetModeAndOfAPhy)
     EXPECT_NE(native("JniGetPortStatistics", {agent.host(), FC_PORT, untouched, false}), 0);
     EXPECT_EQ(untouched.arguments("SetHbaPortStatistics"), nullptr);
 
-    agent.tell("forget");
-    const Java cleared = sweepCalls(
-        [&] {
-            return native("JniClear10GBaseTCounters", {agent.host(), FC_PORT});
-        },
-        [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, 1002) << call;
-            EXPECT_EQ(agent.ask("opcodes"), "") << call;
-        });
-    EXPECT_EQ(cleared, 2) << "it has no such PHY";
-    EXPECT_THAT(agent.ask("opcodes"), HasSubstr("11f"));
-    EXPECT_THAT(agent.ask("received"), HasSubstr(hexText(&FC_PORT, sizeof FC_PORT)));
+    const auto clear = [&](HBA_NAME port) { return native("JniClear10GBaseTCounters", {agent.host(), port}); };
+    const auto frames = [&] {
+        const Java holder = make("HbaPortStatistics");
+        EXPECT_EQ(native("JniGetPortStatistics", {agent.host(), SRIOV_NIC, holder, false}), 0);
+        return holder["cnaStat1063"];
+    };
+    EXPECT_EQ(clear(FC_PORT), 2) << "it has no such PHY";
+    sim::sweepRequest(agent, "11f", [&] { return clear(SRIOV_NIC); });
+    EXPECT_EQ(frames(), 5000000022);
+    EXPECT_EQ(clear(SRIOV_NIC), 0);
+    EXPECT_EQ(frames(), 0);
 }
 
 TEST_F(GeneralInfo, CapabilitiesOneByOneAndAllAtOnce)

@@ -1,7 +1,7 @@
 // run: simhost --net jni-boot=10.94.0.1
 #include "RmServices.h"
 #include "jni/maintenance/tests/BootTest.h"
-#include "platform/testing/CtTest.h"
+#include "platform/testing/ConvergedTest.h"
 #include "platform/testing/JavaWrites.h"
 
 // Each switch is on in a pattern of rounds of its own.
@@ -132,12 +132,27 @@ TEST_F(Boot, Switches)
                                  return native("JniSetBootBiosState", {HERE, name, enable});
                              },
                          .isDone = [&] { return heldNvme().Efi.AdapterBootEnabled.Value == enable; }});
+}
 
-    const sim::TestAgent agent("jni-boot=10.94.0.2", "", "none");
-    const auto sent = [&](int enable, const Java& setting) {
-        const auto write = [&] { return native("JniSetNetbootParams", {agent.host(), FIRST, enable, setting}); };
-        return hex(sim::sweepRequest(agent, "12e", write).substr(104));
+TEST_F(Boot, FromTheNetwork)
+{
+    const sim::TestAgent& agent = freshConvergedAgent("jni-boot=10.94.0.2");
+    const auto set = [&](int enable, const Java& method) {
+        return native("JniSetNetbootParams", {agent.host(), SECOND_NIC, enable, method});
     };
-    EXPECT_NE(sent(2, "PXE").find("00000002" + hex("PXE") + "00"), std::string::npos);
-    EXPECT_EQ(sent(0, "PXE"), sent(0, nullptr));
+    const auto held = [&] {
+        const std::string question = "property Bandcore1/NICPhysicalHBA1/NetworkBootConfiguration/NetworkBoot";
+        return agent.ask(question + "State") + " " + agent.ask(question + "Method");
+    };
+    const std::string request = sim::sweepRequest(agent, "12e", [&] { return set(2, "iBFT"); });
+    EXPECT_NE(hex(request).find("00000002" + hex("iBFT") + "00"), std::string::npos);
+    EXPECT_EQ(held(), "Enabled PXE");
+
+    EXPECT_EQ(set(0, "iBFT"), 0);
+    EXPECT_EQ(held(), "Disabled PXE") << "the method counts only when booting is switched on";
+    EXPECT_NE(set(1, "Tape"), 0);
+    EXPECT_EQ(set(1, "iBFT"), 0);
+    EXPECT_EQ(held(), "Enabled iBFT");
+    EXPECT_EQ(set(0, nullptr), 0);
+    EXPECT_EQ(held(), "Disabled iBFT");
 }

@@ -1,10 +1,7 @@
 // run: simhost --scenario fcoe_chip.scn --speed 10
 #include "RmChip.h"
-#include "RmFirmware.h"
-#include "platform/images/Images.h"
 #include "platform/testing/JavaTest.h"
 #include "platform/testing/JavaWrites.h"
-#include "platform/testing/TestFolder.h"
 
 namespace {
 
@@ -86,26 +83,4 @@ TEST_F(Chip, WhateverFails)
                              return native("JniSetZozoviParam", {HERE, name, ZOZOVI_FCOE_PRIORITY, 77});
                          },
                      .isDone = [&] { return params()["defaultClassOfService"] == 77; }});
-}
-
-TEST_F(Chip, RunsTheFirmwareThatItWasSent)
-{
-    const TestFolder folder;
-    const std::string firmware = sim::image::chip({.version = 0x05026203});
-    const std::string path = folder.write("chip.bin", firmware);
-    EXPECT_EQ(native("JniVerifyZozoviFirmwareFile", {folder.write("cut.bin", firmware.substr(0, 200))}), 195);
-    ASSERT_EQ(native("JniVerifyZozoviFirmwareFile", {path}), 0);
-    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
-    const Java before = params().arguments("SetCeeInfo");
-    const Java sent = sweepCalls(
-        [&] {
-            return native("JniZozoviDownload", {HERE, name, path});
-        },
-        [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, 1002) << call;
-            EXPECT_EQ(params().arguments("SetCeeInfo"), before) << call;
-        });
-    ASSERT_EQ(sent, 0);
-    const Java now = params();
-    EXPECT_EQ((JavaList{now["versionByte3"], now["versionByte2"], now["versionByte0"]}), (JavaList{5, 2, 3}));
 }

@@ -1,48 +1,13 @@
 // run: simhost --net jni-names=10.96.0.1
 #include <thread>
 
-#include "RmNames.h"
+#include "jni/maintenance/tests/NamesTest.h"
 #include "platform/testing/CtTest.h"
-#include "platform/testing/JavaTest.h"
-#include "platform/testing/JavaWrites.h"
 
 namespace {
 
-constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
-constexpr HBA_NAME OTHER_WWPN = {{0x50, 9, 8, 7, 6, 5, 4, 3}}, OTHER_WWNN = {{0x51, 9, 8, 7, 6, 5, 4, 3}};
-constexpr int ALL = 99;
-
 // The library notes pending changes in a file, so each test has a port of its own.
-class Names : public LoadedJavaTest {
-protected:
-    using Pair = std::pair<HBA_NAME, HBA_NAME>;
-
-    static Pair running(const sim::Port& port) { return {nameOf(port), loadLe<HBA_NAME>(port->wwnn)}; }
-    static JavaList shown(std::initializer_list<Pair> pairs, const JavaList& flagsAndStatus)
-    {
-        JavaList all;
-        for (const auto& [wwpn, wwnn] : pairs)
-            all.insert(all.end(), {wwpn, wwnn});
-        all.insert(all.end(), flagsAndStatus.begin(), flagsAndStatus.end());
-        return all;
-    }
-
-    static Java read(const sim::Port& port, int which)
-    {
-        const Java info = make("WWNMgmtInfo");
-        EXPECT_EQ(native("JniReadWWN", {HERE, nameOf(port), info, which, true}), 0);
-        return info.arguments("setWWNMgmtReadInfo");
-    }
-    // The result, and the status that the front end was told.
-    static JavaList change(const sim::Port& port, const Pair& to, uint32_t kind)
-    {
-        const Java info = make("WWNMgmtInfo");
-        Java result;
-        while ((result = native("JniChangeWWN", {HERE, nameOf(port), to.first, to.second, info, kind, false})) == 97)
-            std::this_thread::sleep_for(std::chrono::milliseconds(25));
-        return {result, info["status"]};
-    }
-};
+class Names : public NamesTest {};
 
 }  // namespace
 
@@ -95,7 +60,7 @@ TEST_F(Names, FailuresChangeNothing)
     EXPECT_EQ(running(adapter), factory);
 }
 
-// A signal unloads the library and ends the process, while the library's own thread may still be writing.
+// The library's own thread may still be writing.
 TEST_F(Names, UnloadingWaitsForAChangeThatIsUnderWay)
 {
     sim::Port& adapter = port(0xF100);

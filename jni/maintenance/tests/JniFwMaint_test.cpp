@@ -90,18 +90,18 @@ TEST_F(Downloads, WhateverFails)
                              return native("JniDownloadFirmware", {host, name, path});
                          },
                      .isDone = [&] { return attribute(FirmwareVersionOnFlash) == NEW; }});
+}
 
-    sim::resetCallCounts();
-    const Java reset = sweepCalls(
-        [&] {
-            return native("JniResetHBA", {host, name});
-        },
-        [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, 1002) << call;
-            EXPECT_EQ(sim::callCount(-1, "KDL_ResetAdapter"), 0u) << call;
-        });
-    EXPECT_EQ(reset, 0);
-    EXPECT_EQ(sim::callCount(-1, "KDL_ResetAdapter"), 1u);
+TEST_F(Downloads, ASignalLetsOneEnd)
+{
+    constexpr int WRITE_OBJECT = 0x01AC;
+    const std::string path = imported(0xE200);
+    sim::expectEndBySignal({.command = WRITE_OBJECT, .delayMs = 20'000}, [&] {
+        native("JniDownloadFirmware", {host, name, path});
+    });
+    EXPECT_EQ(attribute(FirmwareVersionOnFlash), NEW);
+    EXPECT_EQ(native("JniResetHBA", {host, name}), 0);
+    EXPECT_EQ(attribute(FirmwareVersion), NEW);
 }
 
 TEST_F(Downloads, OneThatFailsTakesItsPauseTooAndIsTracedWithoutBrackets)

@@ -2,8 +2,6 @@
 // The settings of converged adapters, which another host has.
 #include <gmock/gmock.h>
 
-#include <fstream>
-
 #include "RmCna.h"
 #include "platform/testing/ConvergedTest.h"
 #include "platform/testing/JavaWrites.h"
@@ -23,6 +21,8 @@ protected:
 
     const sim::TestAgent& agent = freshConvergedAgent("jni-converged-ports=10.93.0.2");
     const HBA_NAME host = agent.host();
+    const TestFolder folder;
+    const std::string tags = folder.write("tags.cfg", std::string(120, 't'));
 };
 
 }  // namespace
@@ -30,7 +30,6 @@ protected:
 TEST_F(ConvergedSettings, EachReachesTheAgentOrFails)
 {
     const Java number = make("GenericInt").set("value", 0x01000001);
-    std::ofstream("/tmp/tags.cfg") << std::string(120, 't');
     const struct {
         const char *native, *opcode;
         JavaList arguments;
@@ -41,7 +40,7 @@ TEST_F(ConvergedSettings, EachReachesTheAgentOrFails)
         {"JniSetSRIOVState", "457", {number}, "00000355 00000004 01000001"},
         {"JniSetVEPAState", "457", {number}, "00000361 00000004 01000001"},
         {"JniSetConfPortSpeed", "457", {"8 Gbit/sec"}, "00000351 0000000b" + hex("8 Gbit/sec") + "00"},
-        {"JniSetVnTagInfo", "458", {"/tmp/tags.cfg"}, hex("tags.cfg") + "00"},
+        {"JniSetVnTagInfo", "458", {tags}, hex("tags.cfg") + "00"},
         {"JniSetPhyPortSpeedSettings", "12d", {"1Gb", 3, 5}, hex("1Gb") + std::string(250, '0') + "00000003 00000005"},
         {"JniSetLinkReConfigInfo", "740", {5, true}, "00000005 00000001"},
     };
@@ -51,11 +50,44 @@ TEST_F(ConvergedSettings, EachReachesTheAgentOrFails)
         arguments.insert(arguments.end(), row.arguments.begin(), row.arguments.end());
         const std::string request = sim::sweepRequest(agent, row.opcode, [&] { return native(row.native, arguments); });
         EXPECT_THAT(hex(request), HasSubstr(hex(bytes(row.sent))));
-        if (row.native == std::string("JniSetLinkReConfigInfo"))  // the agent's own adapter takes it, below
-            continue;
-        agent.tell(acceptWith(row.opcode, "000000c9 00000000"));
-        EXPECT_EQ(native(row.native, arguments), 0);
     }
+}
+
+TEST_F(ConvergedSettings, TheAdapterHoldsWhatWasSet)
+{
+    const auto number = [](int value) { return make("GenericInt").set("value", value); };
+    const std::string older = "Bandcore1/PortDiscoveryAndConfiguration0/", nic = "Bandcore3/NICPhysicalHBA0/";
+    const struct {
+        const char* native;
+        JavaList arguments;
+        std::string property, value;
+    } rows[] = {
+        {"JniSetPfcThrottle", {host, FCOE_FUNCTION, number(37)}, older + "TxThrottle", "37"},
+        {"JniSetVnTagState", {host, FIRST_NIC, number(1)}, older + "VNTagState", "Enabled"},
+        {"JniSetVnTagInfo", {host, THIRD_NIC, tags}, older + "VNTagProfile3/.Provisioned", "tags.cfg"},
+        {"JniSetPhyPortSpeedSettings", {host, FIRST_NIC, "1Gb", PHY_SPEED_FORCE, 9}, older + "DACCableLength", "9"},
+        {"JniSetSRIOVState", {host, ROCE_NIC, number(1)}, nic + "SRIOVState", "Enabled"},
+        {"JniSetVEPAState", {host, ROCE_NIC, number(1)}, nic + "VEPAState", "Enabled"},
+        {"JniSetSRIOVState", {host, ROCE_NIC, number(0)}, nic + "SRIOVState", "Disabled"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.native);
+        EXPECT_NE(agent.ask("property " + row.property), row.value);
+        EXPECT_EQ(native(row.native, row.arguments), 0);
+        EXPECT_EQ(agent.ask("property " + row.property), row.value);
+    }
+    EXPECT_EQ(agent.ask("file tags.cfg"), contentOf(tags));
+    EXPECT_EQ(native("JniSetConfPortSpeed", {host, FC_PORT, "8 Gbit/sec"}), 0);
+    EXPECT_EQ(native("JniSetPfcThrottle", {host, FCOE_FUNCTION, number(64)}), 21);
+
+    const auto shown = [&](HBA_NAME port) {
+        const Java attributes = make("HbaPortAttributes");
+        EXPECT_EQ(native("JniGetAdapterPortAttributes", {host, port, attributes, false}), 0);
+        return attributes;
+    };
+    EXPECT_EQ(shown(FCOE_FUNCTION)["pfcThrottleState"], 37);
+    EXPECT_EQ(shown(FC_PORT)["forcedLinkSpeed"], "8 Gbit/sec");
+    EXPECT_EQ((JavaList{shown(ROCE_NIC)["sriovState"], shown(ROCE_NIC)["vepaState"]}), (JavaList{0, 1}));
 }
 
 TEST_F(ConvergedSettings, ALinkConfigurationIsChosenFromTheList)

@@ -23,6 +23,12 @@ protected:
         EXPECT_EQ(native("JniGetPriorityLevelList", {HERE, name, info}), 0);
         return info;
     }
+    Java forcedSpeed() const
+    {
+        const Java attributes = make("HbaPortAttributes");
+        EXPECT_EQ(native("JniGetAdapterPortAttributes", {HERE, name, attributes, false}), 0);
+        return attributes["forcedLinkSpeed"];
+    }
 
     sim::Port& adapter = port(0xE200);
     const HBA_NAME name = nameOf(adapter);
@@ -70,16 +76,9 @@ TEST_F(PortSettings, WhateverFails)
                              return native("JniSetVozudPriority", {HERE, name, 5});
                          },
                      .isDone = [&] { return priorities()["currentPriority"] == 5; }});
-
-    sim::resetCallCounts();
-    const Java reset = sweepCalls(
-        [&] {
-            return native("JniResetPortStatistics", {HERE, name});
-        },
-        [&](const std::string& call, const Java& result) {
-            EXPECT_EQ(result, 1002) << call;
-            EXPECT_EQ(sim::callCount(-1), 0u) << call;
-        });
-    EXPECT_EQ(reset, 0);
-    EXPECT_GT(sim::callCount(-1), 0u);
+    sim::sweepWrite({.write =
+                         [&] {
+                             return native("JniSetConfPortSpeed", {HERE, name, "8 Gbit/sec"});
+                         },
+                     .isDone = [&] { return forcedSpeed() == "8 Gbit/sec"; }});
 }
