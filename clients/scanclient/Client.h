@@ -18,6 +18,7 @@ enum ClientState : uint32_t {
     STATE_CALLBACKS = 0x1,      // also for cycles that this process did not ask for
     STATE_PENDING = 0x10,       // the next push answers a request of this process
     STATE_FORCED_CYCLE = 0x20,  // the push at the end of a forced cycle does
+    STATE_DIRECTED = 0x40,      // what is pending is a directed update
 };
 
 class DiscoveryClient {
@@ -59,7 +60,8 @@ private:
     void ClientThread(Registration& self);
     bool waitForStartup(uint32_t generation);
     Descriptor waitForServer(uint32_t generation);
-    bool receivePushes(Registration& self, Descriptor socket);
+    bool receivePushes(Registration& self, Descriptor socket, bool isRenewed);
+    void askAgain();
     void setConnection(Registration& self, Descriptor connection);
     static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);
     int RegListAdd(Registration& self, RegistrationId id);

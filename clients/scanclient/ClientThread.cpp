@@ -20,7 +20,7 @@ void DiscoveryClient::ClientThread(Registration& self)
         if (!socket)
             LogErr(0, "ClientThread: ConnectToServer failed");
         // The end of a daemon does not end the registration: the next daemon gets it.
-        while (!socket || receivePushes(self, std::move(socket))) {
+        for (bool isRenewed = false; !socket || receivePushes(self, std::move(socket), isRenewed); isRenewed = true) {
             socket = waitForServer(self.generation);
             if (!socket)
                 break;
@@ -54,13 +54,15 @@ Descriptor DiscoveryClient::waitForServer(uint32_t generation)
 }
 
 // Returns when the connection is lost; false when the registration cannot go on with another one.
-bool DiscoveryClient::receivePushes(Registration& self, Descriptor socket)
+bool DiscoveryClient::receivePushes(Registration& self, Descriptor socket, bool isRenewed)
 {
     setConnection(self, std::move(socket));
     bool accepted = true;
     RegistrationId id;
     if (isCurrent(self.generation) && readRegistrationId(self.connection, id)) {
         accepted = RegListAdd(self, id) == 0;
+        if (accepted && isRenewed)
+            askAgain();
         if (accepted)
             ProcessDiscoveryData(self);
         else
@@ -68,6 +70,17 @@ bool DiscoveryClient::receivePushes(Registration& self, Descriptor socket)
     }
     setConnection(self, Descriptor());
     return accepted;
+}
+
+// The answer to a request may have been pushed while nobody was registered, or have gone with the former daemon. Where
+// no cycles are scheduled, nothing else would bring a push in its place.
+void DiscoveryClient::askAgain()
+{
+    if (!(m_state & (STATE_FORCED_CYCLE | STATE_DIRECTED)))
+        return;
+    int32_t isStarted;  // if not, one is under way
+    if (const Descriptor socket = ConnectToRunningServer(DISC_REQ_ON_DEMAND))
+        readn(socket.get(), &isStarted, sizeof isStarted);
 }
 
 void DiscoveryClient::setConnection(Registration& self, Descriptor connection)
@@ -134,7 +147,7 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
 // registration counts as the end of a forced cycle: the real one may have come while nobody was registered.
 bool DiscoveryClient::takePending(uint32_t reason, bool first)
 {
-    uint32_t answered = STATE_PENDING;
+    uint32_t answered = STATE_PENDING | STATE_DIRECTED;
     if (first || reason & DISC_REASON_FORCED)
         answered |= STATE_FORCED_CYCLE;
     return m_state.fetch_and(~answered) & answered;

@@ -116,19 +116,27 @@ static Descriptor sendCode(Descriptor socket, DaemonRequest request)
     return socket;
 }
 
-Descriptor ConnectToServer(DaemonRequest request)
+static bool connectOrStart(Descriptor& socket)
+{
+    if (tryToConnect(socket))
+        return true;
+    if (!socket)
+        return false;
+    if (GetDiscServerPid() == 0 && !startDaemon()) {
+        LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
+        return false;
+    }
+    return connectPatiently(socket);
+}
+
+Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& onConnection)
 {
     LogMsg("ConnectToServer: socketName = <%s>", DAEMON_SOCKET);
     Descriptor socket;
-    if (tryToConnect(socket))
-        return sendCode(std::move(socket), request);
-    if (!socket)
+    if (!connectOrStart(socket))
         return Descriptor();
-    if (GetDiscServerPid() == 0 && !startDaemon()) {
-        LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
-        return Descriptor();
-    }
-    return connectPatiently(socket) ? sendCode(std::move(socket), request) : Descriptor();
+    onConnection();
+    return sendCode(std::move(socket), request);
 }
 
 Descriptor ConnectToRunningServer(DaemonRequest request)

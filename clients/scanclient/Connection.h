@@ -1,14 +1,16 @@
 // Connections to the discovery daemon. Each carries one request.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "common/Files.h"
 #include "daemon/SocketProtocol.h"
 
 // A connection on which the request code has been written; none on any failure. Starts the daemon when there is none,
-// and may then take minutes.
-Descriptor ConnectToServer(DaemonRequest request);
+// and may then take minutes. onConnection runs before the daemon can know of the request.
+Descriptor ConnectToServer(
+    DaemonRequest request, const std::function<void()>& onConnection = [] {});
 
 // The same, but only when a daemon listens already.
 Descriptor ConnectToRunningServer(DaemonRequest request);

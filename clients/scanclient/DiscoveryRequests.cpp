@@ -58,11 +58,11 @@ int HBADisc_StartDiscoveryCycle()
 {
     DiscoveryClient& client = DiscoveryClient::get();
     client.waitForRegistrations();
-    const Descriptor socket = connected("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND));
+    // Before the request goes out: the cycle may end before this thread runs again.
+    const auto awaitItsEnd = [&] { client.setState(STATE_FORCED_CYCLE); };
+    const Descriptor socket = connected("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND, awaitItsEnd));
     if (!socket)
         return 0;
-    // Before the answer is read: the cycle may end sooner.
-    client.setState(STATE_FORCED_CYCLE);
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
     int32_t status;
     const int count = readn(socket.get(), &status, sizeof status);
@@ -101,7 +101,7 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     const Descriptor socket = connected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
-    client.setState(STATE_CALLBACKS | STATE_PENDING);
+    client.setState(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
     char itemsText[16];
     snprintf(itemsText, sizeof itemsText, " = %x", items);
     return writeField(socket, caller, {"hbaName", ""}, &port, sizeof port) &&

@@ -114,6 +114,40 @@ TEST_F(ClientThread, EndOfADaemonDoesNotEndTheRegistration)
     EXPECT_TRUE(daemon->waitForEnd()) << "unregistered with its new id";
 }
 
+// The callback keeps the thread from registering anew until the request has been answered to nobody.
+TEST_F(ClientThread, ARequestJustAfterARestartDoesNotEndUnheard)
+{
+    static std::atomic<bool> isHeld;
+    const auto held = [](uint32_t reason, void* callbacks) {
+        Callbacks::callback(reason, callbacks);
+        isHeld.wait(true);
+    };
+    for (const Request request : {CYCLE, DIRECTED, NOTHING}) {
+        SCOPED_TRACE(request);
+        std::optional<ScriptedDaemon> daemon(std::in_place);
+        isHeld = true;
+        HBADisc_RegisterCallBack(held, 2, &m_callbacks);
+        ASSERT_TRUE(HBADisc_Startup(0));
+        ASSERT_TRUE(daemon->waitForRegistrations(1));
+        daemon->push(1);
+        EXPECT_EQ(m_callbacks.take(1).size(), 1u);
+
+        daemon.emplace(std::vector{portBytes(2)});
+        EXPECT_TRUE(request != CYCLE || HBADisc_StartDiscoveryCycle());
+        EXPECT_TRUE(request != DIRECTED || HBADisc_DirectedDiscoveryUpdate({}, 0));
+        EXPECT_TRUE(request == NOTHING || !daemon->nextRequest().empty());
+        isHeld = false;
+        isHeld.notify_all();
+
+        ASSERT_TRUE(daemon->waitForRegistrations(1));
+        daemon->push(3);
+        EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{2, {2}}}));
+        HBADisc_Terminate();
+        EXPECT_EQ(daemon->nextRequest(), bytesOf(3));
+        EXPECT_EQ(daemon->nextRequest().substr(0, 4), bytesOf(request == NOTHING ? 4 : 2)) << "its end, or a cycle";
+    }
+}
+
 TEST_F(ClientThread, PushThatEndsEarlyChangesNothing)
 {
     ScriptedDaemon daemon(

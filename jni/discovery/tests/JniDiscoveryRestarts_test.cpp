@@ -86,12 +86,6 @@ TEST_F(Restarts, EventsGoOnAfterAChangeOfTheManagementPort)
     ASSERT_EQ(native("JniSetManagementMode", {mode}), 0);
     ASSERT_TRUE(eventually([&] { return daemon() && daemon() != before; }));
 
-    // A cycle that ends before the list has registered with the new daemon is not told.
-    const auto takeEvent = [&] { return native("JniGetNextDiscoveryItem", {make("DiscoveryEvent"), slot}) == 0; };
-    while (takeEvent()) {
-    }
-    ASSERT_TRUE(eventually([&] { return takeEvent() || (native("JniDoDiscoveryNow"), false); }));
-
     // The new daemon may have pushed a list before it had looked at everything.
     adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
     awaitEvent(slot, HBALIST_TARGETS_CHANGED, here);
