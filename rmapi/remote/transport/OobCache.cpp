@@ -4,6 +4,7 @@
 #include <cstring>
 #include <list>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "common/Log.h"
@@ -17,7 +18,7 @@ public:
     // The handle of an idle connection, which is then in use, or 0. When all places are in use it waits a moment for
     // one: a connection that is made for a single request costs as much as many requests.
     uint32_t take(const RM_IP_INFO& peer, uint16_t localPort);
-    // The connection is in use. It stays outside when there is no place for it.
+    // The connection is in use. It stays outside when there is no place for it, or none are kept.
     void add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle);
     // False when the connection is to be closed: it is not in the cache, or not any more.
     bool release(uint32_t handle);
@@ -25,7 +26,6 @@ public:
     bool closeIdle();  // the one that was not used for the longest time; false when all are in use
     void close();
 
-    bool keepsOpen();
     int control(int value);
 
 private:
@@ -34,17 +34,23 @@ private:
         uint16_t localPort;
         uint32_t handle;
         bool inUse;
+        std::thread::id user = std::this_thread::get_id();  // the present or the last one
     };
     using Position = std::vector<Entry>::iterator;
 
     struct Waiter {
         Entry wanted;  // its handle is 0 until one is handed over
+        const OobClock::time_point turn = OobClock::now() + PATIENCE;
         std::condition_variable change;
     };
 
     static constexpr size_t CAPACITY = 16;
+    // Until then a waiter leaves a released connection to whoever asks next, who is awake. Were each one handed over,
+    // its user would be the next to wait, and every request would cost a sleep.
+    static constexpr std::chrono::milliseconds PATIENCE{1};
     static constexpr std::chrono::milliseconds LONGEST_WAIT{2};
 
+    bool keepsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
     static bool leadsTo(const Entry& entry, const RM_IP_INFO& peer, uint16_t localPort)
     {
         return entry.localPort == localPort && OOB_RizIpInfoEqual(&entry.peer, &peer);
@@ -54,8 +60,9 @@ private:
         return std::find_if(m_entries.begin(), m_entries.end(), [=](const Entry& e) { return e.handle == handle; });
     }
     uint32_t dropLast();  // its handle, to be closed without the lock; 0 when it is in use
+    uint32_t takeIdle(const RM_IP_INFO& peer, uint16_t localPort);
     uint32_t awaitHandOver(std::unique_lock<std::mutex>& lock, const RM_IP_INFO& peer, uint16_t localPort);
-    bool handOver(const Entry& entry);  // to who has waited longest for such a one; it stays in use
+    bool handOver(Entry& entry);  // to who has waited longest for such a one, if it is his turn; it stays in use
 
     std::mutex m_mutex;
     std::vector<Entry> m_entries;
@@ -73,12 +80,25 @@ HandleCache& cache()
 
 uint32_t HandleCache::take(const RM_IP_INFO& peer, uint16_t localPort)
 {
-    std::unique_lock lock(m_mutex);
-    const Position entry = std::find_if(m_entries.begin(), m_entries.end(),
-                                        [&](const Entry& e) { return !e.inUse && leadsTo(e, peer, localPort); });
+    auto lock = lockBriefly(m_mutex);
+    if (!keepsOpen())
+        return 0;
+    const uint32_t handle = takeIdle(peer, localPort);
+    return handle ? handle : awaitHandOver(lock, peer, localPort);
+}
+
+// A thread keeps to its connection: the socket's memory and its work in the kernel then stay on one processor.
+uint32_t HandleCache::takeIdle(const RM_IP_INFO& peer, uint16_t localPort)
+{
+    const auto fits = [&](const Entry& e) { return !e.inUse && leadsTo(e, peer, localPort); };
+    const std::thread::id me = std::this_thread::get_id();
+    Position entry = std::ranges::find_if(m_entries, [&](const Entry& e) { return e.user == me && fits(e); });
     if (entry == m_entries.end())
-        return awaitHandOver(lock, peer, localPort);
+        entry = std::ranges::find_if(m_entries, fits);
+    if (entry == m_entries.end())
+        return 0;
     entry->inUse = true;
+    entry->user = me;
     std::rotate(m_entries.begin(), entry, entry + 1);
     return m_entries.front().handle;
 }
@@ -90,20 +110,24 @@ uint32_t HandleCache::awaitHandOver(std::unique_lock<std::mutex>& lock, const RM
         return 0;
     const auto waiter = m_waiters.emplace(m_waiters.end());
     waiter->wanted = {peer, localPort, 0, true};
-    waiter->change.wait_for(lock, LONGEST_WAIT, [&] { return waiter->wanted.handle != 0; });
-    const uint32_t handle = waiter->wanted.handle;
+    uint32_t& handed = waiter->wanted.handle;
+    for (const auto wait : {PATIENCE, LONGEST_WAIT - PATIENCE})  // nobody tells of one that was left idle
+        if (!waiter->change.wait_for(lock, wait, [&] { return handed != 0; }))
+            handed = takeIdle(peer, localPort);
+    const uint32_t handle = handed;
     m_waiters.erase(waiter);
     return handle;
 }
 
-bool HandleCache::handOver(const Entry& entry)
+bool HandleCache::handOver(Entry& entry)
 {
     const auto waiter = std::ranges::find_if(m_waiters, [&](const Waiter& w) {
         return w.wanted.handle == 0 && leadsTo(w.wanted, entry.peer, entry.localPort);
     });
-    if (waiter == m_waiters.end())
+    if (waiter == m_waiters.end() || OobClock::now() < waiter->turn)
         return false;
     waiter->wanted.handle = entry.handle;
+    entry.user = waiter->wanted.user;
     waiter->change.notify_one();
     return true;
 }
@@ -111,6 +135,8 @@ bool HandleCache::handOver(const Entry& entry)
 void HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle)
 {
     std::unique_lock lock(m_mutex);
+    if (!keepsOpen())
+        return;
     const uint32_t dropped = m_entries.size() == CAPACITY ? dropLast() : 0;
     if (m_entries.size() < CAPACITY)
         m_entries.insert(m_entries.begin(), {peer, localPort, handle, true});
@@ -147,11 +173,11 @@ static bool isReusable(uint32_t handle)
 bool HandleCache::release(uint32_t handle)
 {
     const bool reusable = isReusable(handle);
-    std::lock_guard lock(m_mutex);
+    const auto lock = lockBriefly(m_mutex);
     const Position entry = find(handle);
     if (entry == m_entries.end())
         return false;
-    if (!(m_control & OOB_CACHE_KEEP_OPEN) || !reusable) {
+    if (!keepsOpen() || !reusable) {
         m_entries.erase(entry);
         return false;
     }
@@ -175,11 +201,6 @@ void HandleCache::close()
     for (const Entry& entry : m_entries)
         RizOBTcpSockCloseRemoteHost(entry.handle);
     m_entries.clear();
-}
-
-bool HandleCache::keepsOpen()
-{
-    return control(-1) & OOB_CACHE_KEEP_OPEN;
 }
 
 int HandleCache::control(int value)
@@ -213,9 +234,7 @@ int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reo
         const uint32_t failed = std::exchange(*handle, 0);
         cache().forget(failed);
         RizOBTcpSockCloseRemoteHost(failed);
-    }
-    const bool cached = cache().keepsOpen();
-    if (cached && !reopen) {
+    } else {
         *handle = cache().take(peer, localPort);
         if (*handle)
             return OOB_OK;
@@ -224,7 +243,7 @@ int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reo
     do {
         status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
     } while (status == OOB_TABLE_FULL && cache().closeIdle());
-    if (status == OOB_OK && cached)
+    if (status == OOB_OK)
         cache().add(peer, localPort, *handle);
     return status;
 }

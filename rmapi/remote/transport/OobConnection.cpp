@@ -1,10 +1,18 @@
 #include "rmapi/remote/transport/OobConnection.h"
 
+#include <pthread.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
 #include <cerrno>
 #include <new>
+
+// Every request asks, so it is kept: getpid() is a system call.
+pid_t OobConnection::thisProcess()
+{
+    static pid_t process = (pthread_atfork(nullptr, nullptr, [] { process = getpid(); }), getpid());
+    return process;
+}
 
 int OobConnection::submit(OobItem& item)
 {

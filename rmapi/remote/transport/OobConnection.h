@@ -53,7 +53,7 @@ public:
     // Open, and no reply may still come that nobody waits for.
     bool isReusable();
     // A forked process has the socket, too, but the connection remains its parent's.
-    bool isOurs() const { return m_process == getpid(); }
+    bool isOurs() const { return m_process == thisProcess(); }
 
     uint32_t handle = 0;  // given by the table
 
@@ -86,6 +86,8 @@ protected:
     OobReceiveBuffer m_received;
 
 private:
+    static pid_t thisProcess();
+
     void write();
     size_t send(iovec* parts, size_t count);
     void writeFailed(int error);
@@ -96,7 +98,7 @@ private:
     void useReceived();
 
     const Descriptor m_socket;  // open as long as somebody may wait for it
-    const pid_t m_process = getpid();
+    const pid_t m_process = thisProcess();
 
     std::vector<uint8_t> m_rest;  // of the frame that is being written
     size_t m_restSent = 0;

@@ -5,6 +5,17 @@
 
 #include "rmapi/remote/transport/OobConnection.h"
 
+// For a lock that every request takes and that is held for a few instructions: who finds it taken tries again for a
+// moment, since a sleep would cost as much as the whole request.
+inline std::unique_lock<std::mutex> lockBriefly(std::mutex& mutex)
+{
+    constexpr int TRIES = 100;
+    for (int i = 0; i < TRIES; ++i)
+        if (std::unique_lock lock(mutex, std::try_to_lock); lock)
+            return lock;
+    return std::unique_lock(mutex);
+}
+
 // The high half of a handle counts the openings, the low half is the slot: the handle of an earlier connection is not
 // taken for that of the present one in its slot.
 template <typename Connection, size_t SIZE>
@@ -35,7 +46,7 @@ public:
     // Null for a handle that is not, or no longer, good.
     Pointer find(uint32_t handle)
     {
-        std::lock_guard lock(m_mutex);
+        const auto lock = lockBriefly(m_mutex);
         const Pointer* slot = slotOf(handle);
         return slot ? *slot : nullptr;
     }
@@ -80,7 +91,7 @@ class OobRunning {
 public:
     std::shared_ptr<Side> get()
     {
-        std::lock_guard lock(m_mutex);
+        const auto lock = lockBriefly(m_mutex);
         return m_side;
     }
 
