@@ -170,6 +170,7 @@ function(room_benchmarks room name)
         return()
     endif()
     add_executable(${name} ${sources} ${fixtures})
+    add_dependencies(${name} simhost simhba adapterctl)
     target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main GTest::gmock)
 endfunction()
 

@@ -33,12 +33,29 @@ struct Site {
     const HBA_NAME host = {}, port = sim::nameOf(*sim::Store::get()->byBoard(1)), target;
 };
 
+void clear(JNIEnv* env, const sim::Java& list)
+{
+    static const jmethodID method = env->GetMethodID(env->FindClass("java/util/ArrayList"), "clear", "()V");
+    env->CallVoidMethod(list.object(), method);
+}
+
+// As a Java program calls it. FrontEnd::native() finds it by reflection and keeps a note of each call into Java, which
+// costs more than a short list does.
 void lunList(benchmark::State& state)
 {
     const Site at(state.range());
-    for (auto _ : state)
-        if (FrontEnd::native("JniGetLunList", {at.host, at.port, at.target, FrontEnd::make("ArrayList")}) != 0)
+    const sim::Java host = FrontEnd::make("Wwn", {at.host}), port = FrontEnd::make("Wwn", {at.port}),
+                    target = FrontEnd::make("Wwn", {at.target}), list = FrontEnd::make("ArrayList");
+    JNIEnv* env = FrontEnd::environment();
+    const jclass bridge = env->FindClass("RmApiJni");
+    const jobject instance = env->AllocObject(bridge);
+    const jmethodID native = env->GetMethodID(bridge, "JniGetLunList", "(LWwn;LWwn;LWwn;Ljava/util/ArrayList;)I");
+    for (auto _ : state) {
+        clear(env, list);
+        if (env->CallIntMethod(instance, native, host.object(), port.object(), target.object(), list.object()))
             state.SkipWithError("the call failed");
+    }
+    state.counters["LUNs"] = list.size();
 }
 BENCHMARK(lunList)->Arg(100)->Arg(2000);
 
@@ -52,10 +69,11 @@ void bareManagementCalls(benchmark::State& state)
         for (int i = 0; i < (state.range() > 256 ? 2 : 1); ++i)
             RM_ScsiReportLUNs(at.host, at.port, at.target, luns.data(), int32_t(luns.size() * 8), sense, sizeof sense);
         RM_GetHBAAttributes(at.host, at.port, reinterpret_cast<RM_AttributeBlock*>(room.data()), &size);
-        RM_GetHBAFeature(at.host, at.port, FEATURE_OAS_SUPPORTED, &value);
-        RM_GetHBAFeature(at.host, at.port, FEATURE_QUORVAL_SUPPORTED, &value);
-        room[0] = 1024;
-        RM_GetOASLunList(at.host, at.port, at.port, at.target, 0, reinterpret_cast<RM_OAS_LUN_LIST*>(room.data()));
+        if (RM_GetHBAFeature(at.host, at.port, FEATURE_OAS_SUPPORTED, &value) == RM_STATUS_OK && value == 1) {
+            RM_GetHBAFeature(at.host, at.port, FEATURE_QUORVAL_SUPPORTED, &value);
+            room[0] = 1024;
+            RM_GetOASLunList(at.host, at.port, at.port, at.target, 0, reinterpret_cast<RM_OAS_LUN_LIST*>(room.data()));
+        }
         RM_GetDriverType(at.host, at.port, &value);
         RM_GetDriverParams(at.host, at.port, reinterpret_cast<RM_DriverParam*>(room.data()), &count);
         for (const uint64_t lun : std::span(luns).subspan(1))
@@ -68,10 +86,14 @@ BENCHMARK(bareManagementCalls)->Arg(100)->Arg(2000);
 void bareJavaCalls(benchmark::State& state)
 {
     const Site at(state.range());
+    const sim::Java name = FrontEnd::make("Wwn", {at.port}), list = FrontEnd::make("ArrayList");
     JNIEnv* env = FrontEnd::environment();
     for (auto _ : state) {
-        const sim::Java list = FrontEnd::make("ArrayList");
+        clear(env, list);
         env->PushLocalFrame(8);
+        const jmethodID getByte = env->GetMethodID(env->FindClass("Wwn"), "getWwnByte", "(I)B");
+        for (jint i = 0; i < 3 * 8; ++i)  // host, port and target
+            env->CallByteMethod(name.object(), getByte, i % 8);
         const jclass type = env->FindClass("LunInfo");
         const auto member = [&](const char* name, const char* code) { return env->GetMethodID(type, name, code); };
         const jmethodID make = member("<init>", "()V"), setLun = member("SetLunInfo", "([BI)V"),

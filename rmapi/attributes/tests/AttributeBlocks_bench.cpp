@@ -10,32 +10,39 @@
 #include <thread>
 #include <vector>
 
+#include "RmAttributes.h"
+#include "RmLibrary.h"
 #include "platform/adapters/Faults.h"
 #include "platform/testing/LocalAdapters.h"
-#include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/attributes/AttributeBlocks.h"
 
 // ---- The time that calls into the libraries take. They pass through here on their way.
 
 using Clock = std::chrono::steady_clock;
 static thread_local Clock::duration elsewhere;
+static thread_local bool isInside;  // the libraries call each other
 
-template <typename Result, typename... Arguments>
-static Result passOn(const char* function, Result (*)(Arguments...), std::type_identity_t<Arguments>... arguments)
+struct Inside {
+    Inside() { isInside = true; }
+    ~Inside()
+    {
+        elsewhere += Clock::now() - start;
+        isInside = false;
+    }
+
+    const Clock::time_point start = Clock::now();
+};
+
+template <auto Function, typename... Arguments>
+static auto passOn(const char* name, Arguments... arguments)
 {
-    static thread_local bool isInside = false;  // the libraries call each other
-    const auto real = reinterpret_cast<Result (*)(Arguments...)>(dlsym(RTLD_NEXT, function));
+    static const auto real = reinterpret_cast<decltype(Function)>(dlsym(RTLD_NEXT, name));
     if (isInside)
         return real(arguments...);
-    isInside = true;
-    const Clock::time_point start = Clock::now();
-    const Result result = real(arguments...);
-    elsewhere += Clock::now() - start;
-    isInside = false;
-    return result;
+    const Inside inside;
+    return real(arguments...);
 }
 
-#define PASS_ON(function, ...) passOn(#function, function, __VA_ARGS__)
+#define PASS_ON(function, ...) passOn<function>(#function, __VA_ARGS__)
 
 int IssueMbox(int board, void* mailbox, uint32_t in, uint32_t out)
 {
@@ -78,6 +85,10 @@ HBA_HANDLE HBA_OpenAdapter(char* name)
 {
     return PASS_ON(HBA_OpenAdapter, name);
 }
+void HBA_CloseAdapter(HBA_HANDLE handle)
+{
+    PASS_ON(HBA_CloseAdapter, handle);
+}
 HBA_STATUS HBA_GetAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
     return PASS_ON(HBA_GetAdapterAttributes, handle, attributes);
@@ -93,80 +104,71 @@ HBA_STATUS HBA_GetPortStatistics(HBA_HANDLE handle, HBA_UINT32 port, HBA_PORTSTA
 
 // ---- The blocks of one port
 
-static RM_STATUS buildStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
+using Reader = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+// Of the adapter's first port.
+static bool read(Reader reader, int adapter)
 {
-    return buildPortStatistics(port, entries, count, used, size, 1);
+    uint32_t block[1024], size = sizeof block;
+    const HBA_NAME port = _gBoardNumberMap[2 * adapter].wwpn;
+    return reader({}, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
 }
 
-using Builder = PortBlock::Builder;
+constexpr int ADAPTERS = 16;
 
-static bool build(Builder builder, int board)
-{
-    uint8_t entries[4092];
-    uint32_t count;
-    uint16_t used;
-    HBA_NAME port;
-    RizGetWwpn(board, &port);
-    return builder(&port, entries, &count, &used, sizeof entries + sizeof count) == RM_STATUS_OK;
-}
-
-// Adapters that need this long for a command.
-static void startAdapters(uint32_t milliseconds)
-{
-    sim::withdrawAll();
-    startLocalAdapters();
-    for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board) {  // what is asked only once
-        HBA_NAME port;
-        RizGetWwpn(board, &port);
-        hasFeature(port, FEATURE_STATISTICS);
+// While it lives, each command to an adapter takes 1 ms.
+struct SlowAdapters {
+    SlowAdapters()
+    {
+        RM_InitLib();
+        for (int adapter = 0; adapter < ADAPTERS; ++adapter)  // what is asked only once
+            read(RM_GetHBAAttributes, adapter);
+        for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
+            sim::inject({.call = call, .times = 0, .delayMs = 1, .execute = true});
     }
-    for (const char* call : {"KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox"})
-        sim::inject({.call = call, .times = 0, .delayMs = milliseconds, .execute = true});
-}
+    ~SlowAdapters()
+    {
+        sim::withdrawAll();
+        RM_ExitLib();
+    }
+};
 
-static void oneBlock(benchmark::State& state, Builder builder)
+static void oneBlock(benchmark::State& state, Reader reader)
 {
-    startAdapters(1);
+    using Microseconds = std::chrono::duration<double, std::micro>;
+    const SlowAdapters adapters;
     elsewhere = {};
     const Clock::time_point start = Clock::now();
     for (auto _ : state)
-        if (!build(builder, 0))
-            state.SkipWithError("the block cannot be built");
-    const auto perBlock = [&](Clock::duration time) {
-        return benchmark::Counter(std::chrono::duration<double, std::micro>(time).count(),
-                                  benchmark::Counter::kAvgIterations);
-    };
-    state.counters["own_us"] = perBlock(Clock::now() - start - elsewhere);
-    state.counters["elsewhere_us"] = perBlock(elsewhere);
-    sim::withdrawAll();
+        if (!read(reader, 0))
+            state.SkipWithError("the block cannot be read");
+    const Microseconds whole = Clock::now() - start, own = whole - elsewhere;
+    state.counters["own us"] = {own.count(), benchmark::Counter::kAvgIterations};
+    state.counters["own per mille"] = 1000 * own / whole;
 }
-BENCHMARK_CAPTURE(oneBlock, adapter, buildHbaAttributes)->UseRealTime();
-BENCHMARK_CAPTURE(oneBlock, port, buildPortAttributes)->UseRealTime();
-BENCHMARK_CAPTURE(oneBlock, statistics, buildStatistics)->UseRealTime();
-BENCHMARK_CAPTURE(oneBlock, discovery, buildDiscoveryAttributes)->UseRealTime();
+BENCHMARK_CAPTURE(oneBlock, adapter, RM_GetHBAAttributes)->UseRealTime();
+BENCHMARK_CAPTURE(oneBlock, port, RM_GetPortAttributes)->UseRealTime();
+BENCHMARK_CAPTURE(oneBlock, statistics, RM_GetPortStatistics)->UseRealTime();
+BENCHMARK_CAPTURE(oneBlock, discovery, RM_GetDiscoveryAttributes)->UseRealTime();
 
-// ---- All blocks of all ports, shared among so many threads
+// ---- So many threads, each on an adapter of its own
 
-static void allPorts(benchmark::State& state)
+static void sideBySide(benchmark::State& state)
 {
-    startAdapters(1);
-    const int ports = int(RizGetDovoveBoardCount()), readers = int(state.range());
+    constexpr int CALLS = 20;  // of a thread
+    const SlowAdapters adapters;
     std::atomic<bool> isFailed{false};
-    const auto read = [&](int first) {
-        for (int board = first; board < ports; board += readers)
-            for (const Builder builder : {buildHbaAttributes, buildPortAttributes, buildStatistics})
-                if (!build(builder, board))
-                    isFailed = true;
-    };
     for (auto _ : state) {
-        std::vector<std::thread> threads;
-        for (int first = 0; first < readers; ++first)
-            threads.emplace_back(read, first);
-        for (std::thread& thread : threads)
-            thread.join();
+        std::vector<std::jthread> threads;
+        for (int adapter = 0; adapter < state.range(); ++adapter)
+            threads.emplace_back([&, adapter] {
+                for (int call = 0; call < CALLS; ++call)
+                    if (!read(RM_GetHBAAttributes, adapter))
+                        isFailed = true;
+            });
     }
     if (isFailed)
-        state.SkipWithError("a block cannot be built");
-    sim::withdrawAll();
+        state.SkipWithError("a block cannot be read");
+    state.counters["calls"] = {double(CALLS * state.range()), benchmark::Counter::kIsIterationInvariantRate};
 }
-BENCHMARK(allPorts)->ArgName("threads")->RangeMultiplier(2)->Range(1, 8)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(sideBySide)->ArgName("threads")->Arg(1)->Arg(8)->Arg(ADAPTERS)->UseRealTime()->Unit(benchmark::kMillisecond);
