@@ -137,6 +137,6 @@ BENCHMARK(hosts)
     ->Name("hosts that answer after 5 ms")
     ->Arg(1)
     ->Arg(8)
-    ->Iterations(3)
+    ->Iterations(1)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
