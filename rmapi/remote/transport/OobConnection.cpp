@@ -7,11 +7,12 @@
 #include <cerrno>
 #include <new>
 
-// Every request asks, so it is kept: getpid() is a system call.
+// Every request asks, so it is kept: getpid() is a system call. Set before any thread can fork.
+static pid_t gProcess = (pthread_atfork(nullptr, nullptr, [] { gProcess = getpid(); }), getpid());
+
 pid_t OobConnection::thisProcess()
 {
-    static pid_t process = (pthread_atfork(nullptr, nullptr, [] { process = getpid(); }), getpid());
-    return process;
+    return gProcess;
 }
 
 int OobConnection::submit(OobItem& item)
