@@ -1,10 +1,33 @@
 // run: simhost
 // run: threads
+#include <dlfcn.h>
+#include <pthread.h>
+
+#include <algorithm>
+#include <array>
+#include <functional>
 #include <mutex>
 #include <set>
 #include <thread>
+#include <utility>
 
+#include "platform/testing/Processes.h"
 #include "rmapi/remote/transport/tests/OobTest.h"
+
+// A wait for a connection is too short for another thread to meet it for sure. So the waiter himself does what the
+// others would, when he is about to sleep and has let go of the lock.
+static thread_local std::function<void()> duringNextWait;
+
+int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* end)
+{
+    static const auto real = reinterpret_cast<decltype(&pthread_cond_clockwait)>(dlsym(RTLD_NEXT, __func__));
+    if (!duringNextWait)
+        return real(condition, mutex, clock, end);
+    pthread_mutex_unlock(mutex);
+    std::exchange(duringNextWait, nullptr)();
+    pthread_mutex_lock(mutex);
+    return 0;
+}
 
 class OobCacheTest : public testing::Test {
 protected:
@@ -44,6 +67,17 @@ TEST_F(OobCacheTest, UsersAtOnceKeepTheirConnectionsAndAnyIdleOneIsTaken)
         EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
         EXPECT_EQ(open(1), handle);
     }
+}
+
+TEST_F(OobCacheTest, AThreadKeepsToItsConnection)
+{
+    const uint32_t mine = open(1);
+    uint32_t other = 0;
+    std::jthread([&] { other = open(1); }).join();
+    for (const uint32_t handle : {mine, other})
+        OOB_RizOBTcpSockCloseRemoteHost(handle);
+    EXPECT_EQ(open(1), mine);  // though the other was used later
+    EXPECT_EQ(open(1), other);
 }
 
 TEST_F(OobCacheTest, MoreUsersThanPlacesNeverShareAConnection)
@@ -140,6 +174,112 @@ TEST_F(OobCacheTest, ConnectionWithAnOverdueReplyIsClosed)
     EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, "?", 1, reply, &length, 1), OOB_DEADLINE);
     EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
     EXPECT_FALSE(isOpen(handle));
+}
+
+// ---- All places are in use: the last for host 2, the others for host 1
+
+class OobFullCacheTest : public OobCacheTest {
+protected:
+    OobFullCacheTest()
+    {
+        for (uint32_t& handle : used)
+            handle = open(&handle == &used.back() ? 2 : 1);
+    }
+    ~OobFullCacheTest() override { EXPECT_FALSE(std::exchange(duringNextWait, nullptr)) << "nobody has waited"; }
+
+    static uint32_t openWhile(std::function<void()> meanwhile)
+    {
+        duringNextWait = std::move(meanwhile);
+        return open(1);
+    }
+
+    static void release(uint32_t handle) { EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK); }
+    static void outlastPatience() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
+    bool isNew(uint32_t handle) const { return handle != 0 && !std::ranges::count(used, handle); }
+
+    std::array<uint32_t, 16> used;
+};
+
+TEST_F(OobFullCacheTest, AWaiterConnectsWhenNothingComesFree)
+{
+    EXPECT_TRUE(isNew(openWhile([] {})));
+}
+
+TEST_F(OobFullCacheTest, AWaiterFindsAConnectionThatWasLeftIdle)
+{
+    EXPECT_EQ(openWhile([&] { release(used[3]); }), used[3]);
+    EXPECT_TRUE(isNew(open(1)));
+}
+
+TEST_F(OobFullCacheTest, ABusyCallerDoesNotStarveAWaiter)
+{
+    const auto askAgain = [&] {
+        outlastPatience();
+        release(used[3]);
+        EXPECT_TRUE(isNew(open(1)));
+    };
+    EXPECT_EQ(openWhile(askAgain), used[3]);
+}
+
+TEST_F(OobFullCacheTest, WaitersAreServedInTurnAndOnceEach)
+{
+    const auto releaseTwo = [&] {
+        outlastPatience();
+        release(used[3]);
+        release(used[7]);
+    };
+    EXPECT_EQ(openWhile([&] { EXPECT_EQ(openWhile(releaseTwo), used[7]); }), used[3]);
+}
+
+TEST_F(OobFullCacheTest, OtherHostsNeitherWaitNorServeAWaiter)
+{
+    bool hasWaited = false;
+    duringNextWait = [&] { hasWaited = true; };
+    EXPECT_TRUE(isNew(open(3)));
+    EXPECT_FALSE(hasWaited);
+
+    EXPECT_TRUE(isNew(openWhile([&] {
+        outlastPatience();
+        release(used.back());
+    })));
+}
+
+TEST_F(OobFullCacheTest, ALostConnectionIsNotHandedOver)
+{
+    listener.accept().close();
+    Exchange last(used[0], "?");
+    EXPECT_NE(last.wait(), OOB_OK);
+    const uint32_t next = openWhile([&] {
+        outlastPatience();
+        release(used[0]);
+    });
+    EXPECT_TRUE(isNew(next));
+    release(next);
+    EXPECT_TRUE(isOpen(next));  // it has got the place
+}
+
+TEST_F(OobFullCacheTest, AWaiterOutlivesTheTransport)
+{
+    duringNextWait = OOB_RizOBTcpSockUninit;
+    uint32_t handle = 0;
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_NOT_RUNNING);
+}
+
+TEST_F(OobFullCacheTest, AForkedChildAsksAndEndsBesideItsParentsWaiter)
+{
+    const auto askAndEnd = [&] {
+        const bool isRefused = !isOpen(used[3]);
+        release(open(1, 1, used[3]));  // its own goes to a waiter who is not here
+        const uint32_t next = open(1);
+        return isRefused && isNew(next) && isOpen(next) && OOB_RizOBTcpSockUninit() == OOB_OK;
+    };
+    const auto forkAndRelease = [&] {
+        outlastPatience();
+        EXPECT_TRUE(inOtherProcess(askAndEnd));
+        release(used[3]);
+    };
+    EXPECT_EQ(openWhile(forkAndRelease), used[3]);
+    EXPECT_TRUE(isOpen(used[3]));
 }
 
 TEST(OobIpInfo, Equality)
