@@ -2,8 +2,9 @@
 #include <algorithm>
 
 #include "RmParams.h"
-#include "platform/agent/Handlers.h"
+#include "common/Bytes.h"
 #include "platform/agent/Orders.h"
+#include "platform/agent/converged/Functions.h"
 
 namespace agent {
 
@@ -47,12 +48,40 @@ static void putTransceiver(Reply& reply, size_t offset, RM_SFF_DATA data)
     reply.bytes(offset, &data, 948);
 }
 
+// The module in the port of a converged function, an invented one without its pages. Its serial number is that of the
+// adapter and the number of the port; it is as warm as the controller. A 10GBASE-T port has none.
+static RM_STATUS readModule(const Function& function, RM_SFF_DATA& data)
+{
+    if (!function.port.text("InterfaceType").starts_with("SFP"))
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    data.version = SFF_DATA_VERSION;
+    data.summary = {.SerialIdValid = 1,
+                    .DiagnosticsValid = 1,
+                    .VendorValid = 1,
+                    .Identifier = 0x03,
+                    .ExtIdentifier = 0x04,
+                    .Connector = 0x0B,
+                    .Wavelength = 1310,
+                    .Temperature = float(function.controller.number("BandcoreOnDieTemperature")),
+                    .Vcc = 3.25f,
+                    .TxBiasCurrent = 6.5f,
+                    .TxPower = 0.75f,
+                    .RxPower = 0.5f,
+                    .VendorName = "DOVOVE OPTICS",
+                    .VendorPN = "DO-10G-LR",
+                    .VendorRev = "B2",
+                    .DateCode = "230914"};
+    copyText(data.summary.VendorSN, function.controller.text("SerialNumber") + '-' + function.port.text("PortNumber"));
+    return RM_STATUS_OK;
+}
+
 // 0x1FE
 static void tellTransceiver(const Request& request, Reply& reply)
 {
     RM_SFF_DATA data{};
     uint32_t size = sizeof data;
-    reply.number(4, LRM_GetSffData(request.name(4), &data, &size));
+    const Function* function = findFunction(request.name(4));
+    reply.number(4, function ? readModule(*function, data) : LRM_GetSffData(request.name(4), &data, &size));
     reply.number(8, 948);
     putTransceiver(reply, 12, data);
 }

@@ -172,7 +172,7 @@ static void addController(Block& block, const Node& controller)
 
 static void addNetworkFunction(Block& block, const Function& function)
 {
-    constexpr uint32_t LEVEL = 3;
+    constexpr uint32_t LEVEL = 3, DIAGNOSTICS = 4;
     const std::vector<Node*>& ofItsKind = function.controller.all(function.node.type());
     const auto revision = unsigned(function.node.number("PCI/.RevisionID"));
     char hardware[16];
@@ -184,6 +184,7 @@ static void addNetworkFunction(Block& block, const Function& function)
     block.number(NumberOfPorts, ofItsKind.size());
     block.number(CnaHbaAttr558, size_t(std::ranges::find(ofItsKind, &function.node) - ofItsKind.begin()));
     block.number(AttributeLevel, LEVEL);
+    block.number(DiagVersion, DIAGNOSTICS);
     if (function.kind != NIC)
         return;
     const Node &boot = function.node.at("NetworkBootConfiguration"), &cim = function.controller.at("NICCIM");

@@ -1,8 +1,10 @@
-// A function as a port of the host: whether it answers, its speed, its virtual functions, its adapter's events.
+// A function as a port of the host: whether it answers, its speed, registers and virtual functions, its adapter's
+// events.
 #include <algorithm>
 
 #include "platform/agent/Orders.h"
 #include "platform/agent/converged/Functions.h"
+#include "platform/service/PciSpace.h"
 
 namespace agent {
 
@@ -47,6 +49,17 @@ static RM_STATUS setSpeed(const Function& function, const Request& request, Repl
     const service::Code code = service::setPortSpeed(function.port, request.text(24, 128), MODES[mode],
                                                      int32_t(length) < 0 ? std::nullopt : std::optional(length));
     return code == service::INVALID_VALUE ? RM_STATUS(RM_STATUS_ERROR_PHY_VALUES) : statusOf(code);
+}
+
+// 0x188: as many bytes as byte 8 says, in words. Behind the configuration space they are zeros.
+static RM_STATUS tellRegisters(const Function& function, const Request& request, Reply& reply)
+{
+    constexpr uint32_t MOST = 316;
+    const auto space = service::configurationSpace(function.node.at("PCI"));
+    const Bytes bytes(space.begin(), space.end());
+    for (size_t at = 0; at < std::min(request.number(8), MOST); at += 4)
+        reply.numberLe(4 + at, numberAt(bytes, at));
+    return RM_STATUS_OK;
 }
 
 // ---- Virtual functions
@@ -133,6 +146,7 @@ static const FunctionHandler HANDLERS[] = {
     {0x180, 8, tellDriverType, NETWORK},
     {0x431, 12, enablePort},
     {0x12D, 8, setSpeed},
+    {0x188, 12, tellRegisters, NETWORK},
     {0x501, 8, listVirtualFunctions, NIC},
     {0x502, 8, tellVirtualFunction, NIC},
     {0x432, 12, listEvents},

@@ -1,7 +1,8 @@
 // NIC functions, and the PCI side of all functions.
+#include <cstring>
 
-#include "common/Bytes.h"
 #include "common/HexText.h"
+#include "platform/service/PciSpace.h"
 #include "platform/service/calls/Handlers.h"
 
 namespace service {
@@ -42,22 +43,15 @@ const Action bootVlan(BOOT, "ConfigureVLAN", {"VLANId=0..4094", "Priority=0..7"}
                           return DONE;
                       });
 
-// ---- Configuration space: the ids where they belong, and in every other byte its offset
+// ---- Configuration space
 
 Answer dumpConfiguration(Node& pci, const char* function, const Slots& slots)
 {
-    uint8_t space[256];
+    const auto space = configurationSpace(pci);
     const size_t offset = numberIn(slots[0]), length = numberIn(slots[1]);
-    if (pci.parent()->type() != function || offset + length > sizeof space)
+    if (pci.parent()->type() != function || offset + length > space.size())
         return INVALID_VALUE;
-    for (size_t i = 0; i < sizeof space; ++i)
-        space[i] = uint8_t(i);
-    storeLe(space + 0x00, uint16_t(pci.number("VendorID")));
-    storeLe(space + 0x02, uint16_t(pci.number("DeviceID")));
-    space[0x08] = uint8_t(pci.number(".RevisionID"));
-    storeLe(space + 0x2C, uint16_t(pci.number("SubsysVendorID")));
-    storeLe(space + 0x2E, uint16_t(pci.number("SubsysDeviceID")));
-    return {DONE, hexText(space + offset, length, " ")};
+    return {DONE, hexText(space.data() + offset, length, " ")};
 }
 
 const Action ofNic("PCI", "DumpNICPCIConfigRegion", {"Offset", "Length=1..64"},
