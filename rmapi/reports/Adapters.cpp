@@ -142,9 +142,41 @@ static void enterPort(sAdapter& adapter, const FoundPort& port)
     adapter.set({ADAPTER, "SerialNumber"}, info.serialNumber[0] ? serialNumberOf(info) : NA);
 }
 
+using Ports = std::vector<const FoundPort*>;
+
+// An adapter record has storage ports of one kind. This takes out the functions of the other kind, and the NIC
+// functions of the physical ports that have only those.
+static Ports takeOtherStorage(Ports& ports)
+{
+    const PortKind own = kindOf(ports[0]->info);
+    if (own != PortKind::fcoe && own != PortKind::iscsi)
+        return {};
+    const PortKind other = own == PortKind::fcoe ? PortKind::iscsi : PortKind::fcoe;
+    const auto isBeside = [&](const FoundPort* port, PortKind kind) {
+        return std::ranges::any_of(ports, [&](const FoundPort* each) {
+            return kindOf(each->info) == kind && each->info.physicalPort == port->info.physicalPort;
+        });
+    };
+    Ports kept, taken;
+    for (const FoundPort* port : ports) {
+        const PortKind kind = kindOf(port->info);
+        const bool goes = kind == other || (kind == PortKind::nic && isBeside(port, other) && !isBeside(port, own));
+        (goes ? taken : kept).push_back(port);
+    }
+    ports = kept;
+    return taken;
+}
+
+static void addAdapter(_HOSTINFO& host, const Ports& ports)
+{
+    auto& adapter = host.add<sAdapter>(List::adapters);
+    adapter.set({ADAPTER, "NumberofPersonalities"}, "0");
+    for (const FoundPort* port : ports)
+        enterPort(adapter, *port);
+}
+
 void createAdapters(_HOSTINFO& host)
 {
-    using Ports = std::vector<const FoundPort*>;
     std::vector<Ports> adapters;
     std::set<HBA_NAME> seen;
     for (const FoundPort& port : host.foundPorts) {
@@ -159,10 +191,10 @@ void createAdapters(_HOSTINFO& host)
         std::ranges::stable_sort(ports, {}, [](const FoundPort* port) {
             return std::pair(kindOf(port->info) == PortKind::nic, kindOf(port->info) != PortKind::fc);
         });
-        auto& adapter = host.add<sAdapter>(List::adapters);
-        adapter.set({ADAPTER, "NumberofPersonalities"}, "0");
-        for (const FoundPort* port : ports)
-            enterPort(adapter, *port);
+        const Ports others = takeOtherStorage(ports);
+        addAdapter(host, ports);
+        if (!others.empty())
+            addAdapter(host, others);
     }
 }
 

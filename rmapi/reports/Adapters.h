@@ -5,7 +5,7 @@
 
 namespace report {
 
-// Of the host's foundPorts, each once.
+// Of the host's foundPorts, each once. An adapter with both FCoE and iSCSI functions gets a record for each kind.
 void createAdapters(_HOSTINFO& host);
 
 void CreatePort(sAdapter& adapter, const HBA_info_v3& info);

@@ -18,6 +18,7 @@ protected:
         return agent;
     }
 
+    const std::string INITIATOR = "iqn.2001-04.com.example:host-five";
     static constexpr HBA_NAME SECOND_LOGICAL_HBA = {{0x02, 0xD0, 0xF0, 0x55, 0, 0x52, 1}};
     const sim::TestAgent& agent = startedOnce();
     const HBA_NAME host = agent.host();
@@ -44,30 +45,31 @@ TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
                             "InitiatorLoginDetails", "Targets", "TargetPortals", "TargetSessions", "TransceiverData#2",
                             "Luns", "DCB", "DCBFeatures", "PCIRegisters", "NIC", "VirtualFunctionList", "PHYData",
                             "QEV#2", "ProfileManagement"));
-    // FCoE, Quostin, NIC only, iSCSI
-    ASSERT_THAT(xml.cells("/Adapter", {"Name"}), ElementsAre("KZ10102", "KZ16204", "KZ14102", "KZ10103"));
+    // The FCoE and the iSCSI side of one adapter, Quostin, NIC only, iSCSI
+    ASSERT_THAT(xml.cells("/Adapter", {"Name"}), ElementsAre("KZ10102", "KZ10102", "KZ16204", "KZ14102", "KZ10103"));
     const std::string adapter = "Hosts/Host/Adapter", head = "BootCodeVersion AdapterInformation ";
     EXPECT_EQ(childrenOf(xml, adapter, 0), head + "QEV Port ");
-    EXPECT_EQ(childrenOf(xml, adapter, 1), head + "Port Port NICFirmware Port ");
-    EXPECT_EQ(childrenOf(xml, adapter, 2), head + "ProfileManagement QEV Firmware Port Port ");
-    EXPECT_EQ(childrenOf(xml, adapter, 3), head + "QEV Firmware Port ");
+    EXPECT_EQ(childrenOf(xml, adapter, 1), head + "QEV Firmware Port ");
+    EXPECT_EQ(childrenOf(xml, adapter, 2), head + "Port Port NICFirmware Port ");
+    EXPECT_EQ(childrenOf(xml, adapter, 3), head + "ProfileManagement QEV Firmware Port Port ");
+    EXPECT_EQ(childrenOf(xml, adapter, 4), head + "QEV Firmware Port ");
     const std::string port = adapter + "/Port", nic = "DCB NICAttrib VirtualFunctionList PCI ",
                       fc = "Attributes Status LoopMap Statistics Maintenance DriverParameters Diagnostics Targets "
                            "TranceiverData VPort VPD DHCHAP DCB ";
     EXPECT_EQ(childrenOf(xml, port, 0), fc + "FIP NIC NICPCIRegisters NIC NICPCIRegisters ");
-    EXPECT_EQ(childrenOf(xml, port, 1), fc);
-    EXPECT_EQ(childrenOf(xml, port, 4), nic + "TranceiverData ");
-    EXPECT_EQ(childrenOf(xml, port, 5), nic + "PHYData ");
-    EXPECT_EQ(childrenOf(xml, port, 6),
+    EXPECT_EQ(childrenOf(xml, port, 2), fc);
+    EXPECT_EQ(childrenOf(xml, port, 5), nic + "TranceiverData ");
+    EXPECT_EQ(childrenOf(xml, port, 6), nic + "PHYData ");
+    EXPECT_EQ(childrenOf(xml, port, 7),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
-    EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("1|1|4|3|2"));
-    EXPECT_THAT(xml.cells("/DiscoveryInformation"), ElementsAre("1|1|4|7|2"));
+    EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("1|1|5|3|2"));
+    EXPECT_THAT(xml.cells("/DiscoveryInformation"), ElementsAre("1|1|5|8|4"));
     EXPECT_THAT(csv.cells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
     EXPECT_THAT(csv.cells("Firmware row", {"CurrentVersion"}, "AdapterName", "KZ16204"), Each("12.8.351.47"));
-    EXPECT_THAT(csv.cells("DCB row", {"Adapter"}), ElementsAre("KZ16204", "KZ10103"));
+    EXPECT_THAT(csv.cells("DCB row", {"Adapter"}), ElementsAre("KZ10102", "KZ16204", "KZ10103"));
     EXPECT_THAT(csv.cells("NIC row", {"MACAddress", "CurrentMTU"}, "AdapterName", "KZ10102"),
-                ElementsAre("02-D0-F0-51-00-10|1500"));
+                ElementsAre("02-D0-F0-51-00-10|1500", "02-D0-F0-51-00-11|1500"));
     EXPECT_THAT(xml.cells("/Port/NIC", {"VNICName", "VNICOuterVlanId"}, "InterfaceName", "backup-network0"),
                 ElementsAre("backup|203"));
     EXPECT_THAT(csv.cells("VirtualFunctionList row", {"MAC", "VLANID", "LinkStatus"}),
@@ -77,10 +79,10 @@ TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
 TEST_F(ReportOfConverged, WhatIsNoBrondelAdapterWithholdsItsFeatures)
 {
     const Texts features = {"PFCEnabled", "PGEnabled", "TLVEnabled"};
-    EXPECT_THAT(report(CSV).cells("DCBFeatures row", features), ElementsAre("yes|yes|yes"));
+    EXPECT_THAT(report(CSV).cells("DCBFeatures row", features), ElementsAre("yes|yes|yes", "yes|yes|yes"));
     EXPECT_THAT(report(XML).cells("/DCB", features, "Adapter", "KZ16204"), ElementsAre("yes|yes|(no such cell)"));
     agent.tell("lack 425");
-    EXPECT_THAT(report(CSV).cells("DCBFeatures row", features), ElementsAre("|yes|yes"));
+    EXPECT_THAT(report(CSV).cells("DCBFeatures row", features), ElementsAre("|yes|yes", "|yes|yes"));
     EXPECT_THAT(report(XML).cells("/DCB", features, "Adapter", "KZ10103"), ElementsAre("(no such cell)|yes|yes"));
 }
 
@@ -90,17 +92,18 @@ TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
     ASSERT_EQ(RM_iSCSI_AddTarget(host, SECOND_LOGICAL_HBA, 0, DATABASE, &portal, nullptr, nullptr), 0u);
     ASSERT_EQ(RM_iSCSI_TargetLogin(host, SECOND_LOGICAL_HBA, DATABASE, 0, nullptr, nullptr, nullptr), 0u);
     const Document csv = report(CSV), xml = report(XML);
-    EXPECT_THAT(xml.cells("/LogicalHBA"),
-                ElementsAre("iqn.2001-04.com.example:host-five", "iqn.2001-04.com.example:host-five-b"));
-    EXPECT_THAT(csv.cells("Targets row"),
+    EXPECT_THAT(xml.cells("/LogicalHBA"), ElementsAre(INITIATOR, INITIATOR, INITIATOR + "-b"));
+    EXPECT_THAT(csv.cells("Targets row", {}, "Adapter", "KZ10103"),
                 ElementsAre("five|KZ10103|02-D0-F0-55-00-52|" + std::string(DATABASE) + "|Database|Connected|Yes"));
-    EXPECT_THAT(xml.cells("/TargetPortal"), ElementsAre("11|192.168.20.50|3260"));
+    EXPECT_THAT(xml.cells("/TargetPortal"),
+                ElementsAre("11|192.168.20.50|3260", "12|192.168.20.60|3261", "11|192.168.20.50|3260"));
     EXPECT_THAT(xml.cells("/TargetSession", {"ConnectionStatus", "SourceIPAddress", "DestinationIPPort"}),
-                ElementsAre("Logged-In|192.168.20.5|3260"));
+                ElementsAre("Logged-In|192.168.20.5|3260", "Logged-In|192.168.20.5|3260"));
     EXPECT_THAT(xml.cells("/Luns/LUN", {"SerialNumber", "Capacity"}), Contains("DB-0005|2048 GB"));
-    EXPECT_THAT(csv.cells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}),
-                Each("123456789|80"));
-    EXPECT_THAT(xml.cells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("3"));
+    EXPECT_THAT(
+        csv.cells("iScsiPortStatistics row", {"PortalTag", "LoginOtherRedirectResponses"}, "Adapter", "KZ10103"),
+        Each("123456789|80"));
+    EXPECT_THAT(xml.cells("/DiscoveryInformation", {"NumberOfTargetPorts"}), ElementsAre("5"));
 
     // Rows and elements stand in the same order, and a title that both have has the same text.
     const std::pair<const char*, const char*> pairs[] = {
@@ -120,6 +123,9 @@ TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
         {"TargetSessions", "/TargetSession"},
         {"Luns", "/Luns/LUN"},
         {"PHYData", "/PHYData"},
+        {"Targets", "/Targets/Target"},
+        {"TargetPortals", "/TargetPortal"},
+        {"VirtualFunctionList", "/VirtualFunction"},
     };
     for (const auto& [section, element] : pairs) {
         const Items rows = csv.at(section + std::string(" row")), elements = xml.at(element);
@@ -132,6 +138,136 @@ TEST_F(ReportOfConverged, BothDocumentsTellTheSame)
                 }
         EXPECT_GE(compared, 3) << section;
     }
+}
+
+TEST_F(ReportOfConverged, StorageOfBothKindsOnOneAdapterShowsWhicheverComesFirst)
+{
+    const auto functions = [&] {
+        const Document csv = report(CSV);
+        Texts found;
+        for (const auto& [section, model, name] : {std::tuple("PortInformation row", "AdapterName", "PortWWN"),
+                                                   {"iScsiPortAttributes row", "Adapter", "MACAddress"},
+                                                   {"NIC row", "AdapterName", "MACAddress"}})
+            std::ranges::copy(csv.cells(section, {name}, model, "KZ10102"), std::back_inserter(found));
+        return found;
+    };
+    const std::string fcoe = "10:00:02:D0:F0:50:00:00", iscsi = "02-D0-F0-51-00-13", nic = "02-D0-F0-51-00-10";
+    EXPECT_THAT(functions(), ElementsAre(fcoe, iscsi, nic, "02-D0-F0-51-00-11"));
+
+    // Both on one physical port, whose NIC functions go with the first.
+    agent.tell("tag 559=0");
+    agent.tell(
+        acceptWith("182", "00000000 00000003 00000000" + hex(ISCSI_FUNCTION) + hex(FIRST_NIC) + hex(FCOE_FUNCTION)));
+    EXPECT_THAT(functions(), ElementsAre(fcoe, iscsi, nic));
+}
+
+TEST_F(ReportOfConverged, AnIscsiPortShowsTheValuesOfItsDescription)
+{
+    const Document csv = report(CSV);
+    const auto rows = [&](const std::string& section) {  // of one port, behind its address
+        const std::string head = "five|KZ10102|02-D0-F0-51-00-13|";
+        std::string text;
+        for (const std::string& row : csv.cells(section + " row"))
+            if (row.starts_with(head))
+                text += (text.empty() ? "" : " / ") + row.substr(head.size());
+        return text;
+    };
+    // The login at the start counts, and numbers its session.
+    const std::string database = DATABASE, iqn = "iqn.2001-04.com.example:";
+    const std::pair<const char*, std::string> expected[] = {
+        {"iScsiPortAttributes",
+         "02-d0-f0-51-00-13|friscsi|12.0.1345.1|0712|FD1F|E722|FD0F|3|25|90|8342|16|iSCSI|NO|YES|20|192.168.20.5|4|"
+         "255.255.255.0|192.168.20.1|10 Gbit/sec||Operational|1200|40000"},
+        {"RouteTable", "10.40.0.0|255.255.0.0|192.168.20.2"},
+        {"ARPTable", "192.168.20.1|06-dd-00-00-00-01 / 192.168.20.50|06-dd-00-00-00-50"},
+        {"iScsiPortStatistics", "220|192.168.20.99|" + iqn +
+                                    "locked|10|Authentication|21|30|40|50|60|70|80|80|90|100|Connection timeout|" +
+                                    iqn + "gone|110|120|130|140|150|160|170|1|210|180|200"},
+        {"iScsiiSns", ""},
+        {"InitiatorLoginDetails", "None|None|" + iqn + "02-d0-f0-51-00-13|CRC32C|Yes|Host five||" + INITIATOR +
+                                      "|No||1|0|20|5|2|8192|262144|4|3|65536|"},
+        {"Targets", database + "|Database|Connected|Yes / " + ARCHIVE + "|Archive|Not Connected|No"},
+        {"TargetSessions",
+         database + "|1|" + INITIATOR +
+             "|0|321|0|2|9100|9098|31|77|5|8|Database|9|Logged-In|192.168.20.5|49153|192.168.20.50|3260|"
+             "0.0.0.0|0|0|1|6|7|4096|131072|3|15|2|0|1|0|1|1|32768|1460"},
+        {"Luns", database + "|0|EXAMPLE|Array 9000|0000000000000000|LU-0000|512 GB|512 / " + database +
+                     "|5|EXAMPLE|Array 9000|0000000000000500|DB-0005|2048 GB|4096"},
+        {"DCB", "Enabled|DCB|Enabled|Disabled|4|||Enabled|0|0,1,2,4,6,7|15|1|3|60|2|5|25|3||0|4||0|5||0|6||0|7||0"},
+        {"TransceiverData#2",
+         "DOVOVE OPTICS|3h|4h|bh|1310 nm|230914|KZ50217001-1|DO-10G-LR|B2| 57.00 C|  3.25 V|  6.50 mA|  0.75 mW|"
+         "  0.50 mW"},
+        {"PCIRegisters",
+         "FD1F|0712|0504|0706|12|09|0A|0B|0C|0D|0E|0F|13121110|17161514|1B1A1918|1F1E1D1C|23222120|27262524|2B2A2928|"
+         "FD0F|E722|33323130|34|3C|3D|3E|3F"},
+    };
+    for (const auto& [section, text] : expected)
+        EXPECT_EQ(rows(section), text) << section;
+}
+
+TEST_F(ReportOfConverged, AdaptersAndNicFunctionsShowTheValuesOfTheirDescription)
+{
+    for (const char* tag : {"528=t528", "563=t563", "564=t564", "565=t565", "566=t566", "584=1", "840=1", "841=0"})
+        agent.tell(std::string("tag ") + tag);
+    const Document csv = report(CSV), xml = report(XML);
+    EXPECT_THAT(
+        csv.cells("AdapterInformation row", {}, "Model", "KZ10103"),
+        ElementsAre("five|KZ10103|Dovove|KZ10103|Bandcore 3 1-port 10Gb iSCSI Adapter|KZ50217005|E3 B2|0712|Normal|"
+                    "Ready|Disable|2|iSCSI|NIC|NIC,iSCSI|KZIPL031|1.0.1|10.6.211.2|10.6.212.3|10.6.213.4|"
+                    "10.6.214.5|10.6.215.6|10.6.216.7|10.6.217.8|10.6.218.9|5GT/s|x8|Enabled"));
+    // FCoE; then iSCSI, NIC only and iSCSI again; the NIC half of the Quostin adapter.
+    EXPECT_EQ(xml.cells("/Maintenance/Firmware").at(0), "10.6.228.0|t528|t564|t563|t566|t565");
+    EXPECT_THAT(csv.cells("Firmware row").at(0), testing::EndsWith(":00|10.6.228.0|t528|t564|t563|t566|t565"));
+    const std::string iscsi = "t528|10.6.228.0|2.0.281.768|10.6.210.1";
+    EXPECT_THAT(xml.cells("/Adapter/Firmware"), ElementsAre(iscsi, "11.4.204.20|t528|10.6.210.1|2.0.281.768", iscsi));
+    EXPECT_THAT(xml.cells("/NICFirmware"), ElementsAre("10.6.228.0|t528|10.6.210.1|2.0.281.768"));
+
+    // A parser gives a blank for the line break behind some values.
+    EXPECT_THAT(xml.cells("/Port/NIC", {}, "PCIFunction", "4"),
+                ElementsAre("02-D0-F0-51-00-14|frnet|12.0.1342.0|0710|FD1F|E722 |FD0F |4|9000|1500|NIC|1 ||0 Bits/sec |"
+                            "backup-network0|02-d0-f0-51-00-14|1|backup|600 Mbit/sec|4.00 Gbit/sec|203|Disabled"));
+    EXPECT_THAT(
+        xml.cells("/PHYData"),
+        ElementsAre("Enabled|Disabled|10 Gbit/sec, 100 Mbit/sec|5000000008 s|8 m|11 C|14 dB|17 dB|20 dB|23 dB|29|32|"
+                    "35|38|5000000013|5000000014|47 %|56 %|59|62|65|5000000022|71"));
+    EXPECT_THAT(xml.cells("/ProfileManagement"), ElementsAre("2|1|2|Yes|Yes|Yes|No"));
+    EXPECT_THAT(xml.cells("/ActiveConfiguration"), ElementsAre("21|None|Yes|RoCE,|NIC,"));
+
+    // The 10GBASE-T port has no transceiver.
+    EXPECT_THAT(csv.cells("TransceiverData#2 row", {"SerialNumber"}),
+                ElementsAre("KZ50217001-1", "KZ50217006-0", "KZ50217003-0", "KZ50217005-0"));
+    EXPECT_THAT(xml.cells("/DiagnosticData"), Contains(" 63.00 C|  3.25 V|  6.50 mA|  0.75 mW|  0.50 mW"));
+    const Texts ids = {"VendorID", "DeviceID", "SubSystID"};
+    EXPECT_THAT(xml.cells("/Port/PCI", ids), ElementsAre("FD1F|0710|FB05", "FD0F|0720|E800", "FD0F|0720|E800"));
+    EXPECT_THAT(xml.cells("/iScsiPCIRegisters", ids), ElementsAre("FD1F|0712|E722", "FD1F|0712|E722"));
+    for (const char* element : {"/NICPCIRegisters", "/NIC/PCIRegisters"})
+        EXPECT_THAT(xml.cells(element, ids), ElementsAre("FD1F|0710|E722", "FD1F|0710|E722")) << element;
+}
+
+TEST_F(ReportOfConverged, AnOddAliasSpoilsNoNeighbourAndNoSecretShows)
+{
+    _RM_ISCSI_INITIATOR_PROPERTIES properties{};
+    _RM_ISCSI_DEFAULT_LOGIN_OPTIONS options{};
+    ASSERT_EQ(RM_iSCSI_GetInitiatorProperties(host, ISCSI_FUNCTION, &properties, &options), 0u);
+    copyText(properties.InitiatorAlias,
+             "a,b\"c<d&e\x01"
+             "f\xE9g\nh");
+    ASSERT_EQ(RM_iSCSI_SetInitiatorProperties(host, ISCSI_FUNCTION, &properties), 0u);
+    const std::string hba = "set Bandcore1/iSCSIPhysicalHBA3/LogicalHBA0/";
+    agent.tell(hba + "Target5/TargetAlias=,\"<&\x01\xE9");
+    for (const char* setting : {"AuthenticationMethod=Mutual CHAP", "InitiatorCHAPName=near", "TargetCHAPName=far",
+                                "InitiatorSecret=initiator-secret", "TargetSecret=the-target-secret"})
+        agent.tell(hba + "InitiatorLoginOptions/Authentication/" + setting);
+
+    const Document csv = report(CSV), xml = report(XML);
+    const Texts titles = {"AuthMethod", "ImmediateData", "InitiatorAlias", "InitiatorCHAPName", "TargetCHAPName"};
+    EXPECT_EQ(csv.cells("InitiatorLoginDetails row", titles).at(0),
+              "Mutual CHAP|Yes|a,b\"c<d&e\x01"
+              "f\xE9g|near|far");
+    EXPECT_EQ(xml.cells("/InitiatorLoginOptions", titles).at(0), "Mutual CHAP|Yes|a,bcdef?g h|near|far");
+    EXPECT_EQ(csv.cells("Targets row", {"Alias Name", "Status"}).at(1), ",\"<&\x01\xE9|Not Connected");
+    EXPECT_EQ(xml.cells("/Targets/Target", {"AliasName", "Status"}).at(1), ",?|Not Connected");
+    EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("-secret")));
 }
 
 TEST_F(ReportOfConverged, SettingsShowAsTheyWereSet)
