@@ -77,7 +77,8 @@ TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)
     const size_t before = livingThreads();
     agent.tell("slow 2");
     std::set<uint8_t> counts;
-    {
+    // On a busy machine a whole report may pass between two looks.
+    for (int round = 0; round < 20 && counts.size() < 3; ++round) {
         const auto write = [&](const char* name) { return RM_GenerateSANReport(folder.path(name).c_str(), CSV); };
         auto first = std::async(std::launch::async, write, "1"), second = std::async(std::launch::async, write, "2");
         for (auto* running : {&first, &second})

@@ -6,6 +6,7 @@
 
 #include "RmLibrary.h"
 #include "RmReport.h"
+#include "RmVirtualPorts.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/CtTest.h"
 
@@ -88,6 +89,43 @@ struct Document {
     std::string text;
     Items items;
 };
+
+// A number of so many bytes, as the wire and the documents have it.
+inline std::string digits(uint64_t number, int size)
+{
+    char text[17];
+    snprintf(text, sizeof text, "%0*llX", 2 * size, static_cast<unsigned long long>(number));
+    return text;
+}
+
+// The payload of a reply with an attribute block. Each text is its own tag; of the values that are bytes the first ones
+// are given.
+inline std::string blockOf(const std::map<uint16_t, uint64_t>& numbers, const std::vector<uint16_t>& texts = {},
+                           const std::map<uint16_t, std::string>& others = {})
+{
+    std::string block = "00000000" + digits(numbers.size() + texts.size() + others.size(), 4);
+    const auto add = [&](uint16_t tag, const std::string& value) {
+        block += digits(tag, 2) + digits(value.size() / 2, 2) + value;
+    };
+    for (const auto& [tag, number] : numbers)
+        add(tag, digits(number, tag > 1024 && tag != 1540 ? 8 : 4));
+    for (const uint16_t tag : texts)
+        add(tag, hex(std::to_string(tag)) + "00");
+    for (auto [tag, value] : others) {
+        value.resize(tag == 776 || tag == 777 ? 64 : 16, '0');
+        add(tag, value);
+    }
+    return block;
+}
+
+// Its port name is 28:00:00:00:00:00:00:NUMBER, its node name begins with 29.
+inline void addVirtualPort(HBA_NAME host, HBA_NAME port, uint8_t number)
+{
+    RM_VPORT_ATTRIBUTES vport{.version = RM_VPORT_VERSION,
+                              .wwpn = {{0x28, 0, 0, 0, 0, 0, 0, number}},
+                              .wwnn = {{0x29, 0, 0, 0, 0, 0, 0, number}}};
+    ASSERT_EQ(RM_VPCreate(host, port, &vport, "guest"), 0u);
+}
 
 template <typename Base>
 class WithReports : public Base {

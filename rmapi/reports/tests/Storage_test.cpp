@@ -1,10 +1,12 @@
 // run: simhost --scenario odd_targets.scn
 #include "RmNames.h"
+#include "rmapi/reports/tests/FirstDhchap.h"
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportOfStorage : public ReportTest {
 protected:
     sim::Port& odd = port(0xE200);
+    static constexpr HBA_NAME FABRIC = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
     static constexpr char ODD[] = "10:00:02:D0:F0:30:00:00";
 };
 
@@ -30,7 +32,7 @@ TEST_F(ReportOfStorage, OddTextsSpoilNoNeighbour)
     EXPECT_THAT(csv.cells("VPD row").at(0), HasSubstr("|first|second|third"));
 }
 
-TEST_F(ReportOfStorage, DhchapShowsForTheFabricAloneAndWithoutSecrets)
+TEST_F(ReportOfStorage, DhchapShowsForTheFabricAlone)
 {
     const Document csv = report(CSV), xml = report(XML);
     EXPECT_THAT(
@@ -39,8 +41,28 @@ TEST_F(ReportOfStorage, DhchapShowsForTheFabricAloneAndWithoutSecrets)
                     std::string("|FF:FF:FF:FF:FF:FF:FF:FF|disabled|45| 2048 : 1536 : 1280 : 1024 : Null|sha1 : md5")));
     EXPECT_THAT(xml.cells("/DHCHAP/ConfigurationData", {"TimeOut", "Re-authenticate", "Re-authinterval"}),
                 ElementsAre("45|disabled|"));
-    EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown")));
     EXPECT_THAT(csv.cells("TargetInformation row", {"TargetPortWWN"}), Contains("Not Available"));
+}
+
+TEST_F(ReportOfStorage, DhchapOfBothVersionsShowsAsItWasSetButNoSecret)
+{
+    uint32_t room[16] = {1, 1};  // a list of one entry
+    auto* list = reinterpret_cast<_RM_DHCHAP_CONFIG_LIST*>(room);
+    list->entries[0] = {nameOf(odd), FABRIC, 30, 2, 0, {1}, {1, 2}, {2, 4}, 10};
+    ASSERT_EQ(RM_SetAuthenticationConfigV2({}, nameOf(odd), list), 0u);
+    const _RM_DHCHAP_SECRETS_V2 secrets = {
+        nameOf(odd), FABRIC, {18, DHCHAP_SECRET_TEXT, "never-shown-secret"}, {0, DHCHAP_SECRET_NONE}};
+    ASSERT_EQ(RM_SetAuthenticationSecret({}, nameOf(odd), &secrets), 0u);
+    firstDhchapConfig = {nameOf(port(0xF100)), FABRIC, 20, 3, 1, {1}, {2}, {3, 1}, 0};
+    const Document csv = report(CSV), xml = report(XML);
+    firstDhchapConfig.reset();
+
+    EXPECT_THAT(
+        xml.cells("/DHCHAP/ConfigurationData"),
+        ElementsAre("FF:FF:FF:FF:FF:FF:FF:FF|enabled|30|disabled|enabled|10 Minutes| 1024 : 1536|md5 : sha1|INACTIVE",
+                    "FF:FF:FF:FF:FF:FF:FF:FF|passive|20|enabled|disabled|| 1280 : Null|sha1 : md5|UNKNOWN"));
+    EXPECT_THAT(csv.cells("DHCHAP row", {"Mode"}), ElementsAre("enabled", "passive"));
+    EXPECT_THAT(csv.text + xml.text, Not(HasSubstr("never-shown")));
 }
 
 TEST_F(ReportOfStorage, APendingNameShowsAsPending)

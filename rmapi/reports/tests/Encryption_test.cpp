@@ -1,0 +1,34 @@
+// run: simhost --scenario small_host.scn
+#include "RmEncryption.h"
+#include "platform/seal/Seal.h"
+#include "rmapi/reports/tests/ReportTest.h"
+
+class ReportOfEncryption : public PlainReportTest {};
+
+TEST_F(ReportOfEncryption, AnOddHostNameChoosesNoDirectoryAndSpoilsNoRow)
+{
+    const std::string name = "../a,\"<&\x01\xE9\nb", stem = "work/.._a,\"<&\x01\xE9\nb";
+    ASSERT_EQ(sethostname(name.data(), name.size()), 0);
+    ASSERT_EQ(RM_LoadRizSecLibrary(), 0u);
+    seal::State& library = seal::stateOfInstalled();
+    library.parameters = "the parameters";
+    library.policy = "the policy";
+    library.fillsFields = true;
+    library.surplus = 1000;
+
+    const auto before = std::filesystem::current_path();
+    std::filesystem::create_directory(folder.path("work"));
+    std::filesystem::current_path(folder.path("work"));
+    EXPECT_EQ(RM_GenerateSANReport("../csv", CSV) | RM_GenerateSANReport("../xml", XML), 0u);
+    std::filesystem::current_path(before);
+
+    EXPECT_EQ(folder.read(stem + "_keymgr.txt") + ", " + folder.read(stem + "_policy.txt"),
+              "the parameters, the policy");
+    std::string id = "Simulated encryption";
+    id.resize(267, 'x');
+    EXPECT_THAT(Document(CSV, folder.path("csv")).cells("HostInformation row", {"HostName", "HostId"}),
+                ElementsAre("../a,\"<&\x01\xE9|" + id));
+    const Document xml(XML, folder.path("xml"));
+    EXPECT_THAT(xml.cells("Hosts/Host"), ElementsAre("../a,? b"));
+    EXPECT_THAT(xml.cells("/HostInformation", {"HostId"}), ElementsAre(id));
+}
