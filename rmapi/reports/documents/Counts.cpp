@@ -33,6 +33,19 @@ static void countAdapter(const Record& adapter, Document document, Counts& host,
             site.iscsiTargets += hba.count(List::targets);
 }
 
+// An adapter with both FCoE and iSCSI functions has two records, and counts once.
+static size_t numberOfAdapters(const Record& host)
+{
+    sNameList withStorage;
+    size_t number = 0;
+    for (const sAdapter& adapter : host.each<sAdapter>(List::adapters)) {
+        const std::string& serialNumber = adapter.get({ADAPTER, "SerialNumber"});
+        const bool mayRecur = (adapter.fcoeAdapter || adapter.iscsiAdapter) && serialNumber != NA;
+        number += !mayRecur || withStorage.insert(serialNumber).second;
+    }
+    return number;
+}
+
 static void setNumber(Record& record, const Fields& field, size_t number)
 {
     record.set(field, std::to_string(number));
@@ -40,7 +53,7 @@ static void setNumber(Record& record, const Fields& field, size_t number)
 
 static void summarizeHost(_HOSTINFO& host, Document document, Counts& site)
 {
-    Counts counts{.adapters = host.count(List::adapters)};
+    Counts counts{.adapters = numberOfAdapters(host)};
     for (const Record& adapter : host.each(List::adapters))
         countAdapter(adapter, document, counts, site);
     site.adapters += counts.adapters;

@@ -63,8 +63,10 @@ TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
     EXPECT_EQ(childrenOf(xml, port, 7),
               "Attributes iScsiPCIRegisters iSNSServers DCB LogicalHBA LogicalHBA NIC TranceiverData ");
 
-    EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("1|1|5|3|2"));
-    EXPECT_THAT(xml.cells("/DiscoveryInformation"), ElementsAre("1|1|5|8|4"));
+    // The adapter with FCoE and iSCSI functions shows twice and counts once.
+    EXPECT_THAT(csv.cells("HostInformation row", {"NumberOfAdapters"}), ElementsAre("4"));
+    EXPECT_THAT(csv.cells("DiscoveryInformation row"), ElementsAre("1|1|4|3|2"));
+    EXPECT_THAT(xml.cells("/DiscoveryInformation"), ElementsAre("1|1|4|8|4"));
     EXPECT_THAT(csv.cells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
     EXPECT_THAT(csv.cells("Firmware row", {"CurrentVersion"}, "AdapterName", "KZ16204"), Each("12.8.351.47"));
     EXPECT_THAT(csv.cells("DCB row", {"Adapter"}), ElementsAre("KZ10102", "KZ16204", "KZ10103"));

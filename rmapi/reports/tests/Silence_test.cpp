@@ -1,4 +1,4 @@
-// run: simhost --speed 5 --scenario small_host.scn --net reportsilence=10.72.0.1
+// run: simhost --speed 3 --scenario small_host.scn --net reportsilence=10.72.0.1
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportSilence : public ReportTest {};
