@@ -164,6 +164,30 @@ TEST_F(Multipath, ListsStayWithinTheirRoom)
     check("ports", &_RM_MPL_PORT_LIST::count, RM_mplGetPortList, 5);
     check("control types", &_RM_MPL_CONTROL_TYPES::count, RM_mplGetRouteControlTypes, 3);
     EXPECT_EQ(RM_mplExportPaths(host, name, listOf({}, {}).get()), 0u);
+
+    // Of the five paths of one device.
+    agent->tell("routes 0");
+    const mplIdentifier device = free().at(0).validationId;
+    const Paths paths = ofDevice(device, 1);
+    const auto of = [](const mplIdentifier& owner, auto read, auto... selector) {
+        return [=](HBA_NAME host, HBA_NAME port, mplPathList* list) {
+            list->routeId = owner;
+            return read(host, port, list, selector...);
+        };
+    };
+    check("free paths of a device", &mplPathList::pathCount, of(device, RM_mplGetDevicePathList, 1), 5);
+    ASSERT_EQ(RM_mplExportPaths(host, name, listOf({}, paths).get()), 0u);
+    check("exported paths", &mplPathList::pathCount, RM_mplGetExportedPaths, 5);
+    check("exported paths of a device", &mplPathList::pathCount, of(device, RM_mplGetDevicePathList, 0), 5);
+    const mplRouteControl control{.controlType = MPL_CONTROL_ONE_PATH, .primary = {paths[0].pathId, device}};
+    ASSERT_EQ(RM_mplImportPaths(host, name, listOf({}, paths).get()), 0u);
+    ASSERT_EQ(RM_mplCreateRoute(host, name, listOf(route, paths).get(), &control), 0u);
+    check("paths of a route", &mplPathList::pathCount, of(route, RM_mplGetPathList), 5);
+
+    for (auto [room, status] : {std::pair{0u, 1u}, {1, 2}, {8, 2}, {9, 0}}) {
+        const auto parameters = std::make_unique<mplCfgParamEntry[]>(room);
+        EXPECT_EQ(RM_mplGetCfgParam(host, name, parameters.get(), &room), status) << room;
+    }
 }
 
 TEST_F(Multipath, DriverTellsOfItself)
