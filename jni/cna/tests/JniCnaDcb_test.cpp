@@ -129,7 +129,7 @@ TEST_F(Dcb, AnFcoePortTellsWhatItTookFromItsPartnerAndItsDefaults)
     EXPECT_EQ(tlvOf(info["tlvActive"][1]), (JavaList{0, 0x8914, priorities({5})}));
     EXPECT_EQ(valuesOf(info, {"qcnActive", "qcnConfig"}), (JavaList{nullptr, nullptr}));
 
-    EXPECT_EQ(read(FCOE_FUNCTION, true)["pfcConfig"]["feature"]["willing"], false);
+    EXPECT_EQ(read(FCOE_FUNCTION, true)["pfcConfig"]["priorityList"], priorities({3}));
 }
 
 TEST_F(Dcb, TlvsKeepTheirPlacesAndSyncIsNotError)
@@ -270,6 +270,10 @@ TEST_F(Dcb, ARefusalGoesToItsPartAndTheOthersAreWritten)
             EXPECT_EQ(parts[i].arguments("setCommitStatus")[0] != 0, i == PART_OF.at(outcome.failed.command)) << i;
         const bool wasOnlyARead = outcome.failed.command == 0x413 || outcome.failed.command == 0x200;
         EXPECT_EQ(takeWrites().size(), wasOnlyARead ? 5u : 6u);
+
+        const Java again = allModified();
+        EXPECT_EQ(write(again), 0);
+        EXPECT_EQ(partsOf(again)[PART_OF.at(outcome.failed.command)].arguments("setCommitStatus"), JavaList{0});
     };
     const size_t checked = sim::sweep({.prepare = [&] { deliver(), info = allModified(); },
                                        .operation = [&] { return write(info).number(); },

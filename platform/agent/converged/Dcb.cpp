@@ -185,6 +185,56 @@ static void putAll(Reply& reply, size_t offset, const Node& port)
     putApplications(reply, offset + 1208, port, CONFIGURED);
 }
 
+static constexpr uint32_t OF_FCOE = 0x08, OF_ISCSI = 0x10, OF_ROCE = 0x20;
+
+// The priority that an application has by default, or none.
+static uint32_t usualPriority(const Node& application)
+{
+    const uint64_t protocol = application.number("ProtocolID");
+    if (application.number("ProtocolSelector") == 1)  // a TCP or UDP port
+        return OF_ISCSI;
+    return protocol == 0x8906 || protocol == 0x8914 ? OF_FCOE : protocol == 0x8915 || protocol == 4791 ? OF_ROCE : 0;
+}
+
+// Storage shares the link with the other traffic. RoCE gets the unlimited group, but only where it is alone.
+static service::PriorityGroups usualGroups(uint32_t priorities)
+{
+    const uint32_t storage = priorities & (OF_ISCSI | OF_FCOE);
+    if (storage == (OF_ISCSI | OF_FCOE))
+        return {{ALL_PRIORITIES ^ storage, OF_ISCSI, OF_FCOE}, {20, 40, 40}};
+    if (storage)
+        return {{ALL_PRIORITIES ^ storage, storage}, {50, 50}};
+    return priorities ? service::PriorityGroups{{ALL_PRIORITIES ^ OF_ROCE}, {100}, OF_ROCE} : service::PriorityGroups{};
+}
+
+// What suits the applications that are configured. Nothing of it is operational.
+static void putDefaults(Reply& reply, size_t offset, const Node& port)
+{
+    const auto put = [&](size_t at, const std::vector<uint32_t>& words) {
+        for (size_t i = 0; i < words.size(); ++i)
+            reply.number(offset + at + 4 * i, words[i]);
+    };
+    reply.zeros(offset, 1520);
+    put(0, {1, 1, 0, 1, 0, 1});
+    put(40, {1, 0, 0, 1});
+    put(1208, {APPLICATIONS.number, 1, 1, 1});
+    uint32_t priorities = 0;
+    size_t entry = 1208 + APPLICATION_LIST;
+    for (const Node* each : APPLICATIONS.of(port, CONFIGURED).all("ApplicationTLV")) {
+        if (const uint32_t priority = usualPriority(*each)) {
+            put(entry, {uint32_t(each->number("ProtocolSelector")), uint32_t(each->number("ProtocolID")), 0, priority});
+            entry += APPLICATION_SIZE;
+            priorities |= priority;
+        }
+    }
+    put(64, {priorities, PFC.number, 1, 1, 1});
+    const service::PriorityGroups groups = usualGroups(priorities);
+    put(492, {GROUPS.number, 1, 1, 1});
+    put(492 + 40, {groups.bandwidths.begin(), groups.bandwidths.end()});
+    put(492 + 72, {groups.priorities.begin(), groups.priorities.end()});
+    put(492 + 108, {groups.unlimited});
+}
+
 // Goes on after a failure, and tells the last.
 static RM_STATUS takeAll(Node& port, const Request& request, size_t offset)
 {
@@ -239,7 +289,7 @@ static RM_STATUS tellAll(const Function& function, const Request& request, Reply
 {
     if (!function.port.find("DCBX"))
         return RM_STATUS_ERROR_NO_DCB;
-    putAll(reply, 4, request.number(20) == 1 ? asDelivered(function.port) : function.port);
+    (request.number(20) == 1 ? putDefaults : putAll)(reply, 4, function.port);
     return RM_STATUS_OK;
 }
 

@@ -65,12 +65,6 @@ Node& treeRoot()
     return adapters().tree->root();
 }
 
-const Node& asDelivered(const Node& node)
-{
-    static const std::unique_ptr<service::Tree> delivered = service::readHostTree();
-    return node.parent() ? asDelivered(*node.parent()).at(node.name()) : delivered->root();
-}
-
 RM_FunctionTypeValue Function::type() const
 {
     if (kind == NIC)

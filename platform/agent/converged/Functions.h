@@ -44,7 +44,6 @@ struct Function {
 const std::vector<Function>& functions();
 const Function* findFunction(HBA_NAME name);
 Node& treeRoot();
-const Node& asDelivered(const Node& node);  // the same node as the description has it
 
 using FunctionAnswer = RM_STATUS (*)(const Function& function, const Request& request, Reply& reply);
 struct FunctionHandler {

@@ -46,7 +46,7 @@ TEST_F(ManagedDcb, SingleSettingsShowInTheWhole)
     EXPECT_EQ(params.pgAdministered.PG15PriorityMembership, 0x80u);
     EXPECT_EQ(params.pfcOperational.PriorityBitMap, 0x42u);
     EXPECT_EQ(params.pgOperational.Bandwidth[1], 60u) << "willing: the link partner's";
-    EXPECT_EQ(all(1).pfcAdministered.PriorityBitMap, 0x18u);
+    EXPECT_EQ(all(1).pfcAdministered.PriorityBitMap, 0x30u) << "the defaults of these two applications";
 
     const RM_CEE_DCBX off{0, 0, 0, 0};
     ASSERT_EQ(RM_CNA_SetDcbxPortVars(host, F, &off), 0u);
