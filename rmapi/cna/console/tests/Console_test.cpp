@@ -40,7 +40,24 @@ TEST_F(Console, Enumerations)
                                          "\n Instance=1, Tag=" + tagText(target) + "\n");
     EXPECT_EQ(printed(2, DEAD), "PDisco HBAs:\n No instances found\n");
     EXPECT_THAT(printed(12, PORT), testing::StartsWith("Number of Channels: 4\nChannels:\n Instance=0, Tag="));
-    EXPECT_THAT(printed(8, initiator + "/Target2"), testing::StartsWith("Sessions:\n Instance=0"));
+
+    const std::string database = initiator + "/Target2";
+    const struct {
+        uint32_t command;
+        std::string path, title, first;
+    } CASES[] = {
+        {3, OLDER, "Nic Physical HBAs", "NICPhysicalHBA0"},
+        {4, OLDER, "iSCSI Physical HBAs", "iSCSIPhysicalHBA3"},
+        {5, ISCSI, "iSCSI Logical HBAs", "LogicalHBA0"},
+        {7, initiator, "SendTarget Portals", "Discovery/SendTargetPortal1"},
+        {8, database, "Sessions", "Session0"},
+        {9, database, "Target Portals", "TargetPortal0"},
+        {10, database, "LUNs", "LUN0"},
+        {11, OLDER, "ExtFatModules", "ExtFATData/ExtFATModule0"},
+    };
+    for (const auto& [command, path, title, first] : CASES)
+        EXPECT_THAT(printed(command, path),
+                    testing::StartsWith(title + ":\n Instance=0, Tag=" + tagText(path + "/" + first) + "\n"));
 }
 
 TEST_F(Console, Listings)
@@ -74,6 +91,24 @@ TEST_F(Console, Listings)
     EXPECT_THAT(printed(410, TWISTED_PAIR_PORT),
                 testing::StartsWith(" Status:                  707004517\n   EstimatedLength:              42\n"));
     EXPECT_THAT(printed(411, TWISTED_PAIR_PORT), HasSubstr("   PHYFrameCounter:         5000000022\n"));
+}
+
+TEST_F(Console, ResultsOfTheTestsOfThePhy)
+{
+    ASSERT_EQ(printed(415, TWISTED_PAIR_PORT) + printed(416, TWISTED_PAIR_PORT), "");
+    service.at(TWISTED_PAIR_PORT).set("BaseT10G/SelfTestResult", "3");
+    EXPECT_EQ(printed(412, TWISTED_PAIR_PORT), "Self Test Result: 3\n");
+    EXPECT_EQ(printed(413, TWISTED_PAIR_PORT),
+              " Results:\n"
+              "   PairAResult:                      1\n"
+              "   PairBResult:                      2\n"
+              "   PairCResult:                      3\n"
+              "   PairDResult:                      4\n"
+              "   PairALengthEstimation:           41\n"
+              "   PairBLengthEstimation:           42\n"
+              "   PairCLengthEstimation:           17\n"
+              "   PairDLengthEstimation:           43\n"
+              "   NVPUsed:                         67\n");
 }
 
 TEST_F(Console, EveryListingHasItsTitleAndNothingAfterAFailure)
@@ -156,6 +191,7 @@ TEST_F(Console, SettersWriteOneThing)
         {41, initiator, {"InitiatoriSCSIName", "iqn.x"}, "InitiatorAlias=Host five InitiatoriSCSIName=iqn.x"},
         {41, initiator, {"InitiatorAlias"}, "InitiatorAlias="},
         {41, initiator, {"MaxIosPerSecond", "5"}, "", 2},
+        {42, initiator, {"HeaderDigest", "CRC32C"}, "HeaderDigest=CRC32C"},
         {43, initiator, {"none", "a,b,c,d"}, "DeleteCHAP(~)"},
         {43, initiator, {"One-Way CHAP", ",,name,twelve-chars"}, "ConfigureCHAP(One-Way CHAP,~,~,name,twelve-chars)"},
         {73, target, {"One-Way CHAP", "name,twelve-chars"}, "", 4},
@@ -164,6 +200,7 @@ TEST_F(Console, SettersWriteOneThing)
         {60, initiator, {"iqn.y", "", "3260"}, "", 21},
         {60, initiator, {"iqn.y", "10.0.0.1", "0xcbc"}, "AddTarget(iqn.y,10.0.0.1,3260,False)"},
         {74, target, {}, "Login(~,~,~,~,False)"},
+        {82, initiator + "/Target2/Session0", {"1"}, "iSCSIBoot=true"},
         {101, PORT, {"RxState", "1"}, "RxState=enabled"},
         {103, PORT, {"DCBXMode", "0"}, "DCBXMode=CIN"},
         {105, PORT, {"PriorityBitMap", "40"}, "PriorityBitMap=0x28"},
@@ -172,6 +209,7 @@ TEST_F(Console, SettersWriteOneThing)
         {111, PORT, {"Advertise", "1"}, "Advertise=yes"},
         {113, PORT, {"1", "3260", "0x10", "5"}, "AddApplicationTLV(1,3260,16,~)"},
         {211, OLDER, {"a-name-of-twenty-two-c"}, "SetPersonality(a-name-of-twenty-two)", 320},
+        {384, initiator, {"1"}, "iSNSEnabled=yes"},
         {392, ISCSI, {"192.168.20.3", "06:dd:00:00:00:03"}, "", 21},
         {395,
          ISCSI,
@@ -179,6 +217,7 @@ TEST_F(Console, SettersWriteOneThing)
          "AddRouteTableEntry(10.5.0.0,255.255.0.0,192.168.20.2)"},
         {401, "Bandcore1/ExtFATData/ExtFATModule2", {"RAM", "8", "0x3", "-1"}, "PortMask=0x3 TraceLevel=8"},
         {402, OLDER, {"16", "1", "0", "0", "1"}, "EnableLoggingOnAllModules(16,Yes,No,No,Yes)"},
+        {414, TWISTED_PAIR_PORT, {"70"}, "NVPValue=70"},
         {423, OLDER, {"ConfiguredManagementType", "NPAR"}, "ConfigureChannelManagement(Enabled,NPAR)"},
         {424, PORT, {"LPVID", "5"}, "", 1},
         {430, NEWEST, {"-1"}, "SetMaxFunctionNumber(~)"},
@@ -207,6 +246,8 @@ TEST_F(Console, CommandsReachTheirActions)
         const char* action;
     } CASES[] = {
         {22, OLDER, {}, "ClearEventLog()"},
+        {23, OLDER, {"new.ufi"}, "UpgradeFlashROM(new.ufi)"},
+        {24, OLDER, {"fat.bin"}, "RetrieveFATData(fat.bin)"},
         {25, OLDER, {}, "ClearFATData()"},
         {26, OLDER, {"0", "1", "2"}, "EnterLoopBackMode(0,1,PhyLoopBack)"},
         {27, OLDER, {"1", "0"}, "ExitLoopBackMode(1,0)"},
@@ -229,6 +270,7 @@ TEST_F(Console, CommandsReachTheirActions)
         {403, OLDER, {"1", "0", "0", "1"}, "DisableLoggingOnAllModules(Yes,No,No,Yes)"},
         {404, OLDER, {}, "SetDefaultLoggingConfiguration()"},
         {405, OLDER, {"arm.log", "RAM"}, "RetrieveARMLog(arm.log,RAM)"},
+        {409, OLDER, {"core.bin", "dead"}, "RetrieveCobalinkCoreDump(core.bin,dead)"},
         {415, TWISTED_PAIR_PORT, {}, "SelfTest()"},
         {416, TWISTED_PAIR_PORT, {}, "RunTDR()"},
     };

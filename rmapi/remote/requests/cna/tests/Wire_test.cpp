@@ -304,6 +304,33 @@ TEST_F(CnaWire, RepliesCutShortOrTooLong)
     }
 }
 
+// An accept says the same whatever is missing or added, or gives 188; a refusal that has lost its status is still one.
+TEST_F(CnaWire, RepliesToChangesCutShortOrTooLong)
+{
+    for (const Row& row : ROWS) {
+        if (row.out.size != 0)
+            continue;
+        SCOPED_TRACE(opcodeOf(row));
+        const auto statusWith = [&](size_t length) {
+            agent.tell("length " + std::to_string(length));
+            return call(row).status;
+        };
+        const size_t header = headerOf(row);
+        const std::string accept = header == 104 ? "02000000 0a102000 80024000" : "03000000 0a102400 80024000";
+        agent.tell("normal");
+        agent.tell("answer " + opcodeOf(row) + " " + hex(bytes(accept) + std::string(header, 0)));
+        for (const size_t length : {header, header + 3, header + 7})
+            EXPECT_THAT(statusWith(length), testing::AnyOf(0u, 188u)) << length;
+        EXPECT_EQ(statusWith(15000), 0u);
+
+        agent.tell("normal");
+        agent.tell("refuse " + opcodeOf(row) + " ff 0 55 112 55");
+        for (const size_t length : {size_t{15}, header, header + 7})
+            EXPECT_NE(statusWith(length), 0u) << length;
+        EXPECT_EQ(statusWith(15000), 0x55u);
+    }
+}
+
 // Under the sanitizer: nothing is written behind a list, and none counts more than it holds.
 TEST_F(CnaWire, CountsThatAreTooLarge)
 {
