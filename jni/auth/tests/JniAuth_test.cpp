@@ -352,6 +352,33 @@ TEST_F(Dhchap, AFailedStartOrSaveIsReported)
     }
 }
 
+// No port offers the first version: 86 is its best.
+TEST_F(Dhchap, TheOtherChangesEndAtAGetterThatThrows)
+{
+    ASSERT_EQ(set({entry(1)}), 0);
+    ASSERT_EQ(setSecret(withSecret("Local", TEXT, 12, RIGHT)), 0);
+    const struct {
+        const char* name;
+        JavaList arguments;
+        int status;
+    } CALLS[] = {
+        {"JniInitiateAuthentication", {HERE, name, entity(1)}, 0},
+        {"JniPersistAuthConfig", {HERE, name}, 0},
+        {"JniSetAuthenticationCfg", {HERE, name, entity(1), 2, 1, 45, 1, 300, 2, "54", false, TEXT, 12, RIGHT}, 86},
+        {"JniDeleteAuthenticationCfg", {HERE, name, entity(1), TEXT, 12, RIGHT}, 86},
+        {"JniSetAuthenPassWord", {HERE, name, entity(1), RIGHT, 12, TEXT, nullptr, 0, NONE, 0}, 86},
+    };
+    for (const auto& each : CALLS) {
+        SCOPED_TRACE(each.name);
+        sim::resetCallCounts();
+        const auto check = [](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, 1002) << call;
+            EXPECT_EQ(sim::callCount(-1), 0u) << call;
+        };
+        EXPECT_EQ(sweepCalls([&] { return native(each.name, each.arguments); }, check), each.status);
+    }
+}
+
 // No port offers it, so 86 shows that all arguments were taken.
 TEST_F(Dhchap, TheFirstVersionConvertsAndReports)
 {

@@ -62,14 +62,18 @@ protected:
         return found;
     }
 
-    // Each request of the operation is refused in turn; that is its result.
+    // Each request of the operation is refused in turn; that is its result, and afterwards it can be done.
     void expectEachRefusalIsTold(const std::function<Java()>& operation) const
     {
         constexpr int CAPABILITY = 0x200;  // the library does without the answer
         sim::AgentCalls requests(agent);
         sim::sweep({.prepare = [&] { deliver(); },
                     .operation = [&] { return uint32_t(operation().number()); },
-                    .check = [&](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, 0u); },
+                    .check =
+                        [&](const sim::Outcome& outcome) {
+                            EXPECT_NE(outcome.status, 0u);
+                            EXPECT_EQ(operation(), 0);
+                        },
                     .sources = {&requests},
                     .only = [](const sim::Call& call) { return call.command != CAPABILITY; }});
     }

@@ -7,7 +7,7 @@ using testing::IsEmpty;
 
 namespace {
 
-enum Write { MODE = 0x602, CHANNELS = 0x604, CONFIG = 0x704 };
+enum Write { MODE = 0x602, CHANNELS = 0x604, CONFIG = 0x704, DEFAULTS = 0x705, FUNCTIONS = 0x707 };
 
 constexpr size_t EXTENDED_HEADER = 240;  // of these requests and their replies
 
@@ -57,6 +57,8 @@ protected:
         return info;
     }
     Java writeConfig(const Java& info) const { return native("JniSetAdapterConfigInfo", {host, ROCE_NIC, info}); }
+    Java setFunctionCount(int count) const { return native("JniSetAriFuncs", {host, ROCE_NIC, count}); }
+    Java setDefaults() const { return native("JniSetAdapterConfigDefaults", {host, ROCE_NIC}); }
     RM_ADAPTER_CONFIG_INFO heldConfig() const
     {
         RM_ADAPTER_CONFIG_INFO info{};
@@ -219,10 +221,10 @@ TEST_F(CnaConfig, AConfigurationIsActiveAfterARebootAndDefaultsComeBack)
     EXPECT_EQ(ports[1].funcConfig.Function[0].flags, 0);
     EXPECT_EQ(config()["activeConfig"]["sriovMixed"], true);
 
-    EXPECT_EQ(native("JniSetAriFuncs", {host, ROCE_NIC, 16}), 0);
+    EXPECT_EQ(setFunctionCount(16), 0);
     EXPECT_EQ(heldConfig().Configured.flags & PROFILE_MAX_FUNCTIONS, 16u << 2);
-    EXPECT_EQ(native("JniSetAriFuncs", {host, ROCE_NIC, 5}), 4);
-    EXPECT_EQ(native("JniSetAdapterConfigDefaults", {host, ROCE_NIC}), 0);
+    EXPECT_EQ(setFunctionCount(5), 4);
+    EXPECT_EQ(setDefaults(), 0);
     EXPECT_EQ(heldConfig().Configured.profileId, 16);
 }
 
@@ -244,15 +246,17 @@ TEST_F(CnaConfig, NothingIsWrittenWhenJavaThrows)
     channelInfo["channelList"][0].set("lpvid", 77);
     const std::function<Java()> operations[] = {[&] { return writeChannels(channelInfo); },
                                                 [&] { return writeConfig(configInfo); },
-                                                [&] { return setMode(1, CHANNEL_MODE_NPAR); }};
+                                                [&] { return setMode(1, CHANNEL_MODE_NPAR); },
+                                                [&] { return setFunctionCount(16); }, [&] { return setDefaults(); }};
+    const auto takeWrites = [&] { return takeRequests({MODE, CHANNELS, CONFIG, DEFAULTS, FUNCTIONS}); };
     for (const auto& operation : operations) {
         const auto check = [&](const std::string& call, const Java& result) {
             const bool isAValue = call == "PortConfig.getMCType" || call.starts_with("FunctionConfig.");
             EXPECT_EQ(result, isAValue ? 1003 : 1002) << call;
-            EXPECT_THAT(takeRequests({MODE, CHANNELS, CONFIG}), IsEmpty()) << call;
+            EXPECT_THAT(takeWrites(), IsEmpty()) << call;
         };
         EXPECT_EQ(sweepCalls(operation, check), 0);
-        EXPECT_EQ(takeRequests({MODE, CHANNELS, CONFIG}).size(), 1u);
+        EXPECT_EQ(takeWrites().size(), 1u);
     }
 }
 
@@ -263,7 +267,8 @@ TEST_F(CnaConfig, EachRefusedRequestIsTold)
     expectEachRefusalIsTold([&] { return writeChannels(channelInfo); });
     expectEachRefusalIsTold([&] { return setMode(1, CHANNEL_MODE_NPAR); });
     expectEachRefusalIsTold([&] { return writeConfig(configInfo); });
-    expectEachRefusalIsTold([&] { return native("JniSetAdapterConfigDefaults", {host, ROCE_NIC}); });
+    expectEachRefusalIsTold([&] { return setFunctionCount(16); });
+    expectEachRefusalIsTold([&] { return setDefaults(); });
     expectEachRefusalIsTold([&] { return native("JniGetChannelInfo", {host, FIRST_NIC, make("ChannelInfo"), false}); });
     expectEachRefusalIsTold([&] {
         return native("JniGetAdapterConfigInfo", {host, ROCE_NIC, make("AdapterConfigInfo")});

@@ -105,6 +105,10 @@ TEST_F(Fip, ThePartsFailOneByOne)
     agent.tell("refuse 40b ff 1 3");
     EXPECT_EQ(native("JniGetFip", {host, FCOE_FUNCTION, info}), 3);
     EXPECT_EQ(info.calls("SetFcoeFipInfo"), Java(JavaList(1, JavaList{1, 0, 0x23, 301, 1, 0, 0, HERE, HERE, 0})));
+
+    agent.tell("normal");
+    EXPECT_EQ(write(changed().set("ceeVlanId", 403)), 0);
+    EXPECT_EQ(heldEntry(host, FCOE_FUNCTION).vlan_id, 403);
 }
 
 TEST_F(Fip, TheDumpDirectoryReachesTheAgentWholeOrNotAtAll)
@@ -114,6 +118,17 @@ TEST_F(Fip, TheDumpDirectoryReachesTheAgentWholeOrNotAtAll)
     EXPECT_THAT(agent.received(), IsEmpty());
     EXPECT_NE(native("JniChangeCIMDumpDirectory", {host, FC_PORT, longest}), 0) << "this agent keeps its own";
     EXPECT_THAT(agent.received(), ElementsAre(testing::HasSubstr(longest + '\0')));
+    takeRequests({});
+    testing::internal::CaptureStderr();
+    sweepCalls(
+        [&] {
+            return native("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"});
+        },
+        [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, 1002) << call;
+            EXPECT_THAT(agent.received(), IsEmpty()) << call;
+        });
+    testing::internal::GetCapturedStderr();
     agent.tell("refuse 11d ff 1 6");
     EXPECT_EQ(native("JniChangeCIMDumpDirectory", {host, FC_PORT, "/tmp"}), 6);
     EXPECT_EQ(native("JniChangeCIMDumpDirectory", {HERE, nameOf(port(0x0714)), "/tmp"}), 2);

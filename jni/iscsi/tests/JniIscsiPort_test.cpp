@@ -231,6 +231,10 @@ TEST_F(IscsiPort, LimitsOfBothKinds)
         EXPECT_EQ(RM_GetQoS(host, F, &held), 0u);
         EXPECT_EQ(hex(bytesOf(held)), hex(bytesOf(record)));
         EXPECT_EQ(read("JniGetQOSInfo", "QosInfo").arguments("SetQosInfo"), shown);
+
+        EXPECT_EQ(ask("JniSetQOSInfo", {kind, read("JniGetQOSInfo", "QosInfo")}), 0);
+        EXPECT_EQ(RM_GetQoS(host, F, &held), 0u);
+        EXPECT_EQ(hex(bytesOf(held)), hex(bytesOf(record))) << "what was read is written back";
     }
     // The first value of kind 1 is the ceiling, as in RM_NicQoS.
     EXPECT_THAT(agent.ask("property " + std::string(ISCSI_NODE) + "LogicalHBA0/iSCSIQoS/MaxBitsPerSecond"),

@@ -93,6 +93,21 @@ TEST_F(LunMasks, AnOldDriverGetsNoTimeForItsRescan)
     EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(5 * 3));
 }
 
+TEST_F(LunMasks, NoRescanFollowsAGetterThatHasThrown)
+{
+    choose(false);
+    agent->tell(acceptWith("180", "00000000 00000002"));  // a driver that is not waited for
+    const Java last = sweepCalls(
+        [&] {
+            return native("JniRescanLuns", {host, name, target});
+        },
+        [&](const std::string& call, const Java& result) {
+            EXPECT_EQ(result, 1002) << call;
+            EXPECT_THAT(agent->received(), testing::IsEmpty()) << call;
+        });
+    EXPECT_EQ(last, 0);
+}
+
 TEST_F(LunMasks, ThisHostRefreshesNoMasks)
 {
     choose(true);

@@ -47,6 +47,16 @@ TEST_P(LunsOfEitherHost, EachTypeIsListedAndDescribed)
     EXPECT_THAT(each(listed(target), "lunType"), ElementsAre(2, 3, 2, 1, 2, 2)) << "the changer does not answer";
 }
 
+TEST_P(LunsOfEitherHost, AVirtualPortMeetsALunThatDoesNotAnswerAndALargeDisk)
+{
+    choose(GetParam(), {ADD_VIRTUAL_PORT, "fail KDL_SendScsiInquiryByWWN skip=3 result=1"});
+    EXPECT_THAT(each(listedThroughVirtualPort(ITS_TARGET), "lunType"), ElementsAre(2, 3, 2, 2)) << "the last is silent";
+
+    const Java disk = listedThroughVirtualPort(largeTarget)[0];
+    EXPECT_EQ(native("JniGetVpLunAttributes", {host, name, VIRTUAL_PORT, largeTarget, disk, false}), 0);
+    EXPECT_EQ(disk.arguments("SetLunInfo")[3].number(), 0xFFFFFFFF) << "all that the short command can tell";
+}
+
 TEST_P(LunsOfEitherHost, ALongListIsAskedForTwice)
 {
     choose(GetParam());
