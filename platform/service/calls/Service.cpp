@@ -1,8 +1,8 @@
 #include "platform/service/calls/Service.h"
 
+#include <condition_variable>
 #include <cstdio>
 #include <filesystem>
-#include <thread>
 
 namespace service {
 
@@ -15,6 +15,10 @@ static const std::map<std::string, std::string> SPELLINGS = {
 
 static Service* running;
 static thread_local Answer lastAnswer;
+
+// A delay ends early when all faults are withdrawn, so that a test can hold a call for as long as it needs.
+static std::condition_variable withdrawn;
+static uint64_t withdrawals;  // under the service's lock
 
 Service::Service(const std::string& description)
     : m_described(readTree(std::filesystem::path(SCENARIO_FOLDER) / description))
@@ -57,6 +61,8 @@ void Service::withdrawAll()
 {
     std::lock_guard lock(m_mutex);
     m_faults.clear();
+    ++withdrawals;
+    withdrawn.notify_all();
 }
 
 std::vector<Request> Service::requests() const
@@ -77,9 +83,10 @@ void Service::keepRequests(bool keep)
     m_keepRequests = keep;
 }
 
+// Returns after the fault's delay.
 std::optional<Fault> Service::faultFor(const Request& request)
 {
-    std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     if (m_keepRequests)
         m_requests.push_back(request);
     for (auto& [number, fault] : m_faults) {
@@ -93,6 +100,8 @@ std::optional<Fault> Service::faultFor(const Request& request)
         const Fault due = fault;
         if (fault.times && --fault.times == 0)
             m_faults.erase(int(number));
+        withdrawn.wait_for(lock, std::chrono::milliseconds(due.delayMs),
+                           [before = withdrawals] { return withdrawals != before; });
         return due;
     }
     return std::nullopt;
@@ -103,8 +112,6 @@ template <typename Work>
 uint32_t Service::serve(const Request& request, Work work)
 {
     const std::optional<Fault> fault = faultFor(request);
-    if (fault)
-        std::this_thread::sleep_for(std::chrono::milliseconds(fault->delayMs));
     Answer answer;
     if (fault && fault->status) {
         answer = {fault->code, fault->text};

@@ -199,7 +199,7 @@ TEST_F(MalTest, TheSimulatedServiceIsStrict)
 TEST_F(MalTest, ThreadsHaveTheirOwnLastStatusAndDelays)
 {
     using namespace std::chrono_literals;
-    service.inject({.verb = "refresh", .code = 50, .delayMs = 5000});
+    service.inject({.verb = "refresh", .code = 50, .delayMs = 120'000});
     auto slow = std::async(std::launch::async, [&] {
         int32_t code = 0;
         char text[MAL_STATUS_TEXT];
@@ -211,6 +211,7 @@ TEST_F(MalTest, ThreadsHaveTheirOwnLastStatusAndDelays)
         std::this_thread::yield();
     EXPECT_EQ(MAL_do_action(outcomes.port, outcomes.dump, &outcomes.params, &outcomes.result, 0), 0u);
     EXPECT_EQ(slow.wait_for(0s), std::future_status::timeout);
+    service.withdrawAll();  // ends the delay
     EXPECT_EQ(slow.get(), 50);
     MAL_get_last_status(&outcomes.code, outcomes.text);
     EXPECT_EQ(outcomes.code, 0);

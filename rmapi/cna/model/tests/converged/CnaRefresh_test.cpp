@@ -2,6 +2,7 @@
 // run: threads
 #include <thread>
 
+#include "platform/testing/Timing.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
 
@@ -28,13 +29,17 @@ protected:
 
 TEST_F(Refresh, WhatWasReadLastsThreeSeconds)
 {
-    EXPECT_EQ(afterUpdate("a", CNA_GROUP_ALL), "a a");
-    EXPECT_EQ(afterUpdate("b", CNA_GROUP_ALL), "a a");
-    capability(FIRST_NIC, FEATURE_REFRESH_ATTRS);  // counts once, and not for the adapter
-    EXPECT_EQ(afterUpdate("c", CNA_GROUP_ALL), "a c");
-    EXPECT_EQ(afterUpdate("d", CNA_GROUP_ALL), "a c");
-    EXPECT_EQ(afterUpdate("e", CNA_GROUP_DISCOVERY), "a e");
-    age(3);
+    constexpr std::chrono::milliseconds SURELY_FRESH{1900};  // ages are counted in whole seconds
+    std::vector<std::string> seen;
+    ASSERT_TRUE(canBeDoneWithin(SURELY_FRESH, [&] {
+        seen = {afterUpdate("a", CNA_GROUP_ALL), afterUpdate("b", CNA_GROUP_ALL)};
+        capability(FIRST_NIC, FEATURE_REFRESH_ATTRS);  // counts once, and not for the adapter
+        seen.push_back(afterUpdate("c", CNA_GROUP_ALL));
+        seen.push_back(afterUpdate("d", CNA_GROUP_ALL));
+        seen.push_back(afterUpdate("e", CNA_GROUP_DISCOVERY));
+        age(3);
+    }));
+    EXPECT_EQ(seen, (std::vector<std::string>{"a a", "a a", "a c", "a c", "a e"}));
     EXPECT_EQ(afterUpdate("f", CNA_GROUP_ADAPTER), "f e");
     age(3);
     EXPECT_EQ(afterUpdate("g", CNA_GROUP_PHYSICAL), "f g");
@@ -102,7 +107,7 @@ TEST_F(Refresh, ReadersSeeWholeValues)
 
 TEST_F(Refresh, ASlowOneHoldsUpNoReader)
 {
-    service.inject({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 5000});
+    service.inject({.verb = "get", .name = "DriverName", .status = 0, .delayMs = 120'000});
     std::atomic<bool> ended = false;
     std::jthread slow([&] {
         RizRefreshCNAAttrs(ISCSI_FUNCTION, CNA_GROUP_ALL);
@@ -113,4 +118,5 @@ TEST_F(Refresh, ASlowOneHoldsUpNoReader)
     EXPECT_EQ(text(ISCSI_FUNCTION, DriverName), "friscsi");
     EXPECT_EQ(capability(ISCSI_FUNCTION, FEATURE_REFRESH_ATTRS), 0u);
     EXPECT_FALSE(ended);
+    service.withdrawAll();  // ends the delay
 }
