@@ -87,7 +87,7 @@ bool CTargetEntry::operator==(const CTargetEntry& other) const
 
 bool CVPortEntry::AddTarget(const RM_NodeInfoEntry& target)
 {
-    return m_targets.With([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
+    return m_targets.Change([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
 }
 
 uint32_t CVPortEntry::GetTargets(RM_NodeInfoEntry* targets, uint32_t* count) const
@@ -134,37 +134,37 @@ std::string CHbaEntry::GetHostName() const
 
 bool CHbaEntry::AddTarget(const RM_NodeInfoEntry& target)
 {
-    return m_targets.With([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
+    return m_targets.Change([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
 }
 
 bool CHbaEntry::AddTarget(const _RM_ISCSI_TARGET& target)
 {
-    return m_targets.With([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
+    return m_targets.Change([&](CTargetList& list) { return list.AddEntry(CTargetEntry(target)); });
 }
 
 bool CHbaEntry::AddVPort(const CVPortEntry& vport)
 {
-    return m_vports.With([&](CVPortList& list) { return list.AddEntry(vport); });
+    return m_vports.Change([&](CVPortList& list) { return list.AddEntry(vport); });
 }
 
 bool CHbaEntry::AddVF(const HBA_NAME& address)
 {
-    return m_functions.With([&](CVFList& list) { return list.insert(address).second; });
+    return m_functions.Change([&](CVFList& list) { return list.insert(address).second; });
 }
 
 void CHbaEntry::ClearTargets()
 {
-    m_targets.With([](CTargetList& list) { list = {}; });
+    m_targets = {};
 }
 
 void CHbaEntry::ClearVPorts()
 {
-    m_vports.With([](CVPortList& list) { list = {}; });
+    m_vports = {};
 }
 
 void CHbaEntry::ClearVFs()
 {
-    m_functions.With([](CVFList& list) { list.clear(); });
+    m_functions = {};
 }
 
 uint32_t CHbaEntry::GetTargetCount() const

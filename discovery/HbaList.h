@@ -79,16 +79,13 @@ extern std::mutex g_VPortLock;
 extern std::mutex g_VFListLock;
 extern std::mutex g_VPTargetLock;
 
-// A list inside an entry. The lock is held while it is used, copied or compared.
+// A list inside an entry. The lock is held while it is used, copied or compared. A cycle copies each port several
+// times, so copies share the list until one of them changes it.
 template <typename List, std::mutex& lock>
 class InnerList {
 public:
     InnerList() = default;
-    InnerList(const InnerList& other)
-    {
-        std::lock_guard guard(lock);
-        m_list = other.m_list;
-    }
+    InnerList(const InnerList& other) { *this = other; }
     InnerList& operator=(const InnerList& other)
     {
         std::lock_guard guard(lock);
@@ -98,23 +95,31 @@ public:
     bool operator==(const InnerList& other) const
     {
         std::lock_guard guard(lock);
-        return m_list == other.m_list;
+        return m_list == other.m_list || Get() == other.Get();
     }
     template <typename Use>
-    auto With(const Use& use)
+    auto Change(const Use& use)
     {
         std::lock_guard guard(lock);
-        return use(m_list);
+        if (m_list.use_count() != 1)  // it rises only under the lock
+            m_list = std::make_shared<List>(Get());
+        return use(*m_list);
     }
     template <typename Use>
     auto With(const Use& use) const
     {
         std::lock_guard guard(lock);
-        return use(m_list);
+        return use(Get());
     }
 
 private:
-    List m_list;
+    const List& Get() const
+    {
+        static const List& empty = *new List;  // stays for threads that outlive main
+        return m_list ? *m_list : empty;
+    }
+
+    std::shared_ptr<List> m_list;  // null while it is empty
 };
 
 // A target of an FC port, or one of an iSCSI function. These come first.
