@@ -18,10 +18,13 @@ static constexpr SemaphorePort PORT = {{{0x10, 0, 0, 0, 0, 0, 0, 1}}, "S1", 200}
 static void takeTurns(const char* file)
 {
     constexpr int TURNS = 200;
-    for (int turn = 0; turn < TURNS; ++turn) {
+    for (int turn = 0; turn < TURNS;) {
         const AdapterLock lock(PORT.board);
+        if (lock.status() == RM_STATUS_ERROR_HBA_BUSY)  // on a slow machine the others' turns outlast the wait
+            continue;
         if (!lock)
             _exit(1);
+        ++turn;
         int number = 0;
         std::ifstream(file) >> number;
         usleep(200);

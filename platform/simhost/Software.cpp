@@ -108,6 +108,13 @@ static void addGroups()
         fail("adding groups");
 }
 
+// Ends when the daemon's process has its name: by that a client looks for it, after a pause that --speed shortens.
+static constexpr char START_DAEMON[] = R"sh([ -x "$daemon" ] || exit 0
+"$daemon" </dev/null >/dev/null 2>&1 &
+while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
+exit 0
+)sh";
+
 // Only the daemon of this host: those of further hosts are to be seen here too.
 static constexpr char STOP_DAEMON[] = R"sh([ "$1" = -g ] || exit 0
 for process in /proc/[0-9]*; do
@@ -124,7 +131,7 @@ static std::string scriptFor(const std::string& name, const std::string& daemon)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS + "\n";
     if (name == "start_tvxdiscovery.sh")
-        return script + "if [ -x '" + daemon + "' ]; then '" + daemon + "' </dev/null >/dev/null 2>&1 & fi\n";
+        return script + "daemon='" + daemon + "'\n" + START_DAEMON;
     return name == "stop_vorevuzad.sh" ? script + STOP_DAEMON : script;
 }
 

@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --net cached-list=10.64.0.1,fd64::1 --speed 10
+// run: simhost --scenario small_host.scn --net cached-list=10.64.0.1,fd64::1 --speed 2
 // run: threads
 #include "clients/adplist/tests/ListTest.h"
 

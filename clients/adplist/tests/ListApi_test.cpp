@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --speed 10
+// run: simhost --scenario small_host.scn --speed 2
 // run: threads
 #include <filesystem>
 

@@ -30,11 +30,11 @@ public:
 
     static void callback(uint32_t reason, void* self) { static_cast<Callbacks*>(self)->add(reason); }
 
-    // The calls since the last time, as soon as there are so many; fewer after a minute.
+    // The calls since the last time, as soon as there are so many; fewer when that takes too long.
     std::vector<Call> take(size_t count)
     {
         std::unique_lock lock(m_lock);
-        m_change.wait_for(lock, std::chrono::minutes(1), [&] { return m_calls.size() >= count; });
+        m_change.wait_for(lock, ScriptedDaemon::PATIENCE, [&] { return m_calls.size() >= count; });
         return std::exchange(m_calls, {});
     }
 

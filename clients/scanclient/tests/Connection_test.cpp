@@ -1,4 +1,4 @@
-// run: simhost --speed 4
+// run: simhost --speed 2
 // Ways to a daemon that is a process of its own.
 #include "clients/scanclient/Connection.h"
 

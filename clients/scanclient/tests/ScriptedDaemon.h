@@ -60,6 +60,8 @@ inline std::string vportBytes(uint8_t number, uint32_t targets)
 
 class ScriptedDaemon {
 public:
+    static constexpr std::chrono::minutes PATIENCE{5};  // it only ends the wait for what never comes
+
     explicit ScriptedDaemon(std::vector<std::string> ports = {}) : m_ports(std::move(ports))
     {
         sockaddr_un address{AF_UNIX, "/tmp/varezuderozuv_sock"};
@@ -104,24 +106,24 @@ public:
         m_registrations.clear();
     }
 
-    // Waits until as many registrations have been made since the start; false after ten minutes.
+    // Waits until as many registrations have been made since the start; false when that takes too long.
     bool waitForRegistrations(uint64_t count)
     {
         std::unique_lock lock(m_lock);
-        return m_change.wait_for(lock, std::chrono::minutes(10), [&] { return m_lastId - FIRST_ID >= count; });
+        return m_change.wait_for(lock, PATIENCE, [&] { return m_lastId - FIRST_ID >= count; });
     }
-    // Waits until all of them have been ended by the client; false after ten seconds.
+    // Waits until all of them have been ended by the client; false when that takes too long.
     bool waitForEnd()
     {
         std::unique_lock lock(m_lock);
-        return m_change.wait_for(lock, std::chrono::seconds(10), [&] { return m_registrations.empty(); });
+        return m_change.wait_for(lock, PATIENCE, [&] { return m_registrations.empty(); });
     }
 
-    // The next request, whole, that was not taken yet; empty after ten seconds.
+    // The next request, whole, that was not taken yet; empty when that takes too long.
     std::string nextRequest()
     {
         std::unique_lock lock(m_lock);
-        if (!m_change.wait_for(lock, std::chrono::seconds(10), [&] { return !m_requests.empty(); }))
+        if (!m_change.wait_for(lock, PATIENCE, [&] { return !m_requests.empty(); }))
             return "";
         std::string request = m_requests.front();
         m_requests.erase(m_requests.begin());

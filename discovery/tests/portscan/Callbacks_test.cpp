@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 4
+// run: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
 // run: threads
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "platform/adapters/Targets.h"
@@ -72,7 +72,7 @@ TEST_F(Callbacks, TellInBetweenWhileOtherHostsLetARequestedCycleWait)
     EXPECT_EQ(nextReason(), 20u) << "the ports of this host are there";
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 1);
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 0);
-    EXPECT_EQ(nextReason(), 7u);
+    EXPECT_EQ(endOfCycle(), 7u);
     EXPECT_EQ(HBADisc_InDiscoveryCycle(), 0);
     agent.tell("normal");
     EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);

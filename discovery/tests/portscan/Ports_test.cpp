@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --net portscan-ports=10.56.0.1 --speed 4
+// run: simhost --scenario small_host.scn --net portscan-ports=10.56.0.1
 // run: threads
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "discovery/tests/portscan/WholeList.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --speed 20
+// run: simhost --scenario small_host.scn
 // Records in which every field has a value of its own, pushed by a scripted daemon.
 #include "RmIscsi.h"
 #include "RmLibrary.h"

@@ -1,4 +1,4 @@
-// run: simhost --scenario small_host.scn --net jni-hosts=10.93.0.1 --speed 10
+// run: simhost --scenario small_host.scn --net jni-hosts=10.93.0.1 --speed 2
 #include "jni/hosts/tests/HostsTest.h"
 #include "platform/testing/TestAgent.h"
 

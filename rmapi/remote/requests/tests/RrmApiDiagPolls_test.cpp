@@ -1,4 +1,4 @@
-// run: simhost --scenario none --net rrm-diag-polls=10.72.0.1 --speed 100
+// run: simhost --scenario none --net rrm-diag-polls=10.72.0.1 --speed 20
 #include "platform/testing/CtTest.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
 

@@ -123,12 +123,12 @@ TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
 
 TEST_F(OobClientTest, DeadlineInTheMiddleOfAReply)
 {
+    const auto start = Clock::now();
     Exchange hasty(handle, "0", 100, 1), patient(handle, "1"), last(handle, "2");
     const std::string half = "half" + frameOf(2, "wrong"), rest = "rest." + frameOf(2, "wrong");
     peer.write(frameOf(0, half, half.size() + rest.size()));
-    const auto start = Clock::now();
     EXPECT_EQ(hasty.wait(), OOB_DEADLINE);
-    EXPECT_GE(Clock::now() - start, 900ms);
+    EXPECT_GE(Clock::now() - start, 1s);
     EXPECT_EQ(hasty.length(), 0u);
 
     peer.write(rest + frameOf(1, "whole").substr(0, 30));
