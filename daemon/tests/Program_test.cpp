@@ -62,10 +62,13 @@ TEST_F(Program, PushesEveryPortWithItsTargetsAndEveryChange)
     EXPECT_TRUE(found->info.localPort);
 
     sim::setLink(port, sim::LinkState::Unplugged);
-    const Client::Push change = nextPush(client, DISC_REASON_CHANGED);
-    EXPECT_EQ(change.ports.size(), first.ports.size());
-    ASSERT_TRUE(find(change, nameOf(port)));
-    EXPECT_NE(find(change, nameOf(port))->info.linkStatus, found->info.linkStatus);
+    // A cycle that was under way may tell of the lost targets alone.
+    for (uint32_t link = found->info.linkStatus; link == found->info.linkStatus;) {
+        const Client::Push change = nextPush(client, DISC_REASON_CHANGED);
+        EXPECT_EQ(change.ports.size(), first.ports.size());
+        ASSERT_TRUE(find(change, nameOf(port)));
+        link = find(change, nameOf(port))->info.linkStatus;
+    }
 }
 
 TEST_F(Program, ServesTwoClientsBesideOneThatNeverReads)

@@ -112,10 +112,10 @@ TEST_F(OobDiscovery, PortsStayWhileSomebodyRewritesTheHostList)
 
 TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)
 {
-    second.tell("late 182 5000");
+    second.tell("late 182 7000");
     owner.intermediateInterval = 5;
     discoverer->Startup(0);
-    while (found() != Ports(2, 0))
+    while (found() != Ports(2, 0) || !discoverer->DiscoveryListChanged())
         std::this_thread::sleep_for(10ms);
     EXPECT_TRUE(discoverer->GetDiscoveryState() & OOB_IN_CYCLE);
     EXPECT_TRUE(discoverer->ClearListChanged());

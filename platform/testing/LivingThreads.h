@@ -11,7 +11,7 @@
 inline size_t livingThreads()
 {
     constexpr unsigned ENDING = 0x4;  // among the flags, the seventh field behind the name
-    std::thread([] {}).join();  // the thread sanitizer starts one of its own beside the first
+    std::thread([] {}).join();        // the thread sanitizer starts one of its own beside the first
     size_t count = 0;
     for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
         std::string fields;

@@ -111,6 +111,8 @@ TEST_F(FirmwareJob, ACancelWaitsForTheAdapterThatIsBeingWritten)
     Batch batch(BOE_JOB_FIRMWARE, firmware());
     batch.add("other", FITTING, agent.host());
     batch.add(BOE_LOCAL_HOST, here);
+    agent.tell("silent 128");  // the first question for the download's results, which so lasts half a minute
+    agent.tell("times 128 1");
     ASSERT_EQ(BOE_ExecuteBatchJob(batch.id), BOE_RSLT_SUCCESS);
     while (agent.ask("opcodes").find("12c") == std::string::npos && !batch.count(BOE_CB_JOB_DONE))
         std::this_thread::sleep_for(100ms);

@@ -81,6 +81,7 @@ TEST_F(ClientThread, PushesThatNobodyAskedFor)
         std::this_thread::yield();
     daemon.setPorts({portBytes(2)});
     daemon.push(1);
+    daemon.waitUntilRead();
     HBADisc_StartDiscoveryCycle();
     daemon.setPorts({portBytes(3)});
     daemon.push(3);

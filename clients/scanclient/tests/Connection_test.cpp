@@ -159,14 +159,14 @@ TEST_F(Connection, WaitsForADaemonThatDoesNotListenYet)
 // Requests carry passwords.
 TEST_F(Connection, TellsNothingToAnotherUser)
 {
+    constexpr int32_t NO_REQUEST = -1;  // the first that the stranger hears, and from the test itself
     unlink(DAEMON_SOCKET);
     const pid_t stranger = fork();
     if (stranger == 0) {
         if (setgid(12345) || setuid(12345))
             _exit(2);
         ScriptedDaemon daemon;
-        const std::string request = daemon.nextRequest();
-        _exit(request.empty() ? 0 : 1);
+        _exit(daemon.nextRequest() == bytesOf(NO_REQUEST) ? 0 : 1);
     }
     socklen_t length;
     const sockaddr_un address = daemonAddress(length);
@@ -178,6 +178,9 @@ TEST_F(Connection, TellsNothingToAnotherUser)
     CIMCredentials credentials{};
     EXPECT_EQ(HBADisc_AddCimHost(&credentials), 2);
     EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
+    probe.reset(socket(AF_UNIX, SOCK_STREAM, 0));
+    EXPECT_EQ(connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+    writen(probe.get(), &NO_REQUEST, sizeof NO_REQUEST);
     int status = 0;
     ASSERT_EQ(waitpid(stranger, &status, 0), stranger);
     EXPECT_EQ(status, 0);

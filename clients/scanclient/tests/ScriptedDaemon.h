@@ -2,6 +2,8 @@
 // The bytes are written out here, not with the product's own code: shared mistakes would cancel out.
 #pragma once
 
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
@@ -98,6 +100,15 @@ public:
         std::lock_guard lock(m_lock);
         for (const auto& [id, connection] : m_registrations)
             write(connection, list(reason).substr(0, limit));
+    }
+
+    // Waits until the clients have read the last push. They are then done with those before it.
+    void waitUntilRead()
+    {
+        std::lock_guard lock(m_lock);
+        for (const auto& [id, connection] : m_registrations)
+            for (int unread; ioctl(connection.get(), SIOCOUTQ, &unread) == 0 && unread > 0;)
+                usleep(1000);
     }
 
     void closeRegistrations()

@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -39,13 +40,14 @@ TEST(SimulatedHost, HasTheManagementSoftwareInstalled)
 
 TEST(SimulatedHost, AdoptsOrphans)
 {
-    ASSERT_EQ(system("sh -c 'sleep 0.2 & echo $! >/tmp/orphan'"), 0);
+    ASSERT_EQ(system("sh -c 'sleep 1000 & echo $! >/tmp/orphan'"), 0);
     const std::string orphan = "/proc/" + std::to_string(std::stoi(contentOf("/tmp/orphan")));
     int pid;
     char name[32], state;
     int parent = 0;
     ASSERT_EQ(sscanf(contentOf(orphan + "/stat").c_str(), "%d (%31[^)]) %c %d", &pid, name, &state, &parent), 4);
     EXPECT_EQ(parent, 1);
+    ASSERT_EQ(kill(pid, SIGKILL), 0);
     for (int i = 0; i < 3000 && fs::exists(orphan); ++i)
         usleep(20000);
     EXPECT_FALSE(fs::exists(orphan)) << "not reaped";

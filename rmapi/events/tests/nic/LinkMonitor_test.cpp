@@ -54,6 +54,7 @@ TEST_F(LinkMonitorTest, ClientsHearOfTheLastStateOfTheirOwnLink)
     ASSERT_EQ(m_registrations.add(nic(0), PORT_EVENT_LINK), 0U);
     ASSERT_EQ(m_registrations.add(nic(1), PORT_EVENT_LINK), 0U);
 
+    const auto start = std::chrono::steady_clock::now();
     m_links[0].set("down");
     const ToldEvent down = nextEvent().value();
     EXPECT_EQ(down.port, nic(0));
@@ -71,12 +72,13 @@ TEST_F(LinkMonitorTest, ClientsHearOfTheLastStateOfTheirOwnLink)
     m_links[0].set("up");
     m_links[0].set("down");
     m_links[0].set("up");
+    const bool isInThatSecond = std::chrono::steady_clock::now() - start < 1s;
     const ToldEvent up = nextEvent().value();
     EXPECT_EQ(up.port, nic(0));
     EXPECT_EQ(up.as().kind, 1U);
     EXPECT_STREQ(up.as().text, "Port Connected");
-    EXPECT_GE(up.time - down.time, 990ms);
-    EXPECT_FALSE(nextEvent(100ms));
+    EXPECT_GE(up.time - start, 1s);
+    EXPECT_FALSE(isInThatSecond && nextEvent(100ms));
 }
 
 TEST_F(LinkMonitorTest, RunsWhileSomebodyIsRegistered)

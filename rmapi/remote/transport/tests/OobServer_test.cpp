@@ -303,9 +303,7 @@ TEST_F(OobServerTest, StopsWhileAResponseWaits)
     };
     const PlainSocket station = connectTo();
     station.write(frameOf(1, "") + frameOf(2, "half", 100));
-    while (status == 0)
-        std::this_thread::sleep_for(1ms);
-    std::this_thread::sleep_for(10ms);
+    ASSERT_EQ(station.read(1).size(), 1u);  // the response has begun
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
     EXPECT_EQ(status, OOB_LOST);
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_NOT_RUNNING);
