@@ -7,6 +7,7 @@
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/cna/mal/MalPaths.h"
+#include "rmapi/cna/mal/TagList.h"
 #include "rmapi/config/port/NicSettings.h"
 
 // ---- NIC functions of controllers that have died
@@ -68,25 +69,25 @@ RM_STATUS DeadPorts::addFunctionsOf(int32_t controller)
     MAL_ControllerProperties properties{};
     if (const RM_STATUS failed = MAL_GetBCProperties(controller, &properties))
         return giveUp("MAL_GetBCProperties", controller, failed);
-    uint32_t functions[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
-    if (const RM_STATUS failed = MAL_EnumerateHbas(controller, MAL_NIC_FUNCTIONS, &count, functions))
-        return giveUp("MAL_EnumerateHbas", controller, failed);
+    const TagList functions(MAL_EnumerateHbas, controller, MAL_NIC_FUNCTIONS);
+    if (functions.status)
+        return giveUp("MAL_EnumerateHbas", controller, functions.status);
     RM_STATUS status = RM_STATUS_OK;
-    for (uint32_t i = 0; i < count && !endsListing(status); ++i)
-        status = add(int32_t(functions[i]), properties);
+    for (size_t i = 0; i < functions.size() && !endsListing(status); ++i)
+        status = add(functions[i], properties);
     return status;
 }
 
 RM_STATUS DeadPorts::list()
 {
-    uint32_t controllers[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
-    if (const RM_STATUS failed = MAL_EnumerateBandcores(&count, controllers))
-        return giveUp("MAL_EnumerateBandcores", MAL_ROOT, failed);
+    const TagList controllers(MAL_EnumerateBandcores);
+    if (controllers.status)
+        return giveUp("MAL_EnumerateBandcores", MAL_ROOT, controllers.status);
     RM_STATUS status = RM_STATUS_OK;
-    for (const uint32_t controller : std::span(controllers, count)) {
-        const bool isAlive = MAL_isControllerAlive(int32_t(controller));
+    for (const int32_t controller : controllers) {
+        const bool isAlive = MAL_isControllerAlive(controller);
         trace(TRACE_DETAIL, "CRM_ListDeadNicPorts: controller %d is %s", controller, isAlive ? "alive" : "dead");
-        if (!isAlive && endsListing(status = addFunctionsOf(int32_t(controller))))
+        if (!isAlive && endsListing(status = addFunctionsOf(controller)))
             return status;
     }
     m_count = m_filled;

@@ -20,6 +20,7 @@
 #include "rmapi/cna/mal/Mal.h"
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/TagList.h"
 #include "rmapi/events/PortEvents.h"
 
 using Clock = std::chrono::steady_clock;
@@ -94,20 +95,18 @@ private:
 // Adds the NIC functions that the converged-adapter service reports, up to the first failure.
 static RM_STATUS DiscoverDevices(DeviceList& devices)
 {
-    std::vector<uint32_t> adapters(MAL_MAX_INSTANCES), functions(MAL_MAX_INSTANCES);
-    uint32_t adapterCount = MAL_MAX_INSTANCES;
-    if (const RM_STATUS failed = MAL_EnumerateBandcores(&adapterCount, adapters.data()))
-        return failed;
-    for (uint32_t a = 0; a < adapterCount; ++a) {
-        const auto adapter = int32_t(adapters[a]);
+    const TagList adapters(MAL_EnumerateBandcores);
+    if (adapters.status)
+        return adapters.status;
+    for (const int32_t adapter : adapters) {
         if (!MAL_isControllerAlive(adapter))
             continue;
-        uint32_t functionCount = MAL_MAX_INSTANCES;
-        if (const RM_STATUS failed = MAL_EnumerateHbas(adapter, MAL_NIC_FUNCTIONS, &functionCount, functions.data()))
-            return failed;
-        for (uint32_t f = 0; f < functionCount; ++f) {
+        const TagList functions(MAL_EnumerateHbas, adapter, MAL_NIC_FUNCTIONS);
+        if (functions.status)
+            return functions.status;
+        for (const int32_t function : functions) {
             MAL_NicPhysicalProperties nic{};
-            if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(int32_t(functions[f]), &nic))
+            if (const RM_STATUS failed = MAL_GetNicPhysicalPropertiesForDiscovery(function, &nic))
                 return failed;
             devices.add(nic);
         }

@@ -1,12 +1,11 @@
 #include "rmapi/cna/channels/MalChannels.h"
 
-#include <algorithm>
-
 #include "common/Log.h"
 #include "rmapi/cna/channels/MalProfiles.h"
 #include "rmapi/cna/channels/Modes.h"
 #include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalRows.h"
+#include "rmapi/cna/mal/TagList.h"
 
 // The service's reason goes to the log, whatever is being traced.
 static RM_STATUS runOrTellWhy(const MalAction& action, const MalSlots& slots)
@@ -68,12 +67,13 @@ RM_STATUS MAL_GetChannelMgmtChannelInfo(int32_t channel, MalChannelInfo* info)
 
 RM_STATUS MAL_GetChannelMgmtPortInfo(int32_t port, MalChannelInfo channels[MAL_MAX_CHANNELS])
 {
-    uint32_t tags[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
-    RM_STATUS status = MAL_EnumerateChannels(port, &count, tags);
-    if (status == RM_STATUS_OK && count == 0)
+    TagList tags(MAL_EnumerateChannels, port);
+    tags.keep(MAL_MAX_CHANNELS);
+    RM_STATUS status = tags.status;
+    if (status == RM_STATUS_OK && tags.empty())
         return RM_STATUS_ERROR;
-    for (uint32_t i = 0; status == RM_STATUS_OK && i < std::min(count, MAL_MAX_CHANNELS); ++i)
-        status = MAL_GetChannelMgmtChannelInfo(int32_t(tags[i]), &channels[i]);
+    for (size_t i = 0; status == RM_STATUS_OK && i < tags.size(); ++i)
+        status = MAL_GetChannelMgmtChannelInfo(tags[i], &channels[i]);
     return status;
 }
 

@@ -7,27 +7,13 @@
 #include "rmapi/cna/channels/MalProfiles.h"
 #include "rmapi/cna/channels/Modes.h"
 #include "rmapi/cna/mal/MalRows.h"
+#include "rmapi/cna/mal/TagList.h"
 
 // The nodes of a function's adapter and port; both 0 when it is not known.
 struct PortTags {
     explicit PortTags(HBA_NAME function);
 
     int32_t adapter = 0, port = 0;
-    RM_STATUS status;
-};
-
-// The tags that an enumeration gives: TagList(MAL_EnumerateChannels, port).
-struct TagList : std::vector<int32_t> {
-    template <typename Enumerate, typename... Arguments>
-    explicit TagList(Enumerate enumerate, Arguments... arguments)
-    {
-        uint32_t tags[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
-        if ((status = enumerate(arguments..., &count, tags)) == RM_STATUS_OK)
-            assign(tags, tags + count);
-    }
-
-    void keep(size_t most) { resize(std::min(size(), most)); }
-
     RM_STATUS status;
 };
 

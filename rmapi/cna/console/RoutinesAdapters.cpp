@@ -8,15 +8,17 @@
 #include "rmapi/cna/mal/MalNic.h"
 #include "rmapi/cna/mal/MalPersonality.h"
 #include "rmapi/cna/mal/MalPort.h"
+#include "rmapi/cna/mal/TagList.h"
 
 // ---- Lists of nodes
 
 template <typename Title, typename Enumerate, typename... Arguments>
 static RM_STATUS listTitled(Title title, Enumerate enumerate, Arguments... arguments)
 {
-    uint32_t tags[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
-    if (const RM_STATUS failed = enumerate(arguments..., &count, tags))
-        return failed;
+    const TagList tags(enumerate, arguments...);
+    if (tags.status)
+        return tags.status;
+    const auto count = uint32_t(tags.size());
     rm_printf("%s%s", title(count).c_str(), count ? "" : " No instances found\n");
     for (uint32_t i = 0; i < count; ++i)
         rm_printf(" Instance=%d, Tag=%d\n", i, tags[i]);

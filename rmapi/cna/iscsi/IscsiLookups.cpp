@@ -12,6 +12,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/iscsi/MalTargets.h"
+#include "rmapi/cna/mal/TagList.h"
 
 void iSCSI_WriteDebugLog(const char* format, ...)
 {
@@ -115,12 +116,12 @@ static RM_STATUS markQualifiers(HBA_NAME function, const char* name, Qualifiers&
     int32_t target = 0;
     if (const RM_STATUS failed = iSCSI_getTargetTag(int32_t(initiator), name, &target))
         return failed == RM_STATUS_ERROR_NO_ENTITY ? RM_STATUS{RM_STATUS_OK} : failed;
-    uint32_t sessions[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
-    if (const RM_STATUS failed = MAL_EnumerateTargetSubGroup(target, MAL_SESSIONS, &count, sessions))
-        return failed;
-    for (const uint32_t tag : std::span(sessions, count)) {
+    const TagList sessions(MAL_EnumerateTargetSubGroup, target, MAL_SESSIONS);
+    if (sessions.status)
+        return sessions.status;
+    for (const int32_t tag : sessions) {
         MAL_SessionProperties session{};
-        if (const RM_STATUS failed = MAL_GetSessionProperties(int32_t(tag), &session))
+        if (const RM_STATUS failed = MAL_GetSessionProperties(tag, &session))
             return failed;
         if (session.ISIDQualifier < inUse.size())
             inUse.set(session.ISIDQualifier);

@@ -7,6 +7,7 @@
 #include "common/Bytes.h"
 #include "rmapi/cna/mal/MalNodes.h"
 #include "rmapi/cna/mal/MalTexts.h"
+#include "rmapi/cna/mal/TagList.h"
 
 // ---- Trace levels
 
@@ -110,15 +111,14 @@ RM_STATUS ValidateConfigDataModule(int32_t, EventLogModuleConfig* module, int* v
 
 namespace {
 struct Configuration {
-    uint32_t tags[MAL_MAX_INSTANCES];  // of the modules, in their order
-    uint32_t tagCount = MAL_MAX_INSTANCES;
+    std::vector<int32_t> tags;  // of the modules, in their order
     MalExtFatData data{};
 
     RM_STATUS read(int32_t controller)
     {
-        if (const RM_STATUS failed = MAL_EnumerateExtFatModules(controller, &tagCount, tags))
-            return failed;
-        return MAL_GetExtFatData(controller, &data);
+        const TagList modules(MAL_EnumerateExtFatModules, controller);
+        tags = modules;
+        return modules.status ? modules.status : MAL_GetExtFatData(controller, &data);
     }
 };
 }  // namespace
@@ -163,13 +163,13 @@ RM_STATUS SetBcEventLogConfigDataModule(int32_t controller, EventLogModuleConfig
     Configuration present;
     if (const RM_STATUS failed = present.read(controller))
         return failed;
-    for (uint32_t i = 0; i < std::min(present.data.moduleCount, present.tagCount); ++i) {
+    for (size_t i = 0; i < std::min<size_t>(present.data.moduleCount, present.tags.size()); ++i) {
         if (strncmp(present.data.modules[i].ModuleString, module->ModuleString, sizeof module->ModuleString) != 0)
             continue;
         MalExtFatModule settings;
         if (const RM_STATUS failed = Dmp_CopyToMal_ConfigDataModule(&settings, &validated))
             return failed;
-        return MAL_SetExtFatModule(int32_t(present.tags[i]), &settings);
+        return MAL_SetExtFatModule(present.tags[i], &settings);
     }
     return RM_STATUS_ERROR_PARAM_VALUE;
 }

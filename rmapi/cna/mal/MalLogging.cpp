@@ -4,6 +4,7 @@
 
 #include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalRows.h"
+#include "rmapi/cna/mal/TagList.h"
 
 static constexpr char MODE[] = "ExtFATMode";
 
@@ -36,15 +37,15 @@ RM_STATUS MAL_GetExtFatData(int32_t controller, MalExtFatData* data)
                       {{MAL_INTEGERS, {ROWS(data, MaxLogEntries, LogEntrySize, MaxLoggingFunctions, MaxLoggingPorts)}},
                        {MAL_TEXTS, {ROWS(data, LoggingType, SupportedModes)}}}))
         return failed;
-    uint32_t modules[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
-    if (const RM_STATUS failed = MAL_EnumerateExtFatModules(controller, &count, modules))
-        return failed;
+    const TagList modules(MAL_EnumerateExtFatModules, controller);
+    if (modules.status)
+        return modules.status;
 
     const std::string_view modes = data->SupportedModes;
-    data->moduleCount = std::min(count, MAL_MAX_LOG_MODULES);
+    data->moduleCount = std::min(uint32_t(modules.size()), MAL_MAX_LOG_MODULES);
     data->modeCount = modes.empty() ? 0 : std::min(uint32_t(std::ranges::count(modes, ',')) + 1, MAL_MAX_LOG_MODES);
     for (uint32_t i = 0; i < data->moduleCount; ++i)
-        if (const RM_STATUS failed = readModule(MalNode(int32_t(modules[i])), data->modeCount, &data->modules[i]))
+        if (const RM_STATUS failed = readModule(MalNode(modules[i]), data->modeCount, &data->modules[i]))
             return failed;
     return RM_STATUS_OK;
 }

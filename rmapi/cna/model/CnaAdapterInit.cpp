@@ -8,6 +8,7 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/cna/mal/MalDiag.h"
 #include "rmapi/cna/mal/MalVpd.h"
+#include "rmapi/cna/mal/TagList.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
 // Ports come first, as functions attach to them; of the functions, the first of a known family decides the generation.
@@ -25,8 +26,8 @@ void CnaAdapter::Init(int* nextBoard)
 void CnaAdapter::InitPhysicalPortMgmt()
 {
     constexpr char STEP[] = "[InitPhysicalPortMgmt]MAL_EnumerateHbas (MAL_GID_PortDiscoveryAndConfiguration)";
-    std::vector<int32_t> tags;
-    if (const RM_STATUS failed = enumerateHbas(m_AdapterTag, MAL_PORT_CONFIGURATIONS, tags))
+    const TagList tags(MAL_EnumerateHbas, m_AdapterTag, MAL_PORT_CONFIGURATIONS);
+    if (const RM_STATUS failed = tags.status)
         logEntry(m_pLog, STEP, " failed. Error= ", failed, " .BladeTag tag= 0x", hexNumber(m_AdapterTag));
     else
         logEntry(m_pLog, STEP, " OK.\n BladeTag= 0x", hexNumber(m_AdapterTag), " , PhysCount= ", tags.size());
@@ -151,8 +152,8 @@ void CnaAdapter::SetThresholds(bool isDirezov)
 void CnaAdapter::InitiSCSIMgmt(int* nextBoard)
 {
     constexpr char STEP[] = "[InitiSCSIMgmt]MAL_EnumerateHbas (MAL_GID_iSCSIPhysicalHBA)";
-    std::vector<int32_t> tags;
-    if (const RM_STATUS failed = enumerateHbas(m_AdapterTag, MAL_ISCSI_FUNCTIONS, tags)) {
+    const TagList tags(MAL_EnumerateHbas, m_AdapterTag, MAL_ISCSI_FUNCTIONS);
+    if (const RM_STATUS failed = tags.status) {
         logEntry(m_pLog, STEP, "failed. Error= ", failed, "\n .BladeTag= ", m_AdapterTag);
         return;
     }
@@ -185,8 +186,8 @@ void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
     constexpr size_t INSTANCE_BYTE = 6;
     const std::string whose =
         joined(" BladeTag= 0x", hexNumber(m_AdapterTag), " .PhysicalTag= 0x", hexNumber(function.m_PhysicalTag));
-    std::vector<int32_t> tags;
-    if (const RM_STATUS failed = enumerateHbas(function.m_PhysicalTag, MAL_LOGICAL, tags)) {
+    const TagList tags(MAL_EnumerateHbas, function.m_PhysicalTag, MAL_LOGICAL);
+    if (const RM_STATUS failed = tags.status) {
         logEntry(m_pLog, STEP, " failed. Error= ", failed, whose);
         return;
     }
@@ -209,8 +210,8 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
 {
     constexpr char STEP[] = "[InitNICMgmt]MAL_EnumerateHbas (MAL_GID_NicPhysicalHBA)";
     constexpr uint16_t MORVANE_NIC = 0x0720, DIREZOV_NIC = 0xE220, DIREZOV_VIRTUAL_NIC = 0xE228;
-    std::vector<int32_t> tags;
-    if (const RM_STATUS failed = enumerateHbas(m_AdapterTag, MAL_NIC_FUNCTIONS, tags)) {
+    const TagList tags(MAL_EnumerateHbas, m_AdapterTag, MAL_NIC_FUNCTIONS);
+    if (const RM_STATUS failed = tags.status) {
         logEntry(m_pLog, STEP, " failed. Error= ", failed, "\n .BladeTag= 0x", hexNumber(m_AdapterTag));
         return;
     }

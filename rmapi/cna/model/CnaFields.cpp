@@ -52,12 +52,3 @@ RM_STATUS eraseAtReboot(int32_t node, const char* action)
     const RM_STATUS status = MAL_EraseConfig(node, action, 0);
     return status == RM_STATUS_OK ? RM_STATUS(RM_STATUS_ERROR_REBOOT_REQUIRED) : status;
 }
-
-RM_STATUS enumerateHbas(int32_t parent, int kind, std::vector<int32_t>& tags)
-{
-    uint32_t listed[MAL_MAX_INSTANCES] = {};
-    uint32_t count = MAL_MAX_INSTANCES;
-    const RM_STATUS status = MAL_EnumerateHbas(parent, kind, &count, listed);
-    tags.assign(listed, listed + (status == RM_STATUS_OK ? count : 0));
-    return status;
-}

@@ -44,8 +44,5 @@ std::string hexNumber(uint32_t number);  // without "0x"
 // What was read at this time is not read again yet.
 bool isFresh(time_t readAt);
 
-// MAL_EnumerateHbas into a list, which is empty after a failure.
-RM_STATUS enumerateHbas(int32_t parent, int kind, std::vector<int32_t>& tags);
-
 // An erased configuration is in force after a reboot, so a success is 247.
 RM_STATUS eraseAtReboot(int32_t node, const char* action);

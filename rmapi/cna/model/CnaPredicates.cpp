@@ -9,6 +9,7 @@
 #include "rmapi/cna/channels/MalProfiles.h"
 #include "rmapi/cna/dcb/MalDcb.h"
 #include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/mal/TagList.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
 // ---- Kinds
@@ -181,13 +182,12 @@ bool CRizCNAMgmt::IsQCNAvailable(HBA_NAME name)
 bool CRizCNAMgmt::IsPortRemoveAvailable(HBA_NAME name)
 {
     const auto tags = tagsOf(*this, name);
-    uint32_t ports[MAL_MAX_INSTANCES] = {};
-    uint32_t count = MAL_MAX_INSTANCES;
-    if (!tags || MAL_EnumeratePMPorts(tags->adapter, MAL_CONFIGURED_PROFILE, &count, ports) != RM_STATUS_OK)
+    if (!tags)
         return false;
-    for (uint32_t i = 1; i < count; ++i) {
+    const TagList ports(MAL_EnumeratePMPorts, tags->adapter, MAL_CONFIGURED_PROFILE);
+    for (size_t i = 1; i < ports.size(); ++i) {
         std::string protocols;
-        (MalNode(int32_t(ports[i])) / "Function0").get("AvailableProtocols", protocols, PROFILE_TEXT);
+        (MalNode(ports[i]) / "Function0").get("AvailableProtocols", protocols, PROFILE_TEXT);
         if (protocols.find("None") != std::string::npos)
             return true;
     }
@@ -208,8 +208,7 @@ bool CRizCNAMgmt::IsAdapterSRIOVEnabled(HBA_NAME name)
     const RM_STATUS status = GetTags(name, &adapter, &physical, &logical, &index);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_ILLEGAL_INDEX)
         return false;
-    std::vector<int32_t> functions;
-    enumerateHbas(int32_t(adapter), MAL_NIC_FUNCTIONS, functions);
+    const TagList functions(MAL_EnumerateHbas, int32_t(adapter), MAL_NIC_FUNCTIONS);
     return std::ranges::any_of(functions, [](int32_t function) {
         MAL_NicPhysicalProperties properties{};
         return MAL_GetGroup_NicPhysicalHBA(function, &properties) == RM_STATUS_OK &&

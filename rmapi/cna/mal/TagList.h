@@ -1,0 +1,21 @@
+#pragma once
+
+#include <algorithm>
+#include <vector>
+
+#include "rmapi/cna/mal/MalNodes.h"
+
+// The tags that an enumeration gives, none after a failure: TagList(MAL_EnumerateChannels, port).
+struct TagList : std::vector<int32_t> {
+    template <typename Enumerate, typename... Arguments>
+    explicit TagList(Enumerate enumerate, Arguments... arguments)
+    {
+        uint32_t tags[MAL_MAX_INSTANCES], count = MAL_MAX_INSTANCES;
+        if ((status = enumerate(arguments..., &count, tags)) == RM_STATUS_OK)
+            assign(tags, tags + count);
+    }
+
+    void keep(size_t most) { resize(std::min(size(), most)); }
+
+    RM_STATUS status;
+};
