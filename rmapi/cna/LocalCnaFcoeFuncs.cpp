@@ -4,7 +4,9 @@
 #include <memory>
 #include <span>
 
+#include "common/FreeMemory.h"
 #include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Timed.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -37,9 +39,7 @@ static RM_STATUS findFcoeBoard(const HBA_NAME& port, const void* record, int& bo
 template <size_t N>
 static std::string digitsOf(const uint8_t (&bytes)[N], const char* separator = "")
 {
-    std::string digits = hexText(bytes, N, separator);
-    std::ranges::transform(digits, digits.begin(), toupper);
-    return digits;
+    return upperCase(hexText(bytes, N, separator));
 }
 
 void printKDLParams(const char* title, int status, const KdlFipParams* params)
@@ -235,8 +235,8 @@ RM_STATUS RIZ_CNA_FCOE_GetFcfList(HBA_NAME port, RM_FCF_LIST* list)
         return failed;
 
     const auto room = uint16_t(std::min<uint32_t>(list->count, UINT16_MAX));
-    const std::unique_ptr<KdlFcfList, decltype(&free)> read(
-        static_cast<KdlFcfList*>(calloc(1, sizeof(KdlFcfList) + room * sizeof(KdlFcf))), free);
+    const std::unique_ptr<KdlFcfList, FreeMemory> read(
+        static_cast<KdlFcfList*>(calloc(1, sizeof(KdlFcfList) + room * sizeof(KdlFcf))));
     if (!read)
         return RM_STATUS_ERROR_MEMORY;
     read->version = VERSION;

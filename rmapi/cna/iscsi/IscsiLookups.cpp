@@ -9,6 +9,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
+#include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/iscsi/MalTargets.h"
@@ -131,14 +132,7 @@ static RM_STATUS markQualifiers(HBA_NAME function, const char* name, Qualifiers&
 
 static RM_STATUS listBoards(std::vector<uint32_t>& boards)
 try {
-    uint32_t count = 1;
-    boards.resize(count);
-    RM_STATUS status = GetAllLocalHBAInstances(&count, boards.data());
-    boards.resize(count);
-    if (status == RM_STATUS_ERROR_MORE_DATA)
-        status = GetAllLocalHBAInstances(&count, boards.data());
-    boards.resize(count);
-    return status;
+    return listLocalBoards(boards);
 } catch (const std::bad_alloc&) {
     return RM_STATUS_ERROR_BUFFER_ALLOC;
 }

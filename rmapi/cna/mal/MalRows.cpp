@@ -5,8 +5,6 @@
 
 #include "common/Bytes.h"
 
-static constexpr size_t IPV4_BYTES = 4, MAC_BYTES = 6;
-
 // ---- From a text to a member
 
 static void storeNumber(const MalRow& row, uint64_t number)
@@ -45,9 +43,9 @@ static uint64_t integerIn(std::string_view name, const std::string& text)
 static void storeIpv4(const MalRow& row, const std::string& text)
 {
     const std::vector<std::string> parts = malPieces(text, ".");
-    const bool whole = parts.size() >= IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
+    const bool whole = parts.size() >= MAL_IPV4_BYTES && text[0] >= '0' && text[0] <= '9';
     ByteWriter out(row.field, row.width);
-    for (size_t i = 0; i < IPV4_BYTES; ++i)
+    for (size_t i = 0; i < MAL_IPV4_BYTES; ++i)
         out.u8(whole ? uint8_t(strtoul(parts[i].c_str(), nullptr, 10)) : 0);
 }
 
@@ -64,10 +62,10 @@ static void storeIpv6(const MalRow& row, const std::string& text)
 static RM_STATUS storeMac(const MalRow& row, const std::string& text)
 {
     const std::vector<std::string> parts = malPieces(text, "-:");
-    if (parts.size() < MAC_BYTES)
+    if (parts.size() < MAL_MAC_BYTES)
         return RM_STATUS_ERROR;
     ByteWriter out(row.field, row.width);
-    for (size_t i = 0; i < MAC_BYTES; ++i)
+    for (size_t i = 0; i < MAL_MAC_BYTES; ++i)
         out.u8(uint8_t(malLeadingHex(parts[i].substr(0, 2))));
     return RM_STATUS_OK;
 }
@@ -222,7 +220,7 @@ RM_STATUS MAL_GetInt64Properties(int32_t node, uint32_t count, const MAL_Propert
 
 RM_STATUS MAL_GetIpAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_IPV4S, IPV4_BYTES, count, items);
+    return readItems(node, MAL_IPV4S, MAL_IPV4_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetIpV6AddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
@@ -232,7 +230,7 @@ RM_STATUS MAL_GetIpV6AddrProperties(int32_t node, uint32_t count, const MAL_Prop
 
 RM_STATUS MAL_GetMacAddrProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)
 {
-    return readItems(node, MAL_MACS, MAC_BYTES, count, items);
+    return readItems(node, MAL_MACS, MAL_MAC_BYTES, count, items);
 }
 
 RM_STATUS MAL_GetStringProperties(int32_t node, uint32_t count, const MAL_PropertyItem* items)

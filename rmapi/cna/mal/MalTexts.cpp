@@ -4,12 +4,12 @@
 
 #include <algorithm>
 #include <charconv>
-#include <cstdio>
 
 #include "common/Bytes.h"
+#include "common/FormattedText.h"
 #include "common/HexText.h"
 
-static constexpr size_t IPV4_BYTES = 4, IPV6_BYTES = 16, IPV6_GROUPS = 8, MAC_BYTES = 6;
+static constexpr size_t IPV6_BYTES = 16, IPV6_GROUPS = 8;
 
 // ---- Words
 
@@ -108,7 +108,7 @@ static bool isNew(const uint8_t* bytes, size_t count)
 
 bool isNewIpAddress(const uint8_t bytes[4])
 {
-    return isNew(bytes, IPV4_BYTES);
+    return isNew(bytes, MAL_IPV4_BYTES);
 }
 
 bool isNewIpv6Address(const uint8_t bytes[16])
@@ -118,12 +118,12 @@ bool isNewIpv6Address(const uint8_t bytes[16])
 
 bool isNewMacAddress(const uint8_t bytes[6])
 {
-    return isNew(bytes, MAC_BYTES);
+    return isNew(bytes, MAL_MAC_BYTES);
 }
 
 bool isIpAddressAllZeros(const uint8_t bytes[4])
 {
-    return allAre(0, bytes, IPV4_BYTES);
+    return allAre(0, bytes, MAL_IPV4_BYTES);
 }
 
 bool isIpv6AddressAllZeros(const uint8_t bytes[16])
@@ -140,9 +140,7 @@ bool isNewAddress(const MAL_IpAddress& address, uint8_t flags)
 
 std::string malIpv4Text(const uint8_t bytes[4])
 {
-    char text[sizeof "255.255.255.255"];
-    snprintf(text, sizeof text, "%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
-    return text;
+    return formatted("%d.%d.%d.%d", bytes[0], bytes[1], bytes[2], bytes[3]);
 }
 
 std::string malIpv6Text(const uint8_t bytes[16])
@@ -167,12 +165,10 @@ std::string malAddressText(const MAL_IpAddress& address, uint8_t flags)
 
 std::string malMacText(const uint8_t bytes[6])
 {
-    return hexText(bytes, MAC_BYTES, "-");
+    return hexText(bytes, MAL_MAC_BYTES, "-");
 }
 
 std::string malHexText(uint32_t number)
 {
-    char text[sizeof "0xffffffff"];
-    snprintf(text, sizeof text, "0x%x", number);
-    return text;
+    return formatted("0x%x", number);
 }

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "RmTypes.h"
+#include "common/FieldText.h"
 
 struct MAL_Ipv6Address {
     uint8_t bytes[16];  // network order
@@ -21,6 +22,7 @@ struct MAL_IpAddress {
 };
 constexpr uint8_t MAL_IPV6 = 0x1;
 
+constexpr size_t MAL_IPV4_BYTES = 4, MAL_MAC_BYTES = 6;
 constexpr char MAL_NOT_AVAILABLE[] = "Not Available";
 constexpr uint32_t MAL_MAX_BYTE_ARRAY = 1536;
 
@@ -46,11 +48,11 @@ std::string malAddressText(const MAL_IpAddress& address, uint8_t flags);
 std::string malMacText(const uint8_t bytes[6]);
 std::string malHexText(uint32_t number);  // behind "0x"
 
-// A caller's field, where a text may lack its end.
+// As fieldText, for the calls of this layer that keep the text or need its end.
 template <size_t N>
 std::string malTextIn(const char (&field)[N])
 {
-    return {field, strnlen(field, N)};
+    return std::string(fieldText(field));
 }
 
 bool malIsWord(std::string_view text, std::initializer_list<std::string_view> words);  // in any case

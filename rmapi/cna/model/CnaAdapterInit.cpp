@@ -209,7 +209,7 @@ void CnaAdapter::InitLogicalHBAs(iSCSI& function, int* nextBoard)
 void CnaAdapter::InitNICMgmt(int* nextBoard)
 {
     constexpr char STEP[] = "[InitNICMgmt]MAL_EnumerateHbas (MAL_GID_NicPhysicalHBA)";
-    constexpr uint16_t MORVANE_NIC = 0x0720, DIREZOV_NIC = 0xE220, DIREZOV_VIRTUAL_NIC = 0xE228;
+    constexpr uint16_t MORVANE_NIC = 0x0720;
     const TagList tags(MAL_EnumerateHbas, m_AdapterTag, MAL_NIC_FUNCTIONS);
     if (const RM_STATUS failed = tags.status) {
         logEntry(m_pLog, STEP, " failed. Error= ", failed, "\n .BladeTag= 0x", hexNumber(m_AdapterTag));
@@ -225,7 +225,7 @@ void CnaAdapter::InitNICMgmt(int* nextBoard)
         if (const RM_STATUS failed = function.GetProps(true))
             logEntry(m_pLog, "[InitNICMgmt]GetNICProps failed. Error= ", failed, "\n .PhysicalTag= 0x",
                      hexNumber(tags[i]));
-        const bool isDirezov = function.m_DevId == DIREZOV_NIC || function.m_DevId == DIREZOV_VIRTUAL_NIC;
+        const bool isDirezov = isDirezovNICBoard(function.m_DevId);
         NoteBaseMAC(function);
         AttachToPort(function, &CnaPort::m_NICCount);
         if (i == 0) {

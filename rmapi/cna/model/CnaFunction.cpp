@@ -4,6 +4,7 @@
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
 #include "rmapi/cna/iscsi/MalInitiator.h"
 #include "rmapi/cna/iscsi/MalNetwork.h"
+#include "rmapi/cna/mal/MalActions.h"
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/model/CnaPort.h"
 
@@ -162,9 +163,7 @@ RM_STATUS iSCSI::EraseConfig()
     constexpr uint8_t NO_PARAMETER = 0xFF;
     constexpr int32_t NOT_ERASED = 41;
     const RM_STATUS status = MAL_EraseConfig(m_PhysicalTag, "EraseConfiguration", NO_PARAMETER);
-    int32_t code = 0;
-    char text[MAL_STATUS_TEXT];
-    if (status != RM_STATUS_OK && MAL_get_last_status(&code, text) == RM_STATUS_OK && code == NOT_ERASED)
+    if (status != RM_STATUS_OK && malLastStatus().is(NOT_ERASED))
         return RM_STATUS_ERROR_MAL;
     return status;
 }
