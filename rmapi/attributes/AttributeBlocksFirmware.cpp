@@ -170,7 +170,7 @@ RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, Addl
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
     readRevisionsSLI4(board, *record);
-    if (functionType == FUNCTION_TYPE_FC_SLI4 || functionType == FUNCTION_TYPE_FC_ZEVUDE)
+    if (isSli4FcType(functionType))
         readFlashSLI4(board, *record);
     record->secureFwState = NOT_SUPPORTED;
     if (hasFeature(*port, FEATURE_SECURE_FW_SUPPORTED)) {

@@ -144,7 +144,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
         {FirmwareVersionOnFlash, field<&Firmware::flashFwVersion>},
     };
     constexpr uint32_t ENABLED = 1;
-    const bool isFc = type == FUNCTION_TYPE_FC_SLI4 || type == FUNCTION_TYPE_FC_ZEVUDE;
+    const bool isFc = isSli4FcType(type);
     Firmware firmware;
     if (!block.ok() || getAddlHbaAttributesSLI4(&port, fc.handle, &firmware, nullptr, int(type)) != RM_STATUS_OK)
         return;

@@ -1,9 +1,9 @@
 // The forced link speed of an SLI-4 FC port: its codes and texts, and the setting itself.
 #include <algorithm>
-#include <cctype>
 #include <cstring>
 #include <string>
 
+#include "common/LetterCase.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/attributes/AttributeSources.h"
@@ -13,12 +13,10 @@
 static constexpr struct {
     uint16_t code;
     const char* text;
-    std::string_view upperCase;
 } RM_INIT_LINK_CODE_TABLE[] = {
-    {LINK_SPEED_1G, "1 Gbit/sec", "1 GBIT/SEC"},    {LINK_SPEED_2G, "2 Gbit/sec", "2 GBIT/SEC"},
-    {LINK_SPEED_4G, "4 Gbit/sec", "4 GBIT/SEC"},    {LINK_SPEED_8G, "8 Gbit/sec", "8 GBIT/SEC"},
-    {LINK_SPEED_10G, "10 Gbit/sec", "10 GBIT/SEC"}, {LINK_SPEED_16G, "16 Gbit/sec", "16 GBIT/SEC"},
-    {LINK_SPEED_32G, "32 Gbit/sec", "32 GBIT/SEC"}, {LINK_SPEED_64G, "64 Gbit/sec", "64 GBIT/SEC"},
+    {LINK_SPEED_1G, "1 Gbit/sec"},   {LINK_SPEED_2G, "2 Gbit/sec"},   {LINK_SPEED_4G, "4 Gbit/sec"},
+    {LINK_SPEED_8G, "8 Gbit/sec"},   {LINK_SPEED_10G, "10 Gbit/sec"}, {LINK_SPEED_16G, "16 Gbit/sec"},
+    {LINK_SPEED_32G, "32 Gbit/sec"}, {LINK_SPEED_64G, "64 Gbit/sec"},
 };
 
 RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
@@ -35,8 +33,7 @@ RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
 RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size)
 {
     constexpr size_t LONGEST = 255;
-    std::string wanted(text, strnlen(text, std::min<size_t>(size, LONGEST)));
-    std::transform(wanted.begin(), wanted.end(), wanted.begin(), [](unsigned char c) { return char(toupper(c)); });
+    std::string wanted = upperCase(std::string(text, strnlen(text, std::min<size_t>(size, LONGEST))));
     if (wanted.find("AUTO") != std::string::npos) {
         *code = LINK_SPEED_AUTO;
         return RM_STATUS_OK;
@@ -44,7 +41,7 @@ RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t s
     if (wanted.find("GBIT") == std::string::npos)
         wanted += " GBIT/SEC";
     for (const auto& speed : RM_INIT_LINK_CODE_TABLE) {
-        if (!wanted.starts_with(speed.upperCase))
+        if (!wanted.starts_with(upperCase(speed.text)))
             continue;
         *code = speed.code;
         return RM_STATUS_OK;

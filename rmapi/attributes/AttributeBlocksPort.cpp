@@ -150,7 +150,7 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
         return RM_STATUS_OK;
 
     appendFields(block, attributes, LINK);
-    if (type == FUNCTION_TYPE_FC_SLI4 || type == FUNCTION_TYPE_FC_ZEVUDE)
+    if (isSli4FcType(type))
         appendFec(block, port, handle);
     if (withForcedSpeed)
         appendForcedSpeed(block, port, handle, attributes.PortSupportedSpeed);

@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "common/AttributeList.h"
+#include "common/FieldText.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/attributes/AttributeBlocks.h"
@@ -40,6 +41,10 @@ enum class PortKind { Fc, Fcoe, Nic, Iscsi };
 constexpr bool isOnlyInModel(PortKind kind)
 {
     return kind == PortKind::Nic || kind == PortKind::Iscsi;
+}
+constexpr bool isSli4FcType(uint32_t functionType)
+{
+    return functionType == FUNCTION_TYPE_FC_SLI4 || functionType == FUNCTION_TYPE_FC_ZEVUDE;
 }
 // Lets the model refresh a group of attributes (CnaAttributeGroup) when it is a converged function. Returns the status
 // of the first question that failed; the kind then is what the others tell.
@@ -84,7 +89,7 @@ struct RecordField {
 template <size_t N>
 void appendValue(AttributeWriter& block, uint16_t tag, const char (&text)[N])
 {
-    block.text(tag, {text, strnlen(text, N)});
+    block.text(tag, fieldText(text));
 }
 template <size_t N>
 void appendValue(AttributeWriter& block, uint16_t tag, const uint8_t (&bytes)[N])

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -24,9 +26,8 @@ RM_STATUS CRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length)
 
 static void tracePort(const char* step, const HBA_NAME& port)
 {
-    const uint8_t* b = port.wwn;
-    trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] %s for port %02X-%02X-%02X-%02X-%02X-%02X-%02X-%02X\n", step, b[0], b[1],
-          b[2], b[3], b[4], b[5], b[6], b[7]);
+    trace(TRACE_ADAPTER, "[CRM_GetFRUVPD] %s for port %s\n", step,
+          upperCase(hexText(port.wwn, sizeof port.wwn, "-")).c_str());
 }
 
 static RM_STATUS readImage(const HBA_NAME& port, int board, uint8_t (&image)[RM_VPD_SIZE])

@@ -58,7 +58,7 @@ private:
 
 constexpr uint32_t FABRIC_REPLY_SIZE = 2048;
 
-enum FabricReason : uint8_t { FABRIC_UNABLE = 0x09, FABRIC_NOT_SUPPORTED = 0x0B };
+constexpr uint8_t FABRIC_NOT_SUPPORTED = 0x0B;  // as a CtReason
 
 // ---- Names of nodes
 
@@ -219,7 +219,7 @@ static int resultOfReject(const CtPreamble& reject)
     trace(TRACE_DETAIL, "[FCTraceRoute]: ERROR - FC Trace Route Command rejected: Reason Code:%d", reject.reason);
     if (reject.reason == FABRIC_NOT_SUPPORTED)
         return TRACE_ROUTE_NOT_SUPPORTED;
-    if (reject.reason == FABRIC_UNABLE)
+    if (reject.reason == CT_REASON_UNABLE)
         return reject.explanation == NO_ROUTE ? TRACE_ROUTE_REFUSED_F4 : TRACE_ROUTE_REFUSED;
     return TRACE_ROUTE_CUT;
 }
