@@ -30,7 +30,7 @@ struct SpecialHandler {
     SpecialHandler(uint16_t opcode, Function function);
 };
 
-// The simulated port itself, for what the library has no local calls for yet; null when there is none of that name.
+// The simulated port itself, for what the library has no local calls for; null when there is none of that name.
 sim::Port* findPort(HBA_NAME name);
 
 }  // namespace agent

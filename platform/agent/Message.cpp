@@ -61,6 +61,13 @@ Bytes Request::rest(size_t offset) const
     return {m_message.begin() + ptrdiff_t(from), m_message.end()};
 }
 
+Bytes Request::field(size_t offset, size_t size) const
+{
+    Bytes bytes = rest(offset);
+    bytes.resize(size);
+    return bytes;
+}
+
 Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
 {
     const bool isLong = request.isLong();

@@ -50,6 +50,7 @@ public:
     HBA_NAME name(size_t offset) const;
     std::string text(size_t offset, size_t width = SIZE_MAX) const;  // ends at its NUL, or with its field
     Bytes rest(size_t offset) const;
+    Bytes field(size_t offset, size_t size) const;  // filled up with zeros
 
     const Bytes& message() const { return m_message; }
 
@@ -59,6 +60,9 @@ private:
 
 // A reason to refuse, which the vendor byte or the explanation tells.
 inline constexpr uint8_t VENDOR_SPECIFIC = 0xFF;
+inline constexpr uint8_t MORE_DATA = 22;  // another: the list needs more room
+
+inline constexpr uint32_t LONGEST_REPLY = 9216;  // with its header
 
 // An accept without data, until a handler makes more of it.
 class Reply {
@@ -85,6 +89,13 @@ public:
     {
         if (status)
             refuseWith(status);
+        return status;
+    }
+    // And with the vendor byte alone.
+    bool refusesInByte(RM_STATUS status)
+    {
+        if (status)
+            refuse(VENDOR_SPECIFIC, 0, statusByte(status));
         return status;
     }
     void wordAt(size_t position, uint32_t value) { putNumber(m_message, position, value); }  // of the whole reply

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <sstream>
 
+#include "common/HexText.h"
+
 namespace agent {
 
 Orders& orders()
@@ -144,13 +146,9 @@ std::string obey(const std::string& line)
 
 static std::string received(const std::string&)
 {
-    constexpr char DIGITS[] = "0123456789abcdef";
     std::string text;
-    for (const Bytes& message : orders().received) {
-        for (const uint8_t byte : message)
-            text += {DIGITS[byte >> 4], DIGITS[byte & 0xF]};
-        text += '\n';
-    }
+    for (const Bytes& message : orders().received)
+        text += hexText(message.data(), message.size()) + '\n';
     return text;
 }
 static const Question receivedQuestion("received", received);

@@ -57,7 +57,7 @@ void putBlock(Reply& reply, Bytes block)
 
 RM_STATUS readLocalBlock(ReadBlock read, HBA_NAME port, Bytes& block)
 {
-    block.resize(9216 - 108);
+    block.resize(LONGEST_REPLY - 108);
     uint32_t size = uint32_t(block.size());
     const RM_STATUS status = read(port, reinterpret_cast<RM_AttributeBlock*>(block.data()), &size);
     block.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? size : 0);

@@ -65,8 +65,7 @@ static void tellSettings(const Request& request, Reply& reply)
                              : type == EFI       ? tell(READ_EFI, request, reply)
                              : type == OPEN_BOOT ? tell(LRM_GetBootParamsOB, request, reply)
                                                  : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
-    if (status)
-        reply.refuse(VENDOR_SPECIFIC, 0, statusByte(status));
+    reply.refusesInByte(status);
 }
 static const Handler get(0x1E9, tellSettings<LRM_GetBootParamsEFI>);
 static const Handler getV2(0x773, tellSettings<LRM_GetBootParamsEFI_V2>);
@@ -79,8 +78,7 @@ static void takeSettings(const Request& request, Reply& reply)
                              : type == EFI       ? take(WRITE_EFI, request)
                              : type == OPEN_BOOT ? take(LRM_SetBootParamsOB, request)
                                                  : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
-    if (status)
-        reply.refuse(VENDOR_SPECIFIC, 0, statusByte(status));
+    reply.refusesInByte(status);
 }
 static const Handler set(0x1EA, takeSettings<LRM_SetBootParamsEFI>);
 static const Handler setV2(0x774, takeSettings<LRM_SetBootParamsEFI_V2>);

@@ -11,12 +11,6 @@
 
 namespace agent {
 
-static void conclude(Reply& reply, RM_STATUS status)
-{
-    if (status)
-        reply.refuseWith(status);
-}
-
 // Fields one behind the other, from byte 4.
 class Fields {
 public:
@@ -29,10 +23,8 @@ public:
     }
     void number(uint32_t value, size_t width = 4)
     {
-        for (size_t i = width; i-- > 0;) {
-            const uint8_t byte = uint8_t(value >> 8 * i);
-            bytes(&byte, 1);
-        }
+        m_reply.numberOfWidth(m_offset, value, width);
+        m_offset += width;
     }
     void count(uint32_t value)
     {
@@ -67,13 +59,13 @@ static const Handler parameters(0x10E, tellParameters);
 
 static void setParameter(const Request& request, Reply& reply)
 {
-    conclude(reply, LRM_SetZozoviParam(request.name(16), request.number(4), request.number(8)));
+    reply.refuses(LRM_SetZozoviParam(request.name(16), request.number(4), request.number(8)));
 }
 static const Handler parameter(0x11C, setParameter);
 
 static void runTest(const Request& request, Reply& reply)
 {
-    conclude(reply, LRM_ZozoviTest(request.name(16), request.number(4), 0, 0, 0, 0, 0, 0));
+    reply.refuses(LRM_ZozoviTest(request.name(16), request.number(4), 0, 0, 0, 0, 0, 0));
 }
 static const Handler test(0x12A, runTest);
 
@@ -119,7 +111,7 @@ static void setGroups(const Request& request, Reply& reply)
         wanted.PgBitMap[i] = request.byte(24 + i);
         wanted.PgBandwidth[i] = request.byte(32 + i);
     }
-    conclude(reply, LRM_SetEtsPgInfo(request.name(4), &wanted));
+    reply.refuses(LRM_SetEtsPgInfo(request.name(4), &wanted));
 }
 static const Handler newGroups(0x136, setGroups);
 
@@ -149,13 +141,13 @@ static const Handler fip(0x137, tellFip);
 
 static void setFip(const Request& request, Reply& reply)
 {
-    const auto half = [&](size_t offset) { return uint16_t(request.number(offset) >> 16); };
     RM_CHIP_FIP_PARAMS params{request.number(20), request.byte(24)};
     if (params.FipMode == 1)
-        params.on = {request.name(33), request.name(25), request.byte(41), request.byte(42), half(43), half(45)};
+        params.on = {request.name(33), request.name(25),     request.byte(41),
+                     request.byte(42), request.halfWord(43), request.halfWord(45)};
     else
-        params.off = {request.number(25), half(29)};
-    conclude(reply, LRM_SetFcoeFipParams(request.name(4), &params));
+        params.off = {request.number(25), request.halfWord(29)};
+    reply.refuses(LRM_SetFcoeFipParams(request.name(4), &params));
 }
 static const Handler newFip(0x138, setFip);
 

@@ -6,14 +6,6 @@
 
 namespace agent {
 
-// False when it has refused.
-static bool accepts(Reply& reply, RM_STATUS status)
-{
-    if (status)
-        reply.refuseWith(status);
-    return !status;
-}
-
 // Writes numbers of 32 bits, one after the other.
 static void putWords(Reply& reply, size_t offset, const void* words, size_t count)
 {
@@ -73,7 +65,7 @@ static RM_STATUS startTest(const Request& request, uint32_t* handle)
 // 0x125: which test at byte 4; its handle goes back at byte 4.
 static void start(const Request& request, Reply& reply)
 {
-    if (uint32_t handle; accepts(reply, startTest(request, &handle)))
+    if (uint32_t handle; !reply.refuses(startTest(request, &handle)))
         reply.number(4, handle);
 }
 static const Handler startHandler(0x125, start);
@@ -83,7 +75,7 @@ static void startOnLane(const Request& request, Reply& reply)
 {
     const uint8_t type = request.number(4) == 5 ? RM_DIAG_LB_INTERNAL : RM_DIAG_LB_EXTERNAL;
     uint32_t handle;
-    if (accepts(reply, LRM_DiagTrunkedLoopBackTest(request.name(32), type, uint8_t(request.number(8)),
+    if (!reply.refuses(LRM_DiagTrunkedLoopBackTest(request.name(32), type, uint8_t(request.number(8)),
                                                    request.number(12), request.number(16) != 0, &handle,
                                                    request.number(48) != 0, request.text(52, 8).c_str())))
         reply.number(4, handle);
@@ -95,7 +87,7 @@ static const Handler startOnLaneHandler(0x131, startOnLane);
 // A test that still runs is told by a refusal, which has the record all the same.
 static bool tellsResults(Reply& reply, RM_STATUS status)
 {
-    return accepts(reply, status) || status == RM_STATUS_ERROR_TEST_RUNNING;
+    return !reply.refuses(status) || status == RM_STATUS_ERROR_TEST_RUNNING;
 }
 
 // 0x128: twelve words from byte 4. The seventh of a cable test is four bytes.
@@ -114,7 +106,7 @@ static const Handler resultsHandler(0x128, tellResults);
 static void tellDPortResults(const Request& request, Reply& reply)
 {
     _RM_DIAG_RESULTS_DPORT record{};
-    if (!accepts(reply, LRM_DiagGetResultsDPort(request.name(8), request.number(4), &record)))
+    if (reply.refuses(LRM_DiagGetResultsDPort(request.name(8), request.number(4), &record)))
         return;
     putWords(reply, 8, &record.results, 11);
     reply.number(56, uint32_t(record.OverallTestResult) << 24 | uint32_t(record.NumPhases) << 16);
@@ -154,14 +146,14 @@ static const Handler routeHandler(0x721, tellRoute);
 
 static void cancel(const Request& request, Reply& reply)
 {
-    accepts(reply, LRM_DiagCancelDiagnostic(request.name(8), request.number(4)));
+    reply.refuses(LRM_DiagCancelDiagnostic(request.name(8), request.number(4)));
 }
 static const Handler cancelHandler(0x129, cancel);
 
 // 0x11E: the velocity in place of a handle.
 static void setVelocity(const Request& request, Reply& reply)
 {
-    accepts(reply, LRM_DiagSetNVP(request.name(8), request.number(4)));
+    reply.refuses(LRM_DiagSetNVP(request.name(8), request.number(4)));
 }
 static const Handler velocityHandler(0x11E, setVelocity);
 
@@ -173,9 +165,9 @@ static void tellRegisters(const Request& request, Reply& reply)
     RM_PCI_REGISTERS conventional;
     RM_PCI_REGISTERS_V2 express{};
     if (request.number(8) <= 256) {
-        if (accepts(reply, LRM_DiagReadPCIRegisters(request.name(12), &conventional)))
+        if (!reply.refuses(LRM_DiagReadPCIRegisters(request.name(12), &conventional)))
             putWords(reply, 4, conventional.words, 64);
-    } else if (accepts(reply, LRM_DiagReadPCIRegistersV2(request.name(12), &express))) {
+    } else if (!reply.refuses(LRM_DiagReadPCIRegistersV2(request.name(12), &express))) {
         putWords(reply, 4, express.words, 79);
     }
 }
@@ -185,7 +177,7 @@ static const Handler registersHandler(0x188, tellRegisters);
 static void tellLoadList(const Request& request, Reply& reply)
 {
     RM_FLASHLOADLIST_PARAMS list{};
-    if (!accepts(reply, LRM_DiagGetLoadListParams(request.name(4), &list)))
+    if (reply.refuses(LRM_DiagGetLoadListParams(request.name(4), &list)))
         return;
     reply.count(4, list.count);
     size_t offset = 8;
@@ -204,7 +196,7 @@ static const Handler loadListHandler(0x189, tellLoadList);
 // 0x184: sixteen words.
 static void tellWakeup(const Request& request, Reply& reply)
 {
-    if (RM_WAKEUP_PARAMS params; accepts(reply, LRM_DiagGetWakeupParams(request.name(4), &params)))
+    if (RM_WAKEUP_PARAMS params; !reply.refuses(LRM_DiagGetWakeupParams(request.name(4), &params)))
         putWords(reply, 4, &params, 16);
 }
 static const Handler wakeupHandler(0x184, tellWakeup);
@@ -213,7 +205,7 @@ static const Handler wakeupHandler(0x184, tellWakeup);
 static void tellLoopMap(const Request& request, Reply& reply)
 {
     _RM_LOOPMAP map{};
-    if (!accepts(reply, LRM_DiagGetLoopMap(request.name(4), &map)))
+    if (reply.refuses(LRM_DiagGetLoopMap(request.name(4), &map)))
         return;
     reply.count(4, map.count);
     for (size_t i = 0; i < 128; ++i)
@@ -225,7 +217,7 @@ static const Handler loopMapHandler(0x185, tellLoopMap);
 
 static void tellBeacon(const Request& request, Reply& reply)
 {
-    if (RM_BEACON_STATE state; accepts(reply, LRM_DiagBeaconState(request.name(4), &state)))
+    if (RM_BEACON_STATE state; !reply.refuses(LRM_DiagBeaconState(request.name(4), &state)))
         reply.number(4, state);
 }
 static const Handler beaconStateHandler(0x186, tellBeacon);
@@ -233,15 +225,15 @@ static const Handler beaconStateHandler(0x186, tellBeacon);
 // 0x187: the state at byte 4, the port at 8.
 static void setBeacon(const Request& request, Reply& reply)
 {
-    accepts(reply, LRM_DiagBeacon(request.name(8), request.number(4)));
+    reply.refuses(LRM_DiagBeacon(request.name(8), request.number(4)));
 }
 static const Handler beaconHandler(0x187, setBeacon);
 
 // 0x207: the same with seconds at byte 24; both numbers come with their lowest byte first.
 static void setTimedBeacon(const Request& request, Reply& reply)
 {
-    accepts(reply,
-            LRM_DiagBeaconV2(request.name(8), request.byte(4), uint16_t(request.byte(25) << 8 | request.byte(24))));
+    reply.refuses(
+        LRM_DiagBeaconV2(request.name(8), request.byte(4), uint16_t(request.byte(25) << 8 | request.byte(24))));
 }
 static const Handler timedBeaconHandler(0x207, setTimedBeacon);
 

@@ -27,8 +27,11 @@ static RM_STATUS download(HBA_NAME port, const std::string& name)
 static void answerWithCode(Reply& reply, RM_STATUS status)
 {
     constexpr uint8_t FAILED = 0x03;
-    static const std::map<RM_STATUS, uint8_t> CODES = {{207, 0x08}, {150, 0x13}, {149, 0x14},
-                                                       {148, 0x15}, {247, 0x18}, {169, 0x18}};
+    static const std::map<RM_STATUS, uint8_t> CODES = {
+        {RM_STATUS_ERROR_RSC_TYPE, 0x08},        {RM_STATUS_ERROR_MAILBOX_BUSY, 0x13},
+        {RM_STATUS_ERROR_MAILBOX_TIMEOUT, 0x14}, {RM_STATUS_ERROR_MAILBOX_FAILED, 0x15},
+        {RM_STATUS_ERROR_REBOOT_REQUIRED, 0x18}, {RM_STATUS_ERROR_INT_REBOOT_REQ, 0x18},
+    };
     if (status != RM_STATUS_OK && status != RM_STATUS_CHANGES_WAIT)
         reply.refuse(VENDOR_SPECIFIC, 0, CODES.contains(status) ? CODES.at(status) : FAILED);
 }

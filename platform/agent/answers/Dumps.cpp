@@ -10,13 +10,7 @@
 
 namespace agent {
 
-constexpr size_t LONGEST_PAYLOAD = 9216 - 104;
-
-static void refuseIf(RM_STATUS status, Reply& reply)
-{
-    if (status != RM_STATUS_OK)
-        reply.refuse(VENDOR_SPECIFIC, 0, statusByte(status));
-}
+constexpr size_t LONGEST_PAYLOAD = LONGEST_REPLY - 104;
 
 // ---- The dump directory
 
@@ -24,26 +18,26 @@ static void refuseIf(RM_STATUS status, Reply& reply)
 static void tellRetention(const Request& request, Reply& reply)
 {
     int32_t count = 0;
-    refuseIf(LRM_GetDumpRetentionCount(request.name(8), &count), reply);
+    reply.refusesInByte(LRM_GetDumpRetentionCount(request.name(8), &count));
     reply.number(4, uint32_t(count));
 }
 static const Handler retention(0x10B, tellRetention);
 
 static const Handler newRetention(0x119, [](const Request& request, Reply& reply) {
-    refuseIf(LRM_SetDumpRetentionCount(request.name(8), request.number(4)), reply);
+    reply.refusesInByte(LRM_SetDumpRetentionCount(request.name(8), request.number(4)));
 });
 
 // 0x10C
 static void tellDirectory(const Request& request, Reply& reply)
 {
     char directory[256] = "";
-    refuseIf(LRM_GetDumpDirectoryA(request.name(8), directory, sizeof directory), reply);
+    reply.refusesInByte(LRM_GetDumpDirectoryA(request.name(8), directory, sizeof directory));
     reply.text(4, directory, sizeof directory);
 }
 static const Handler directory(0x10C, tellDirectory);
 
 static const Handler newDirectory(0x11D, [](const Request& request, Reply& reply) {
-    refuseIf(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()), reply);
+    reply.refusesInByte(LRM_SetDumpDirectory(request.name(260), request.text(4, 256).c_str()));
 });
 
 static const Handler deletion(0x11A, [](const Request& request, Reply& reply) {
@@ -58,8 +52,8 @@ static void tellNames(const Request& request, Reply& reply)
     const std::unique_ptr<RM_DUMP_FILE_LIST, decltype(&free)> list(
         static_cast<RM_DUMP_FILE_LIST*>(calloc(1, 8 + 256 * PAGE)), free);
     uint32_t stored = 0;
-    if (const RM_STATUS status = CRM_GetDumpFileNames(request.name(12), list.get(), PAGE, request.number(4), &stored))
-        return refuseIf(status, reply);
+    if (reply.refusesInByte(CRM_GetDumpFileNames(request.name(12), list.get(), PAGE, request.number(4), &stored)))
+        return;
     reply.count(4, stored);
     reply.number(8, list->count);
     reply.bytes(16, list->names, 256 * stored);
@@ -105,7 +99,7 @@ static const Handler firmwareLog(0x771, [](const Request& request, Reply& reply)
 static void tellCapture(const Request& request, Reply& reply)
 {
     uint8_t values[4] = {};
-    refuseIf(LRM_GetFWLogConfig(request.name(8), &values[0], &values[1]), reply);
+    reply.refusesInByte(LRM_GetFWLogConfig(request.name(8), &values[0], &values[1]));
     reply.bytes(4, values, sizeof values);
 }
 static const Handler captureState(0x772, tellCapture);
@@ -152,8 +146,8 @@ static void turnModule(RM_EVENTLOG_MODULE& module)
 static void tellLogging(const Request& request, Reply& reply)
 {
     RM_EVENTLOG_CONFIG_ALL config{};
-    if (const RM_STATUS status = LRM_Get_BC_EventLogConfigDataAll(request.name(8), &config))
-        return refuseIf(status, reply);
+    if (reply.refusesInByte(LRM_Get_BC_EventLogConfigDataAll(request.name(8), &config)))
+        return;
     turnRound(&config, {{0, 4, 5}});
     for (RM_EVENTLOG_MODULE& module : config.modules)
         turnModule(module);
@@ -164,25 +158,22 @@ static const Handler logging(0x459, tellLogging);
 // 0x45A: the module at byte 24.
 static void setModule(const Request& request, Reply& reply)
 {
-    Bytes wire = request.rest(24);
-    wire.resize(112);
-    auto module = loadLe<RM_EVENTLOG_MODULE>(wire.data());
+    auto module = loadLe<RM_EVENTLOG_MODULE>(request.field(24, 112).data());
     turnModule(module);
-    refuseIf(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module), reply);
+    reply.refusesInByte(LRM_Set_BC_EventLogConfigDataModule(request.name(8), &module));
 }
 static const Handler logModule(0x45A, setModule);
 
 // 0x45B: the level and four switches from byte 8, the port at 28.
 static void setLevel(const Request& request, Reply& reply)
 {
-    refuseIf(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8), request.number(12), request.number(16),
-                                           request.number(20), request.number(24)),
-             reply);
+    reply.refusesInByte(LRM_Set_BC_EventLogTraceLevel(request.name(28), request.number(8), request.number(12),
+                                                      request.number(16), request.number(20), request.number(24)));
 }
 static const Handler level(0x45B, setLevel);
 
 static const Handler defaults(0x45C, [](const Request& request, Reply& reply) {
-    refuseIf(LRM_Set_BC_DefaultLoggingConfig(request.name(8)), reply);
+    reply.refusesInByte(LRM_Set_BC_DefaultLoggingConfig(request.name(8)));
 });
 
 }  // namespace agent

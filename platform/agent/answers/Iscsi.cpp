@@ -12,10 +12,10 @@ namespace agent {
 static void listTargets(const Request& request, Reply& reply)
 {
     constexpr uint32_t PAGE = 17, ENTRY_SIZE = 516;
-    constexpr uint8_t CONNECTED = 0xC0, NO_PORT = 3;
+    constexpr uint8_t CONNECTED = 0xC0;
     const sim::Port* port = findPort(request.name(16));
     if (!port)
-        return reply.refuseWith(NO_PORT);
+        return reply.refuseWith(RM_STATUS_ERROR_INVALID_HANDLE);
     const auto total = uint32_t(port->settingNumber("iscsi-targets"));
     const uint32_t first = std::min(request.number(8), total), end = std::min(first + PAGE, total);
     reply.count(4, total);

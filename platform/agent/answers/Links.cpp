@@ -13,8 +13,7 @@ namespace agent {
 // 0x760: the mode at byte 4, the port at 8.
 static void setTrunkMode(const Request& request, Reply& reply)
 {
-    if (const RM_STATUS status = LRM_SetTrunkMode(request.name(8), int(request.number(4))))
-        reply.refuse(VENDOR_SPECIFIC, 0, statusByte(status));
+    reply.refusesInByte(LRM_SetTrunkMode(request.name(8), int(request.number(4))));
 }
 static const Handler mode(0x760, setTrunkMode);
 
@@ -100,7 +99,7 @@ static void tellLanes(const Request& request, Reply& reply)
     }
     reply.number(4, status);
     reply.number(8, 948);
-    reply.number(12, __builtin_bswap32(data.laneCount + orders().surplus));
+    reply.numberLe(12, data.laneCount + orders().surplus);
     for (uint32_t lane = 0; lane < std::max(data.laneCount, 2u); ++lane)
         putTransceiver(reply, 16 + 948 * lane, data.lanes[lane]);
 }

@@ -10,10 +10,10 @@ namespace agent {
 // 0x124: the port stands at byte 8. An unknown one has a code of its own.
 static void resetPort(const Request& request, Reply& reply)
 {
-    constexpr RM_STATUS UNKNOWN_PORT = 5, UNKNOWN_PORT_SENT = 16;
+    constexpr RM_STATUS UNKNOWN_PORT_SENT = 16;
     const RM_STATUS status = LRM_ResetHBA(request.name(8), int(request.number(4)));
     if (status)
-        reply.refuseWith(status == UNKNOWN_PORT ? UNKNOWN_PORT_SENT : status);
+        reply.refuseWith(status == RM_STATUS_ERROR_WWN_FORMAT ? UNKNOWN_PORT_SENT : status);
 }
 static const Handler reset(0x124, resetPort);
 

@@ -41,7 +41,7 @@ static Bytes read(HBA_NAME port, int32_t kind, Reply& reply)
     auto length = uint32_t(data.size());
     const RM_STATUS status = readEntries(port, kind, data, length);
     if (status)
-        reply.refuse(VENDOR_SPECIFIC, status > UINT8_MAX ? 1 : uint8_t(status));
+        reply.refuse(VENDOR_SPECIFIC, statusByte(status));
     data.resize(status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT ? length : 0);
     return data;
 }

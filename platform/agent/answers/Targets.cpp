@@ -29,7 +29,7 @@ void putNode(Reply& reply, size_t offset, const RM_NodeInfoEntry& node)
 
 void putNodePage(Reply& reply, const RM_NodeInfo& nodes, uint32_t index)
 {
-    constexpr uint32_t PAGE = (9216 - 120) / NODE_SIZE;
+    constexpr uint32_t PAGE = (LONGEST_REPLY - 120) / NODE_SIZE;
     reply.number(12, 0);
     for (uint32_t i = 0; i < PAGE && index + i < nodes.NumberOfEntries; ++i) {
         putNode(reply, 16 + NODE_SIZE * i, nodes.entries[index + i]);

@@ -9,9 +9,6 @@
 
 namespace agent {
 
-static constexpr uint8_t MORE_DATA = 22;
-static constexpr RM_STATUS UNKNOWN_MACHINE = 72;
-
 static std::string nameOf(uint32_t machine)
 {
     return "vm" + std::to_string(machine);
@@ -43,7 +40,7 @@ static std::optional<uint32_t> findMachine(const std::string& name, uint32_t mac
     for (uint32_t machine = 0; machine < machines; ++machine)
         if (nameOf(machine) == name)
             return machine;
-    reply.refuseWith(UNKNOWN_MACHINE);
+    reply.refuseWith(RM_STATUS_ERROR_NOT_FOUND);
     return std::nullopt;
 }
 

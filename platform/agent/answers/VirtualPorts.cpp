@@ -7,8 +7,6 @@
 
 namespace agent {
 
-static constexpr uint8_t MORE_DATA = 22;
-
 // The port stands at byte 8 of all these requests. The byte at which a refusal has its status differs.
 static bool refuses(Reply& reply, size_t position, RM_STATUS status)
 {
@@ -170,14 +168,13 @@ static const Handler HANDLERS[] = {
 
 static void listVirtualFunctions(const Request& request, Reply& reply)
 {
-    constexpr RM_STATUS TOO_SMALL = 7, NO_NIC_FUNCTION = 251;
     const sim::Port* port = findPort(request.name(8));
     const uint32_t count = port ? uint32_t(port->settingNumber("virtual-functions")) : 0;
     if (count == 0)
-        return reply.refuseWith(NO_NIC_FUNCTION);
+        return reply.refuseWith(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
     const bool fits = count <= request.number(24);
     if (!fits)
-        reply.refuseWith(TOO_SMALL);
+        reply.refuseWith(RM_STATUS_ERROR_MORE_DATA);
     reply.count(8, count);
     for (uint32_t i = 0; i < count && fits; ++i) {
         const uint8_t address[8] = {0x02, 0, 0, 0, uint8_t(i >> 8), uint8_t(i)};

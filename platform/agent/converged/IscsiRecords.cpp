@@ -88,8 +88,7 @@ void putAuthentication(Reply& reply, size_t offset, const Node& options)
 static std::optional<std::string> secretAt(const Request& request, size_t offset)
 {
     constexpr size_t SIZE = 16;
-    Bytes secret = request.rest(offset);
-    secret.resize(SIZE);
+    Bytes secret = request.field(offset, SIZE);
     if (RM_3DES_Crypt(CIPHER_KEY_CHAP, CIPHER_DECRYPT, SIZE, secret.data(), secret.data()) != RM_STATUS_OK)
         return std::nullopt;
     const auto* text = reinterpret_cast<const char*>(secret.data());

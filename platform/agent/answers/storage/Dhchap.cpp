@@ -13,13 +13,6 @@ namespace {
 constexpr size_t CONFIG_SIZE = 40, SECRET_SIZE = 132;
 constexpr RM_STATUS WRONG_SECRET = 73;
 
-Bytes field(const Request& request, size_t offset, size_t size)
-{
-    Bytes bytes = request.rest(offset);
-    bytes.resize(size);
-    return bytes;
-}
-
 Bytes noSecret()
 {
     Bytes secret(SECRET_SIZE);
@@ -83,9 +76,9 @@ const Handler config(0x1F0, withStatus<tellConfig>);
 RM_STATUS setConfig(const Request& request, Reply&)
 {
     Pair& pair = pairs[request.name(4)][request.name(20)];
-    if (!pair.admits(field(request, 52, SECRET_SIZE)))
+    if (!pair.admits(request.field(52, SECRET_SIZE)))
         return WRONG_SECRET;
-    pair.config = field(request, 12, CONFIG_SIZE);
+    pair.config = request.field(12, CONFIG_SIZE);
     return RM_STATUS_OK;
 }
 const Handler newConfig(0x1F1, withStatus<setConfig>);
@@ -96,7 +89,7 @@ RM_STATUS deleteConfig(const Request& request, Reply&)
     const Pair* pair = findPair(request, 12);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->admits(field(request, 20, SECRET_SIZE)))
+    if (!pair->admits(request.field(20, SECRET_SIZE)))
         return WRONG_SECRET;
     pairs[request.name(4)].erase(request.name(12));
     return RM_STATUS_OK;
@@ -109,7 +102,7 @@ RM_STATUS tellPassword(const Request& request, Reply& reply)
     const Pair* pair = findPair(request, 20);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    reply.bytes(8, field(request, 12, 16).data(), 16);
+    reply.bytes(8, request.field(12, 16).data(), 16);
     for (size_t i = 0; i < 4; ++i)
         reply.bytes(24 + i * SECRET_SIZE, (i < 2 ? pair->secrets[i] : noSecret()).data(), SECRET_SIZE);
     return RM_STATUS_OK;
@@ -122,10 +115,10 @@ RM_STATUS setPassword(const Request& request, Reply&)
     Pair* pair = findPair(request, 20);
     if (!pair)
         return DHCHAP_STATUS_NOT_CONFIGURED;
-    if (!pair->admits(field(request, 28, SECRET_SIZE)))
+    if (!pair->admits(request.field(28, SECRET_SIZE)))
         return WRONG_SECRET;
     for (size_t i = 0; i < 2; ++i)
-        if (const Bytes secret = field(request, 28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); isSecret(secret))
+        if (const Bytes secret = request.field(28 + (2 + i) * SECRET_SIZE, SECRET_SIZE); isSecret(secret))
             pair->secrets[i] = secret;
     return RM_STATUS_OK;
 }

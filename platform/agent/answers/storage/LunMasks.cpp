@@ -57,7 +57,7 @@ std::optional<std::vector<uint32_t>> lunsOf(HBA_NAME name, HBA_NAME targetName, 
 // 0x1E1: the selector at byte 4, port and target at 16. The list goes back from byte 8, as far as a reply holds it.
 void listLuns(const Request& request, Reply& reply)
 {
-    constexpr size_t ENTRY_SIZE = 12, MOST = (9216 - 120) / ENTRY_SIZE;
+    constexpr size_t ENTRY_SIZE = 12, MOST = (LONGEST_REPLY - 120) / ENTRY_SIZE;
     const HBA_NAME port = request.name(16), target = request.name(24);
     const auto luns = lunsOf(port, target, reply);
     if (!luns)

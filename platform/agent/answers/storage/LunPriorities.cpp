@@ -6,12 +6,6 @@
 
 namespace agent {
 
-// A number that the other host has sent in its own order.
-static uint32_t lowByteFirst(const Request& request, size_t offset)
-{
-    return __builtin_bswap32(request.number(offset));
-}
-
 // 0x1E6: LUN, state and option from byte 4, the port at 16, initiator and target at 32.
 static void setState(const Request& request, Reply& reply)
 {
@@ -24,8 +18,7 @@ static const Handler state(0x1E6, setState);
 static void setInfo(const Request& request, Reply& reply)
 {
     const RM_OAS_LUN_INFO info{request.byte(4), request.byte(5), {}, request.number(8), request.number(12)};
-    reply.refuses(
-        LRM_SetOASLunInfo(request.name(20), request.name(36), request.name(44), lowByteFirst(request, 16), &info));
+    reply.refuses(LRM_SetOASLunInfo(request.name(20), request.name(36), request.name(44), request.numberLe(16), &info));
 }
 static const Handler info(0x1EB, setInfo);
 
@@ -34,7 +27,7 @@ static const Handler info(0x1EB, setInfo);
 static void listLuns(const Request& request, Reply& reply)
 {
     const bool isV2 = request.opcode() == 0x1E8;
-    const auto number = [&](size_t offset) { return isV2 ? lowByteFirst(request, offset) : request.number(offset); };
+    const auto number = [&](size_t offset) { return isV2 ? request.numberLe(offset) : request.number(offset); };
     RM_STATUS status = RM_STATUS_OK;
     const auto list = readEntryList(&RM_OAS_LUN_LIST_V2::count, 1, status, [&](RM_OAS_LUN_LIST_V2* room) {
         room->version = 1;
@@ -49,7 +42,8 @@ static void listLuns(const Request& request, Reply& reply)
     reply.count(offset - 4, list->count);
     if (list->count > number(12))
         return;
-    for (uint32_t i = number(8); i < list->count && 104 + offset + entrySize <= 9216; ++i, offset += entrySize) {
+    for (uint32_t i = number(8); i < list->count && 104 + offset + entrySize <= LONGEST_REPLY;
+         ++i, offset += entrySize) {
         const RM_OAS_LUN_ENTRY_V2& entry = list->entries[i];
         const uint8_t rest[20] = {entry.driverByte, entry.state, isV2 ? entry.priority : uint8_t(0)};
         reply.bytes(offset, entry.fcpLun, 8);

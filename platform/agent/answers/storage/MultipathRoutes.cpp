@@ -10,7 +10,7 @@ namespace agent::multipath {
 namespace {
 
 constexpr size_t ROUTE_SIZE = 148, PATH_SIZE = 152, PATH_LIST_HEAD = 80;
-constexpr size_t CHUNK = 9216 - 112;
+constexpr size_t CHUNK = LONGEST_REPLY - 112;
 constexpr uint8_t TOO_LITTLE_ROOM = 2;
 constexpr RM_STATUS UNKNOWN = RM_STATUS_ERROR_NO_ENTITY, NOT_FREE = RM_STATUS_ERROR_DUPLICATE;
 constexpr uint32_t ONE_PATH = 1, PATH_SET = 2;
@@ -74,7 +74,7 @@ const Handler routeCount(0x191, countRoutes);
 // 0x192: the caller's record at byte 4, and there the list goes back, as far as one reply holds it.
 void listFreeRoutes(const Request& request, Reply& reply)
 {
-    constexpr uint32_t MOST = (9216 - 116) / ROUTE_SIZE;
+    constexpr uint32_t MOST = (LONGEST_REPLY - 116) / ROUTE_SIZE;
     Bytes list = routeList(true);
     list.resize(std::min(list.size(), 8 + ROUTE_SIZE * std::min(request.number(4), MOST)));
     putRecord(reply, 4, list);

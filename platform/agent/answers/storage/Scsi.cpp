@@ -27,7 +27,7 @@ static void putMapping(Reply& reply, size_t offset, const RM_FcpScsiEntry& entry
 
 static void listMappings(const Request& request, Reply& reply)
 {
-    constexpr uint32_t ENTRY_SIZE = 304, PAGE = (9216 - 120) / ENTRY_SIZE;
+    constexpr uint32_t ENTRY_SIZE = 304, PAGE = (LONGEST_REPLY - 120) / ENTRY_SIZE;
     RM_STATUS status = RM_STATUS_OK;
     const auto list =
         readEntryList(&RM_FcpTargetMapping::NumberOfEntries, PAGE, status,
@@ -59,7 +59,7 @@ static void tell(RM_STATUS status, const Buffers& buffers, size_t length, Reply&
         reply.refuse(VENDOR_SPECIFIC, 0, CHECK_CONDITION);
         reply.bytes(4, buffers.sense.data(), std::min<size_t>(8 + buffers.sense[7], buffers.sense.size()));
     } else if (!reply.refuses(status)) {
-        reply.bytes(4, buffers.data.data(), std::min<size_t>(length, 9216 - 108));
+        reply.bytes(4, buffers.data.data(), std::min<size_t>(length, LONGEST_REPLY - 108));
     }
 }
 
