@@ -1,4 +1,4 @@
-// Records that only converged adapters use. Their layouts come with the capabilities that fill them.
+// Gathers the public records that the model of converged adapters fills. It declares none of its own.
 #pragma once
 
 #include <cstdint>
