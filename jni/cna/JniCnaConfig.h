@@ -4,6 +4,7 @@
 
 #include "RmProfiles.h"
 #include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportRoom.h"
 
 // Those of one port and its adapter. The calls are as the library's.
 class CnaRecords {
@@ -25,13 +26,6 @@ public:
 std::unique_ptr<CnaRecords> cnaRecords(const PortAddress& address);
 std::unique_ptr<CnaRecords> cnaRecords(Java& java, jobject host, jobject port);  // for natives that also ask for Mac
 std::unique_ptr<CnaRecords> demoRecords(HBA_NAME port);                          // none before demo mode
-
-// The entries of a record that its count says are used, and never more than it holds.
-template <typename Entry, size_t ROOM>
-std::span<Entry> usedOf(Entry (&entries)[ROOM], uint32_t count)
-{
-    return {entries, std::min<size_t>(count, ROOM)};
-}
 
 template <typename Profile>
 auto portsOf(Profile& profile)

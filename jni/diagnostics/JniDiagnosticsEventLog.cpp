@@ -4,7 +4,8 @@
 
 #include "RmDiag.h"
 #include "common/Bytes.h"
-#include "jni/diagnostics/JniDiagnostics.h"
+#include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportRoom.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ constexpr size_t DESTINATION_COUNT = std::size(DESTINATIONS);
 std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> inOrder(const RM_EVENTLOG_MODULE& module, size_t count)
 {
     std::array<RM_EVENTLOG_DEST, DESTINATION_COUNT> ordered{};
-    for (const RM_EVENTLOG_DEST& entry : within(module.destinations, count))
+    for (const RM_EVENTLOG_DEST& entry : usedOf(module.destinations, count))
         for (size_t i = 0; i < DESTINATION_COUNT; ++i)
             if (textOf(entry.Mode) == DESTINATIONS[i].name)
                 ordered[i] = entry;
@@ -65,7 +66,7 @@ jint Java_RmApiJni_JniGetBCEventLogInfo(JNIEnv* env, jobject, jobject hostArg, j
 
         setInfo(info, config.MaxLogEntries, config.LogEntrySize, config.LoggingType, config.destinations);
         java.list(getModules(info))
-            .fill(within(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
+            .fill(usedOf(config.modules, config.moduleCount), [&](const RM_EVENTLOG_MODULE& module) {
                 const auto [uart, ram, nvram, tftp] = inOrder(module, config.modeCount);
                 const jobject made = makeModule();
                 setModule(made, module.ModuleString, config.destinations,           //

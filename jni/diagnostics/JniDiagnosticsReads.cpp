@@ -1,7 +1,8 @@
 // What is read of a port without a test, and its beacon.
 #include "RmDiag.h"
 #include "common/Bytes.h"
-#include "jni/diagnostics/JniDiagnostics.h"
+#include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportRoom.h"
 
 // ---- Registers
 
@@ -56,7 +57,7 @@ jint Java_RmApiJni_JniGetLoadListParams(JNIEnv* env, jobject, jobject hostArg, j
         RM_FLASHLOADLIST_PARAMS programs{};
         if (const RM_STATUS failed = RM_DiagGetLoadListParams(host, port, &programs))
             return failed;
-        list.fill(within(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
+        list.fill(usedOf(programs.entries, programs.count), [&](const RM_FLASHLOADLIST_ENTRY& program) {
             const jobject entry = make();
             set(entry, program.words[2], program.words[3], program.words[0], program.words[1], program.programId,
                 program.type, program.revision, program.description, program.isWakeupImage);
@@ -96,7 +97,7 @@ jint Java_RmApiJni_JniGetLoopMap(JNIEnv* env, jobject, jobject hostArg, jobject 
         _RM_LOOPMAP map{};
         if (const RM_STATUS failed = RM_DiagGetLoopMap(host, port, &map))
             return failed;
-        list.fill(within(map.entries, map.count), [&](const RM_LOOPMAP_ENTRY& place) {
+        list.fill(usedOf(map.entries, map.count), [&](const RM_LOOPMAP_ENTRY& place) {
             const jobject entry = make();
             set(entry, place.kind, place.alpa);
             return entry;

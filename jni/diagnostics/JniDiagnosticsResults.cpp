@@ -1,7 +1,8 @@
 // How far a test is, and how it went. The front end asks again while the status is 60.
 #include "RmDiag.h"
 #include "common/Bytes.h"
-#include "jni/diagnostics/JniDiagnostics.h"
+#include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportRoom.h"
 
 namespace {
 
@@ -78,7 +79,7 @@ jint Java_RmApiJni_JniGetFTRTestStatus(JNIEnv* env, jobject, jobject hostArg, jo
         if (status != RM_STATUS_OK || results.DiagState != RM_DIAG_STATE_COMPLETE ||
             results.DiagStatus != RM_DIAG_STATUS_OK)
             return status;
-        java.list(getHops(test)).fill(within(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
+        java.list(getHops(test)).fill(usedOf(route.hops, route.HopCount), [&](const RM_TraceHop& hop) {
             const auto& [first, second, third] = hop.entries;
             const jobject made = makeHop();
             setHop(made, first.port, first.value, second.port, second.value, third.port, third.value);

@@ -5,13 +5,7 @@
 #include "RmParams.h"
 #include "RmProfiles.h"
 #include "jni/support/JniSupport.h"
-
-// So many entries as an answer counts, but no more than there is room for.
-template <typename Entry, size_t ROOM>
-static std::span<const Entry> counted(const Entry (&entries)[ROOM], uint32_t count)
-{
-    return {entries, std::min<size_t>(count, ROOM)};
-}
+#include "jni/support/JniSupportRoom.h"
 
 // ---- Link configurations
 
@@ -25,7 +19,7 @@ jint Java_RmApiJni_JniGetLinkReConfigInfo(JNIEnv* env, jobject, jobject hostArg,
         RM_LINK_RECONFIG_INFO info{};
         if (const RM_STATUS failed = RM_GetPortLinkReConfigInfo(host, port, &info))
             return failed;
-        const auto entries = counted(info.entries, info.count);
+        const auto entries = usedOf(info.entries, info.count);
         setHead(list, info.activeId, info.configuredId, jint(entries.size()));
         for (size_t i = 0; i < entries.size(); ++i)
             addEntry(list, entries[i].id, entries[i].description, jint(i));
@@ -70,7 +64,7 @@ jint Java_RmApiJni_JniGetTrunkInfo(JNIEnv* env, jobject, jobject hostArg, jobjec
         RM_TRUNK_INFO info{.version = TRUNK_INFO_WITH_LINK_MAP};
         if (const RM_STATUS failed = RM_GetTrunkInfo(host, port, &info))
             return failed;
-        const auto trunks = counted(info.trunks, info.portCount);
+        const auto trunks = usedOf(info.trunks, info.portCount);
         setInfo(holder, jint(trunks.size()), info.linkCount, info.inSync ? info.trunkMode : info.configuredTrunkMode,
                 info.inSync != 0, info.trunkMode != TRUNK_NONE, readTrunkPortNames(java, rowType, info));
         java.list(getList(holder)).fill(trunks, [&](const RM_TrunkEntry& trunk) {

@@ -12,9 +12,17 @@
 // Room that cannot be had ends the native with its code for lack of memory.
 #pragma once
 
+#include <algorithm>
 #include <cstdlib>
 
 #include "jni/support/JniSupportTypes.h"
+
+// The entries of a record that its count says are used, and never more than it holds.
+template <typename Entry, size_t ROOM>
+std::span<Entry> usedOf(Entry (&entries)[ROOM], size_t count)
+{
+    return {entries, std::min(count, ROOM)};
+}
 
 struct Retry {
     uint32_t first;                                    // entries
