@@ -74,8 +74,7 @@ struct FipGetters {
     {
         const auto nameBy = [&](const Method<jbyte(jint)>& getByte) {
             HBA_NAME name;
-            for (size_t i = 0; i < sizeof name.wwn; ++i)
-                name.wwn[i] = uint8_t(getByte(info, jint(i)));
+            readBytes(getByte, info, name.wwn);
             return name;
         };
         const auto vlan = uint16_t(getEntryVlan(info));

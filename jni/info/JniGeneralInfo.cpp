@@ -109,8 +109,7 @@ jstring Java_RmApiJni_JniGetIpAddrString(JNIEnv* env, jobject, jobject from)
         const auto getPort = type.method<jint()>("getPort");
         const auto getVersion = type.method<jint()>("getIpVersion");
         RM_IP_INFO info{};
-        for (jint i = 0; i < jint(sizeof info.address); ++i)
-            info.address[i] = uint8_t(getByte(from, i));
+        readBytes(getByte, from, info.address);
         info.port = uint16_t(getPort(from));
         info.flags = getVersion(from) == 1 ? RM_IP_V6 : 0;
         char text[64] = "";

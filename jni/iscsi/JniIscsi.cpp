@@ -69,8 +69,7 @@ RM_IP_INFO AddressReader::withoutPort(jobject from) const
 {
     const bool isV6 = m_getVersion(from) == 1;
     RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
-    for (size_t i = 0; i < lengthOf(isV6); ++i)
-        address.address[i] = uint8_t(m_getByte(from, jint(i)));
+    readBytes(m_getByte, from, {address.address, lengthOf(isV6)});
     return address;
 }
 

@@ -134,8 +134,7 @@ jint Java_RmApiJni_JniGetVpLunList(JNIEnv* env, jobject, jobject host, jobject p
 FcpLun FcpLunReader::operator()(jobject lunInfo) const
 {
     FcpLun lun;
-    for (jint index = 0; uint8_t & byte : lun)
-        byte = uint8_t(m_getByte(lunInfo, index++));
+    readBytes(m_getByte, lunInfo, lun);
     return lun;
 }
 

@@ -56,13 +56,6 @@ struct TargetPath {
 TargetPath pathOf(Java& java, jobject host, jobject port, jobject target);
 TargetPath pathOf(Java& java, jobject host, jobject port, jobject virtualPort, jobject target);
 
-// Ends the native with a status that is not 0.
-inline void requireSuccess(RM_STATUS status)
-{
-    if (status != RM_STATUS_OK)
-        throw JavaFailure{jint(status)};
-}
-
 class FcpLunReader {
 public:
     explicit FcpLunReader(const JavaClass& type) : m_getByte(type.method<jbyte(jint)>("getFcpLunByte")) {}

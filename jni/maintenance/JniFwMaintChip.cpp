@@ -2,13 +2,6 @@
 #include "RmChip.h"
 #include "jni/support/JniSupport.h"
 
-// Fills a row of bytes through a getter that takes the index.
-static void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uint8_t> to)
-{
-    for (size_t i = 0; i < to.size(); ++i)
-        to[i] = uint8_t(getByte(object, jint(i)));
-}
-
 // ---- Parameters
 
 jint Java_RmApiJni_JniGetZozoviParams(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info,

@@ -29,8 +29,7 @@ static Names readNames(const PortAddress& address, jint which)
         if (which != kind && which != ALL_KINDS)
             return;
         names.result = RM_ReadWWN(address.host, address.port, kind, &to.wwpn, &to.wwnn, &to.status);
-        if (names.result != RM_STATUS_OK)
-            throw JavaFailure{jint(names.result)};
+        requireSuccess(names.result);
         names.last = to;
     };
     read(WWN_READ_CURRENT, names.current);

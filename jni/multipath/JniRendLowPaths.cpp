@@ -21,8 +21,7 @@ static mplPathEntry requirePath(const Paths& paths, const std::string& text, con
 static mplPathStatus statusOf(const Rendlow& driver, const mplPathEntry& path)
 {
     mplPathStatus status{.size = sizeof status};
-    if (const RM_STATUS failed = driver.call(RM_mplGetPathStatus, &path.pathId, &path.validationId, &status))
-        throw JavaFailure{jint(failed)};
+    requireSuccess(driver.call(RM_mplGetPathStatus, &path.pathId, &path.validationId, &status));
     return status;
 }
 

@@ -1,7 +1,6 @@
 // What every native is made of. No native touches JNIEnv itself, writes a signature or tests for an exception:
 //
-//     jint Java_RmApiJni_JniGetVportInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject name, jobject
-//     info)
+//     jint Java_RmApiJni_JniGetInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject name, jobject info)
 //     {
 //         return native(env, [&](Java& java) {
 //             const auto setInfo = java.method<void(jint, String, jboolean)>("VportInfo", "SetVportInfo");
@@ -58,6 +57,13 @@ enum BridgeStatus : jint {
 struct JavaFailure {
     jint code;
 };
+
+// Ends the native with a status that is not 0.
+inline void requireSuccess(RM_STATUS status)
+{
+    if (status != RM_STATUS_OK)
+        throw JavaFailure{jint(status)};
+}
 
 // ---- The frame
 
@@ -174,6 +180,9 @@ private:
     Java* m_java;
     jclass m_type;
 };
+
+// Fills a row of bytes through a getter that takes the index.
+void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uint8_t> to);
 
 // ---- Holders
 

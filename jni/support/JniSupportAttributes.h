@@ -1,9 +1,8 @@
 // A setter that is fed from an attribute block is a table with a row for each argument; its signature follows from it.
 //
-//     constexpr AttributeRow HOST_INFO[] = {row::text(HostName), row::number(PortCount, -1),
-//     row::computed(temperature)};
+//     constexpr AttributeRow HOST[] = {row::text(HostName), row::number(PortCount, -1), row::computed(temperature)};
 //
-//     const AttributeSetter setInfo(java.find("HostInfo"), "SetHostInfo", HOST_INFO);
+//     const AttributeSetter setInfo(java.find("HostInfo"), "SetHostInfo", HOST);
 //     AttributeBlock block(1024);
 //     const RM_STATUS status = block.read(RM_GetServerAttributes, host, port);
 //     if (status == RM_STATUS_OK)

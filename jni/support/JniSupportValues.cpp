@@ -120,6 +120,12 @@ void Java::setElement(jobjectArray array, size_t index, jobject element)
         fail(BRIDGE_EXCEPTION);
 }
 
+void readBytes(const Method<jbyte(jint)>& getByte, jobject object, std::span<uint8_t> to)
+{
+    for (size_t i = 0; i < to.size(); ++i)
+        to[i] = uint8_t(getByte(object, jint(i)));
+}
+
 // ---- Objects of arguments
 
 jvalue Java::made(const JavaValue& value)
