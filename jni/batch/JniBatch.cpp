@@ -7,6 +7,7 @@
 #include "common/Bytes.h"
 #include "jni/batch/JniBatchQueue.h"
 #include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportMembers.h"
 
 namespace {
 
@@ -55,12 +56,12 @@ public:
 private:
     Java& m_java;
     const JavaClass m_type;
-    const Method<jboolean()> m_isSelected = m_type.method<jboolean()>("isSelected");
-    const Method<jboolean()> m_isSkipped = m_type.method<jboolean()>("skipProcessing");
-    const Method<Wwn()> m_getName = m_type.method<Wwn()>("getPortWWN");
-    const Method<Wwn()> m_getHost = m_type.method<Wwn()>("getProxyAddress");
-    const Method<String()> m_getHostName = m_type.method<String()>("getHostName");
-    const Method<jboolean()> m_isGlobal = m_type.method<jboolean()>("isGlobal");
+    const Method<jboolean()> m_isSelected = lookUp(m_type, "isSelected");
+    const Method<jboolean()> m_isSkipped = lookUp(m_type, "skipProcessing");
+    const Method<Wwn()> m_getName = lookUp(m_type, "getPortWWN");
+    const Method<Wwn()> m_getHost = lookUp(m_type, "getProxyAddress");
+    const Method<String()> m_getHostName = lookUp(m_type, "getHostName");
+    const Method<jboolean()> m_isGlobal = lookUp(m_type, "isGlobal");
 };
 
 // A refusal becomes an event of the job.

@@ -6,6 +6,7 @@
 #include "RmParams.h"
 #include "common/Bytes.h"
 #include "jni/support/JniSupportAttributes.h"
+#include "jni/support/JniSupportMembers.h"
 
 namespace {
 
@@ -25,15 +26,15 @@ struct TestRequest {
 
 struct TestClass {
     JavaClass type;
-    Method<jint()> getKind = type.method<jint()>("getTestType");
-    Method<jbyte()> getInternal = type.method<jbyte()>("getInternalLoopbackFlag");
-    Method<Wwn()> getTarget = type.method<Wwn()>("getTestTarget");
-    Method<jboolean()> isInfinite = type.method<jboolean()>("isInfinite");
-    Method<String()> getPattern = type.method<String()>("getTestPattern");
-    Method<jint()> getCycles = type.method<jint()>("getTestCycles");
-    Method<jbyte()> getErrorAction = type.method<jbyte()>("getErrorAction");
-    Method<void(jint)> setHandle = type.method<void(jint)>("setTestHandle");
-    Method<jint()> getLane = type.method<jint()>("getPhysPort");
+    Method<jint()> getKind = lookUp(type, "getTestType");
+    Method<jbyte()> getInternal = lookUp(type, "getInternalLoopbackFlag");
+    Method<Wwn()> getTarget = lookUp(type, "getTestTarget");
+    Method<jboolean()> isInfinite = lookUp(type, "isInfinite");
+    Method<String()> getPattern = lookUp(type, "getTestPattern");
+    Method<jint()> getCycles = lookUp(type, "getTestCycles");
+    Method<jbyte()> getErrorAction = lookUp(type, "getErrorAction");
+    Method<void(jint)> setHandle = lookUp(type, "setTestHandle");
+    Method<jint()> getLane = lookUp(type, "getPhysPort");
 
     // All but the target.
     TestRequest read(jobject test, HBA_NAME host, bool isTrunked) const

@@ -5,6 +5,7 @@
 #include "jni/discovery/JniDiscoveryLocalHost.h"
 #include "jni/discovery/JniDiscoveryQueues.h"
 #include "jni/support/JniSupportAttributes.h"
+#include "jni/support/JniSupportMembers.h"
 
 namespace {
 
@@ -170,18 +171,7 @@ private:
         });
     }
 
-    // The type of a member says what is to be looked up.
-    struct Named {
-        JavaClass type;
-        const char* name;
-
-        template <typename Signature>
-        operator Method<Signature>() const
-        {
-            return type.method<Signature>(name);
-        }
-    };
-    Named member(const char* type, const char* name) { return {m_java.find(type), name}; }
+    MethodLookUp member(const char* type, const char* name) { return lookUp(m_java.find(type), name); }
     Constructor<> constructor(const char* type) { return m_java.find(type).constructor<>(); }
 
     Java& m_java;

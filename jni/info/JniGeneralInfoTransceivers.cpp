@@ -3,6 +3,7 @@
 
 #include "RmParams.h"
 #include "jni/support/JniSupport.h"
+#include "jni/support/JniSupportMembers.h"
 
 namespace {
 
@@ -34,8 +35,8 @@ private:
     using Setter = void(String, String, String, String, String, IntArray, jint, jint, jint, jlong, jint, jfloat, jfloat,
                         jfloat, jfloat, jfloat, jboolean, jboolean, jboolean, jint, jint);
     const JavaClass m_type;
-    const Constructor<> m_make = m_type.constructor<>();
-    const Method<Setter> m_set = m_type.method<Setter>("SetDigitalDiagnostics");
+    const Constructor<> m_make = lookUp(m_type);
+    const Method<Setter> m_set = lookUp(m_type, "SetDigitalDiagnostics");
 };
 
 }  // namespace
