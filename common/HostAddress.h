@@ -1,8 +1,15 @@
-// Texts that a user typed as the address of a host. All answer 1 for yes or success, 0 for no or failure.
+// The addresses of hosts, and the texts that a user typed for them.
 #pragma once
 
 #include "RmHost.h"
 
+// The bytes of an IP address, at the beginning of a field that has room for both versions.
+constexpr size_t addressLength(bool isV6)
+{
+    return isV6 ? 16 : 4;
+}
+
+// These answer 1 for yes or success, 0 for no or failure.
 RM_API int RIZ_IsIpv4(const char* text);               // four groups of digits, whatever their values
 RM_API int RIZ_IsIpv6(const char* text);               // hexadecimal groups, a zone behind "%" too
 RM_API int RIZ_IsPossibleIpAddress(const char* text);  // rather an address than a name, so that a typo can be told

@@ -2,6 +2,8 @@
 
 #include <cstring>
 
+#include "common/HostAddress.h"
+
 std::string FmtIpAddress(const RM_IP_INFO& address)
 {
     char text[40];
@@ -13,7 +15,7 @@ bool COobIpAddressList::Order::operator()(const RM_IP_INFO& a, const RM_IP_INFO&
     const bool isV6 = a.flags & RM_IP_V6, isOtherV6 = b.flags & RM_IP_V6;
     if (isV6 != isOtherV6)
         return isOtherV6;
-    return memcmp(a.address, b.address, isV6 ? 16 : 4) < 0;
+    return memcmp(a.address, b.address, addressLength(isV6)) < 0;
 }
 
 bool COobIpAddressList::AddEntry(const RM_IP_INFO& address)

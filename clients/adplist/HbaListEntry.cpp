@@ -5,6 +5,7 @@
 
 #include "RmIscsi.h"
 #include "common/Bytes.h"
+#include "common/HostAddress.h"
 
 namespace adplist {
 
@@ -51,7 +52,7 @@ static bool takeFoundOn(hba_discovery_info_V3& cached, const hba_discovery_info_
 
 static bool takeProxyIp(RM_IP_INFO& cached, const RM_IP_INFO& newer)
 {
-    const size_t length = newer.flags & RM_IP_V6 ? sizeof newer.address : sizeof(uint32_t);
+    const size_t length = addressLength(newer.flags & RM_IP_V6);
     const bool isSame = cached.port == newer.port && !((cached.flags ^ newer.flags) & RM_IP_V6) &&
                         memcmp(cached.address, newer.address, length) == 0;
     return !isSame && take(cached, newer);

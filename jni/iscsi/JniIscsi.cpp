@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "common/HostAddress.h"
+
 // ---- The function
 
 PortAddress functionOf(Java& java, jobject hostWwn, jobject portMac)
@@ -34,16 +36,10 @@ jint versionOf(const RM_IP_INFO& address)
     return (address.flags & RM_IP_V6) != 0;
 }
 
-size_t lengthOf(bool isV6)
-{
-    constexpr size_t IPV4_LENGTH = 4;
-    return isV6 ? sizeof(AddressBytes) : IPV4_LENGTH;
-}
-
 AddressBytes bytesOf(const uint8_t (&address)[16], bool isV6)
 {
     AddressBytes bytes{};
-    std::copy_n(address, lengthOf(isV6), bytes.begin());
+    std::copy_n(address, addressLength(isV6), bytes.begin());
     return bytes;
 }
 
@@ -69,7 +65,7 @@ RM_IP_INFO AddressReader::withoutPort(jobject from) const
 {
     const bool isV6 = m_getVersion(from) == 1;
     RM_IP_INFO address{.flags = uint8_t(isV6 ? RM_IP_V6 : 0)};
-    readBytes(m_getByte, from, {address.address, lengthOf(isV6)});
+    readBytes(m_getByte, from, {address.address, addressLength(isV6)});
     return address;
 }
 

@@ -42,8 +42,7 @@ bool storeText(void* field, size_t size, std::string_view text);
 
 using AddressBytes = std::array<uint8_t, sizeof RM_IP_INFO::address>;
 
-jint versionOf(const RM_IP_INFO& address);  // 0 for IPv4, 1 for IPv6
-size_t lengthOf(bool isV6);
+jint versionOf(const RM_IP_INFO& address);                      // 0 for IPv4, 1 for IPv6
 AddressBytes bytesOf(const uint8_t (&address)[16], bool isV6);  // with zeros behind an IPv4 address
 AddressBytes bytesOf(const RM_IP_INFO& address);
 

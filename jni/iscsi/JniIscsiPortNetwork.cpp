@@ -1,6 +1,7 @@
 // The network side of an iSCSI function: its addresses, its limits, and its tables of routes and of neighbours.
 #include <algorithm>
 
+#include "common/HostAddress.h"
 #include "jni/iscsi/JniIscsi.h"
 
 namespace {
@@ -90,7 +91,7 @@ jint Java_RmApiJni_JniSetIscsiNicConfig(JNIEnv* env, jobject, jobject hostArg, j
             return failed;
 
         const auto take = [&](size_t row, const RM_IP_INFO& given) {
-            std::copy_n(given.address, lengthOf(versionOf(given)), (config.*ADDRESSES[row].field).address);
+            std::copy_n(given.address, addressLength(versionOf(given)), (config.*ADDRESSES[row].field).address);
         };
         for (size_t row = 0; row < OF_IPV4; ++row)
             take(row, java.ipAddress(getters[row](from)));

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "common/Bytes.h"
+#include "common/HostAddress.h"
 #include "jni/support/JniSupport.h"
 
 // ---- Texts
@@ -243,11 +244,6 @@ void Java::setMac(jobject mac, HBA_NAME key)
 // ---- IP addresses
 
 using SetAddress = void(ByteArray, jint port, jint version);
-
-static size_t addressLength(bool isV6)
-{
-    return isV6 ? 16 : 4;
-}
 
 const Java::AddressMembers& Java::addressMembers()
 {

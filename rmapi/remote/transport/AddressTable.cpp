@@ -6,6 +6,7 @@
 #include <string>
 
 #include "common/Bytes.h"
+#include "common/HostAddress.h"
 
 namespace {
 
@@ -22,7 +23,7 @@ private:
     // What makes an address: its bytes, as many as its kind has.
     static std::string keyOf(const RM_IP_INFO& info)
     {
-        return std::string(info.address, info.address + (info.flags & RM_IP_V6 ? 16 : 4));
+        return std::string(info.address, info.address + addressLength(info.flags & RM_IP_V6));
     }
 
     std::mutex m_mutex;

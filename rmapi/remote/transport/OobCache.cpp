@@ -7,6 +7,7 @@
 #include <thread>
 #include <vector>
 
+#include "common/HostAddress.h"
 #include "common/Log.h"
 #include "rmapi/remote/transport/OobTable.h"
 
@@ -260,7 +261,7 @@ int OOB_RizOBTcpSockOpenCacheControl(int control)
 
 int OOB_RizIpInfoEqual(const RM_IP_INFO* a, const RM_IP_INFO* b)
 {
-    const size_t size = a->flags & RM_IP_V6 ? 16 : 4;
+    const size_t size = addressLength(a->flags & RM_IP_V6);
     return a->port == b->port && ((a->flags ^ b->flags) & RM_IP_V6) == 0 && memcmp(a->address, b->address, size) == 0;
 }
 
