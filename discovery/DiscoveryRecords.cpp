@@ -5,22 +5,13 @@
 #include <string>
 
 #include "common/Bytes.h"
+#include "common/CallAnswers.h"
 
 // ---- How a port is told from the others of its adapter
 
 static bool isConvergedFunction(const CHbaEntry& port)
 {
     return port.GetSpecialFeatures() & (FUNCTION_ISCSI | FUNCTION_NIC | FUNCTION_FCOE);
-}
-
-static uint16_t numberOf(const std::string& adapterId)
-{
-    constexpr uint16_t NONE = 0xFFFF;
-    if (adapterId.empty())
-        return NONE;
-    const auto isLetter = [](char c) { return (c >= 'A' && c <= 'Z') || (c >= 'a' && c <= 'z'); };
-    const int base = std::ranges::any_of(adapterId, isLetter) ? 16 : 10;
-    return uint16_t(strtoul(adapterId.c_str(), nullptr, base));
 }
 
 // Numbers for functions of converged adapters and for adapters with an id of their own. Any other port is known by the
@@ -37,7 +28,8 @@ static discovery_port_id portId(const CHbaEntry& port)
     }
     const char digit = *info.vpdPortNumber;
     const uint16_t vpdNumber = digit >= '0' && digit <= '9' ? digit - '0' : 0;
-    id.numbers = {converged ? info.physicalPort : vpdNumber, info.pciFunction, info.pciBus, numberOf(adapterId)};
+    id.numbers = {converged ? info.physicalPort : vpdNumber, info.pciFunction, info.pciBus,
+                  uint16_t(adapterIdNumber(adapterId))};
     return id;
 }
 

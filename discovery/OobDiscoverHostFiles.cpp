@@ -92,11 +92,10 @@ static RM_STATUS askForPorts(const char* host, const HBA_NAME& proxy, PortNames&
 static std::string askForName(const HBA_NAME& proxy, std::span<const HBA_NAME> ports)
 {
     for (const HBA_NAME& port : ports) {
-        alignas(RM_AttributeBlock) uint8_t block[4096] = {};
-        uint32_t size = sizeof block;
-        if (RM_GetServerAttributes(proxy, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) != RM_STATUS_OK)
+        AttributeBlock block(4096);
+        if (block.read(RM_GetServerAttributes, proxy, port) != RM_STATUS_OK)
             continue;
-        const std::string_view name = AttributeValues(block, sizeof block).text(ServerHostName);
+        const std::string_view name = block.values().text(ServerHostName);
         const auto end = std::ranges::find_if(name, [](uint8_t byte) { return byte <= ' ' || byte == 0x7F; });
         return {name.begin(), end};
     }
@@ -164,7 +163,7 @@ int COOBHbaDiscover::AddOOBHost(const char* host)
         RM_RemoveOOBAddrFromLookupTable(address);
     if (status != RM_STATUS_OK || ports.GetEntries().empty())
         return OOB_HOST_NO_ANSWER;
-    if (isLocalPort(ports.GetEntries()[0])) {
+    if (isPortOfThisHost(ports.GetEntries()[0])) {
         disco_printf(DISC_LOG_OOB_HOSTS, nullptr, "OOB: AddOOBHost %s is local host (not added)", host);
         return OOB_HOST_LOCAL;
     }

@@ -66,7 +66,7 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
     }
     m_unreachable.RemoveEntry(address);
     const std::span<const HBA_NAME> names = ports.GetEntries();
-    if (!names.empty() && isLocalPort(names[0])) {
+    if (!names.empty() && isPortOfThisHost(names[0])) {
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped", host.c_str());
         return;
     }
@@ -101,19 +101,15 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 // Of ports whose attributes for discovery did not tell it.
 static uint32_t GetPortLinkStatus(const CHbaEntry& port, const CRizTpThread* worker)
 {
-    alignas(RM_AttributeBlock) uint8_t block[3000] = {};
-    const auto ask = [&] {
-        uint32_t size = sizeof block;
-        return RM_GetPortAttributes(port.GetProxyAddress(), port.GetKey(), reinterpret_cast<RM_AttributeBlock*>(block),
-                                    &size);
-    };
+    AttributeBlock block(3000);
+    const auto ask = [&] { return block.read(RM_GetPortAttributes, port.GetProxyAddress(), port.GetKey()); };
     const RM_STATUS status = askAgain(worker, CALL_TRIES, CALL_PAUSE, ask, [](RM_STATUS status, int) {
         return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_HBA_BUSY ||
                status == RM_STATUS_ERROR;
     });
     if (status == RM_STATUS_ERROR_HBA_OVERHEAT)
         return LINK_STATUS_OVERHEATED;
-    return status == RM_STATUS_OK ? linkStatusOf({block, sizeof block}, port.GetSpecialFeatures()) : 0;
+    return status == RM_STATUS_OK ? linkStatusOf(block.values(), port.GetSpecialFeatures()) : 0;
 }
 
 static void logPort(const CHbaEntry& port)

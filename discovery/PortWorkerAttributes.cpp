@@ -25,25 +25,22 @@ enum MissingAttribute : RM_STATUS {
 
 namespace {
 
-struct AttributeBlock {
-    alignas(RM_AttributeBlock) uint8_t bytes[4096] = {};
-    bool isForDiscovery = true;  // else it is the adapter's block, in which some numbers mean something else
+struct PortAttributes : AttributeBlock {
+    PortAttributes() : AttributeBlock(4096) {}
 
-    RM_AttributeBlock* get() { return reinterpret_cast<RM_AttributeBlock*>(bytes); }
+    bool isForDiscovery = true;  // else it is the adapter's block, in which some numbers mean something else
 };
 
 }  // namespace
 
 // Hosts that do not know the attributes for discovery are asked for those of the adapter.
-static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, AttributeBlock& block)
+static RM_STATUS readBlock(const CHbaEntry& port, const CRizTpThread* worker, PortAttributes& block)
 {
-    uint32_t size = sizeof block.bytes;
-    const RM_STATUS status = RM_GetDiscoveryAttributes(port.GetProxyAddress(), port.GetKey(), block.get(), &size);
+    const RM_STATUS status = block.read(RM_GetDiscoveryAttributes, port.GetProxyAddress(), port.GetKey());
     if (status != RM_STATUS_ERROR_NOT_SUPPORTED || !worker->IsEnabled())
         return status;
     block.isForDiscovery = false;
-    size = sizeof block.bytes;
-    return RM_GetHBAAttributes(port.GetProxyAddress(), port.GetKey(), block.get(), &size);
+    return block.read(RM_GetHBAAttributes, port.GetProxyAddress(), port.GetKey());
 }
 
 // ---- What every port has
@@ -245,13 +242,13 @@ RM_STATUS GetRemotePortAttr(CHbaEntry* port, CRizTpThread* worker)
 {
     HBA_info_v4& info = port->GetHbaInfo();
     clearInfo(info);
-    AttributeBlock block;
+    PortAttributes block;
     const RM_STATUS read = readBlock(*port, worker, block);
     const bool isOverheated = read == RM_STATUS_ERROR_HBA_OVERHEAT;
     if (!worker->IsEnabled() || (read != RM_STATUS_OK && !isOverheated))
         return read;
 
-    const AttributeValues values(block.bytes, sizeof block.bytes);
+    const AttributeValues values = block.values();
     RM_STATUS status = readIdentity(values, *port);
     readPlace(values, *port);
     if (info.functionFlags & (FUNCTION_ISCSI | FUNCTION_NIC)) {

@@ -12,6 +12,7 @@
 #include "RmStorage.h"
 #include "common/AttributeList.h"
 #include "common/Bytes.h"
+#include "common/CallAnswers.h"
 #include "common/CallList.h"
 #include "common/Threads.h"
 #include "discovery/DiscLog.h"
@@ -79,10 +80,4 @@ inline RM_STATUS listPorts(const HBA_NAME& host, PortNames& ports)
 {
     const auto ask = [&](RM_NodeAddrList* list) { return RM_GetAllNodeAddr(host, list); };
     return ports.Fill(nullptr, ask, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-}
-
-inline bool isLocalPort(const HBA_NAME& port)
-{
-    uint32_t local = 0;
-    return RM_IsLocalHBA(port, &local) == RM_STATUS_OK && local;
 }

@@ -5,6 +5,7 @@
 #include "RmAttributes.h"
 #include "RmChip.h"
 #include "RmFirmware.h"
+#include "common/CallAnswers.h"
 
 // A name without a directory that is no file here names one of the repository.
 void CBOE_FwDl_Job::TakeFile(const char* fileName)
@@ -93,9 +94,7 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
 
 bool CBOE_FwDl_Job::TakesPathAsGiven(const CBoeHbaInfo& port) const
 {
-    uint32_t value = 0;
-    return RM_GetHBAFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT, &value) == RM_STATUS_OK &&
-           value == 1;
+    return offersFeature(port.proxyAddress, port.hbaAddress, FEATURE_READ_ONLY_ROOT);
 }
 
 RM_STATUS CBOE_FwDl_Job::Download(const CBoeHbaInfo& port) const

@@ -5,6 +5,7 @@
 
 #include "RmAdapterInfo.h"
 #include "common/Bytes.h"
+#include "common/CallAnswers.h"
 #include "jni/batch/JniBatchQueue.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportMembers.h"
@@ -48,7 +49,7 @@ public:
         BOE_BATCH_ARG port{m_java.wwn(m_getName(from)), m_java.wwn(m_getHost(from))};
         copyText(port.hostName, m_getHostName(from).view());
         port.globalFlag = m_isGlobal(from);
-        if (uint32_t isLocal = 0; RM_IsLocalHBA(port.hbaAddress, &isLocal) == RM_STATUS_OK && isLocal)
+        if (isPortOfThisHost(port.hbaAddress))
             copyText(port.hostName, BOE_LOCAL_HOST);
         return port;
     }

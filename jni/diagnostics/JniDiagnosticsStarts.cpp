@@ -56,10 +56,7 @@ struct TestClass {
 // Also false when it cannot be told.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
-    const auto has = [&](uint32_t feature) {
-        uint32_t value = 0;
-        return RM_GetHBAFeature(host, port, feature, &value) == RM_STATUS_OK && value == 1;
-    };
+    const auto has = [&](uint32_t feature) { return offersFeature(host, port, feature); };
     RM_TRUNK_INFO trunk{.version = TRUNK_INFO_WITH_LINK_MAP};
     return has(FEATURE_ZEVUDE) && has(FEATURE_TRUNKING_SUPPORTED) &&
            RM_GetTrunkInfo(host, port, &trunk) == RM_STATUS_OK && trunk.trunkMode != 0;

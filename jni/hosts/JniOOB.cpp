@@ -59,7 +59,7 @@ std::optional<PortKind> kindOf(HBA_NAME host, HBA_NAME port)
     if (!family)
         return std::nullopt;
     PortKind kind{*family};
-    if (uint32_t isLocal = 0; RM_IsLocalHBA(port, &isLocal) == RM_STATUS_OK && isLocal)
+    if (isPortOfThisHost(port))
         kind.flags |= ADAPTER_TYPE_LOCAL;
     if (const auto model = block.values().findText(VpdModelName))
         copyText(kind.model, *model);

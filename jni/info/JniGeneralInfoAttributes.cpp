@@ -44,12 +44,9 @@ jint temperatureState(const AttributeValues& values)
 
 // ---- Other values that are not taken as they stand
 
-// A text with a letter in it is hexadecimal.
 jint adapterNumber(const AttributeValues& values)
 {
-    const std::string id(values.text(AdapterIdString));
-    const bool hasLetter = std::ranges::any_of(id, [](char each) { return isascii(each) && isalpha(each); });
-    return id.empty() ? -1 : jint(strtoul(id.c_str(), nullptr, hasLetter ? 16 : 10));
+    return adapterIdNumber(values.text(AdapterIdString));
 }
 
 std::string classesOfService(const AttributeValues& values)

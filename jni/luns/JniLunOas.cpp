@@ -1,18 +1,12 @@
 // The LUNs that a driver serves first, and the priority of their frames.
 #include "RmAttributes.h"
 #include "common/Bytes.h"
+#include "common/CallAnswers.h"
 #include "common/HexText.h"
 #include "common/LetterCase.h"
 #include "jni/luns/JniLun.h"
 
 static constexpr uint8_t VERSION = 1;
-
-// A port that does not tell has none.
-static bool offers(const TargetPath& path, uint32_t feature)
-{
-    uint32_t value = 0;
-    return RM_GetHBAFeature(path.host, path.port, feature, &value) == RM_STATUS_OK && value == 1;
-}
 
 static HBA_NAME initiatorOf(const TargetPath& path)
 {
@@ -43,10 +37,10 @@ void Priorities::keep(const Read& read)
 
 Priorities::Priorities(const TargetPath& path)
 {
-    if (!offers(path, FEATURE_OAS_SUPPORTED))
+    if (!offersFeature(path.host, path.port, FEATURE_OAS_SUPPORTED))
         return;
     const HBA_NAME initiator = initiatorOf(path);
-    if (offers(path, FEATURE_QUORVAL_SUPPORTED)) {
+    if (offersFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED)) {
         constexpr Retry ROOM = {.first = SIDE_LIST_ROOM, .codes = {}, .countAt = offsetof(RM_OAS_LUN_LIST_V2, count)};
         keep(fetchList(&RM_OAS_LUN_LIST_V2::entries, ROOM, [&](RM_OAS_LUN_LIST_V2* list) {
             list->version = VERSION;
@@ -109,7 +103,7 @@ jint Java_RmApiJni_JniSetLunOASInfo(JNIEnv* env, jobject, jobject host, jobject 
         const TargetPath path = pathOf(java, host, port, initiator, target);
         traceRequest("RM_SetOASLunInfo", path, lun, state);
         jniTrace("priority=%d, option=%d\n", priority, OAS_BOTH);
-        if (!offers(path, FEATURE_QUORVAL_SUPPORTED))
+        if (!offersFeature(path.host, path.port, FEATURE_QUORVAL_SUPPORTED))
             return setState(path, lun, state);
         const RM_OAS_LUN_INFO info{
             .version = VERSION, .priority = uint8_t(priority), .lun = uint32_t(lun), .state = uint32_t(state)};

@@ -3,8 +3,8 @@
 
 #include "RmAttributes.h"
 #include "RmStorage.h"
-#include "common/AttributeList.h"
 #include "common/Bytes.h"
+#include "common/CallAnswers.h"
 #include "jni/multipath/JniRendLow.h"
 #include "jni/support/JniSupportRoom.h"
 
@@ -66,12 +66,10 @@ static bool readHostNumber(std::string_view name, int* number)
 
 RM_STATUS GetAdapterHostNumber(const Rendlow& driver, const HBA_NAME& port, int* number)
 {
-    alignas(RM_AttributeBlock) uint8_t block[900] = {};
-    uint32_t size = sizeof block;
-    if (const RM_STATUS failed =
-            RM_GetPortAttributes(driver.host(), port, reinterpret_cast<RM_AttributeBlock*>(block), &size))
+    AttributeBlock block(900);
+    if (const RM_STATUS failed = block.read(RM_GetPortAttributes, driver.host(), port))
         return failed;
-    const auto name = AttributeValues(block, sizeof block).findText(OSDeviceName);
+    const auto name = block.values().findText(OSDeviceName);
     if (!name)
         jniPrint("ERROR: RM_GetPortAttributes: RM_GetAttributeValue call failed for Attribute ID %x (%d)\n",
                  OSDeviceName, RM_STATUS_ERROR_INVALID_ARG);

@@ -3,13 +3,6 @@
 #include <forward_list>
 #include <stdexcept>
 
-RM_STATUS AttributeBlock::read(RM_STATUS (*call)(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*), HBA_NAME host,
-                               HBA_NAME port)
-{
-    auto size = uint32_t(m_bytes.size());
-    return call(host, port, reinterpret_cast<RM_AttributeBlock*>(m_bytes.data()), &size);
-}
-
 static std::string signatureOf(std::span<const AttributeRow> rows)
 {
     std::string signature = "(";

@@ -12,7 +12,7 @@
 #pragma once
 
 #include "RmAttributes.h"
-#include "common/AttributeList.h"
+#include "common/CallAnswers.h"
 #include "jni/support/JniSupport.h"
 
 // What stands for a missing value.
@@ -20,17 +20,6 @@ inline constexpr char na[] = "Unknown";
 inline constexpr char notAvail[] = "Not Available";
 inline constexpr uint8_t nullByteArray[32] = {};
 inline constexpr jint unfoundint = 0;
-
-class AttributeBlock {
-public:
-    explicit AttributeBlock(uint32_t room) : m_bytes(room) {}
-
-    RM_STATUS read(RM_STATUS (*call)(HBA_NAME, HBA_NAME, RM_AttributeBlock*, uint32_t*), HBA_NAME host, HBA_NAME port);
-    AttributeValues values() const { return {m_bytes.data(), m_bytes.size()}; }
-
-private:
-    std::vector<uint8_t> m_bytes;
-};
 
 struct AttributeRow {
     enum Kind : uint8_t { TEXT, NUMBER, NUMBER64, LOW_BYTE, FLAG, BIT, BIT64, WWN, BYTES, COMPUTED, GIVEN };
