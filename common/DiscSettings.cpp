@@ -1,9 +1,12 @@
 #include "common/DiscSettings.h"
 
+#include <fcntl.h>
+
 #include <cstdio>
 #include <cstdlib>
 #include <string>
 
+#include "common/FilesLinks.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 
@@ -81,4 +84,13 @@ int setDiscConfigIntValue(int32_t value, const char* key)
 int setDiscConfigStrValue(const char* value, const char* key)
 {
     return withSettingsLocked(__func__, [&] { return replaceKeyValue(DISC_SETTINGS_FILE, key, value); });
+}
+
+Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode)
+{
+    mode = 0;
+    getDiscConfigIntValue(&mode, modeKey);
+    char path[256];
+    getDiscConfigStrValue(path, sizeof path, pathKey);
+    return mode && *path ? openWithoutForeignLinks(path, O_WRONLY | O_APPEND | O_CREAT, 0666) : Descriptor();
 }

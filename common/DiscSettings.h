@@ -5,6 +5,38 @@
 
 #include <cstdint>
 
+#include "common/Files.h"
+
+// ---- The TCP port of agents
+
+constexpr char AGENT_PORT_KEY[] = "TcpSocketPortNumber";
+
+constexpr bool isAgentPort(long number)
+{
+    return number >= 1024 && number <= UINT16_MAX;
+}
+
+// ---- Seconds between cycles
+
+struct IntervalSetting {
+    const char* key;
+    int32_t absent;  // when the setting is missing
+};
+constexpr IntervalSetting IN_BAND_INTERVAL = {"DISC_INTERVAL", 45};
+constexpr IntervalSetting OOB_INTERVAL = {"OOB_DISC_INTERVAL", 90};
+constexpr uint32_t SHORTEST_INTERVAL = 5;
+
+// 0: only on request.
+constexpr bool isAllowedInterval(uint32_t seconds)
+{
+    return seconds == 0 || seconds >= SHORTEST_INTERVAL;
+}
+
+// ---- Reading and writing
+
+// The log that two settings switch on and place, open for appending, with its mode. None when either is missing.
+Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode);
+
 extern "C" {
 // Decimal, 0x... or 0...; the value stays as it is when the key is missing or empty.
 void getDiscConfigIntValue(int32_t* value, const char* key);

@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "RmHost.h"
+#include "common/DiscSettings.h"
 #include "common/Files.h"
 #include "common/FilesLinks.h"
 #include "common/Log.h"
@@ -291,14 +292,14 @@ RM_STATUS getTcpPortNumber(uint16_t* port)
     std::string_view content = file;
     while (!content.empty()) {
         const std::string_view line = takeLine(content, 255);
-        if (line.find("TcpSocketPortNumber") == std::string_view::npos)
+        if (line.find(AGENT_PORT_KEY) == std::string_view::npos)
             continue;
         status = RM_STATUS_OK;
         const std::string field = secondField(line);
         if (field.empty())
             continue;
         const long number = strtol(field.c_str(), nullptr, 0);
-        if (number != 0 && (number < 1024 || number > UINT16_MAX)) {
+        if (number != 0 && !isAgentPort(number)) {
             rm_printf("Port number must be greater than 1023 and less than 65536.\n");
             return RM_STATUS_ERROR_CNA_MAXIMUM;
         }

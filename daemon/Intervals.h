@@ -3,11 +3,6 @@
 
 #include <cstdint>
 
-struct IntervalSetting {
-    const char* key;
-    int32_t absent;  // seconds, when the setting is missing
-};
-constexpr IntervalSetting IN_BAND_INTERVAL = {"DISC_INTERVAL", 45};
-constexpr IntervalSetting OOB_INTERVAL = {"OOB_DISC_INTERVAL", 90};
+#include "common/DiscSettings.h"
 
 int32_t readInterval(const IntervalSetting& setting);  // seconds

@@ -1,13 +1,10 @@
 #include "daemon/SocketLog.h"
 
-#include <fcntl.h>
-
 #include <cstdarg>
 #include <cstring>
 #include <ctime>
 
 #include "common/DiscSettings.h"
-#include "common/FilesLinks.h"
 
 std::atomic<FILE*> g_pLogFp = nullptr;
 std::atomic<int32_t> g_nLogMode = 0;
@@ -16,13 +13,8 @@ void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
 {
     if (file)
         return;
-    int32_t wanted = 0;
-    getDiscConfigIntValue(&wanted, "LOG_MODE");
-    char path[256];
-    getDiscConfigStrValue(path, sizeof path, "LOG_PATH");
-    if (!wanted || !*path)
-        return;
-    Descriptor opened = openWithoutForeignLinks(path, O_WRONLY | O_APPEND | O_CREAT, 0666);
+    int32_t wanted;
+    Descriptor opened = openConfiguredLog("LOG_MODE", "LOG_PATH", wanted);
     file = opened ? fdopen(opened.get(), "a") : nullptr;
     if (file)
         opened.release();

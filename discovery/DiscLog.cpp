@@ -1,6 +1,5 @@
 #include "discovery/DiscLog.h"
 
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -12,7 +11,6 @@
 #include <mutex>
 
 #include "common/DiscSettings.h"
-#include "common/FilesLinks.h"
 #include "common/HexText.h"
 
 static constexpr size_t LONGEST_LINE = 511;
@@ -50,13 +48,8 @@ void OpenDiscoLog()
     std::lock_guard lock(opening);
     if (gLogMode)
         return;
-    int32_t mode = 0;
-    getDiscConfigIntValue(&mode, "DISCO_LOG_MODE");
-    char path[256];
-    getDiscConfigStrValue(path, sizeof path, "DISCO_LOG_PATH");
-    if (!mode || !*path)
-        return;
-    gLogFile = openWithoutForeignLinks(path, O_WRONLY | O_APPEND | O_CREAT, 0666).release();
+    int32_t mode;
+    gLogFile = openConfiguredLog("DISCO_LOG_MODE", "DISCO_LOG_PATH", mode).release();
     if (gLogFile < 0)
         return;
     const std::string banner =

@@ -6,12 +6,7 @@
 
 #include "discovery/HbaList.h"
 
-// Seconds between cycles. 0: only on request; shorter ones than 5 s are not offered.
-constexpr uint32_t USUAL_INTERVAL = 90;
-constexpr bool isAllowedInterval(uint32_t seconds)
-{
-    return seconds == 0 || seconds >= 5;
-}
+constexpr uint32_t USUAL_INTERVAL = 90;  // seconds between cycles, in place of a number that is not allowed
 
 class DiscoveryOwner {
 public:

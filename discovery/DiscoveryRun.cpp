@@ -1,5 +1,6 @@
 #include "discovery/DiscoveryRun.h"
 
+#include "common/DiscSettings.h"
 #include "discovery/DiscLog.h"
 
 using std::chrono::seconds;

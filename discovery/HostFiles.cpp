@@ -7,6 +7,7 @@
 
 #include "RmHost.h"
 #include "RmLibrary.h"
+#include "common/DiscSettings.h"
 #include "common/Files.h"
 #include "common/SettingsLines.h"
 #include "common/locks/Semaphores.h"

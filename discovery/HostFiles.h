@@ -15,11 +15,6 @@
 #include "common/HostLines.h"
 #include "common/Lines.h"
 
-constexpr bool isAgentPort(long number)
-{
-    return number >= 1024 && number <= 65535;
-}
-
 // ---- Lines. Their readers differ on purpose.
 
 struct HostEntry {

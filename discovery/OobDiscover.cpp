@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "RmHost.h"
+#include "common/DiscSettings.h"
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "discovery/DiscLog.h"
@@ -21,7 +22,7 @@ static uint16_t GetOobSocketNumber()
     std::string file;
     readWholeFile(DISC_SETTINGS_FILE, file);
     uint16_t port = DEFAULT_OOB_PORT;
-    for (size_t key = 0; (key = file.find("TcpSocketPortNumber", key)) != std::string::npos; ++key) {
+    for (size_t key = 0; (key = file.find(AGENT_PORT_KEY, key)) != std::string::npos; ++key) {
         const std::string line = file.substr(key, file.find('\n', key) - key);
         const size_t value = line.find_first_not_of(":", line.find(':'));
         if (value == std::string::npos)

@@ -4,6 +4,7 @@
 
 #include "RmAttributes.h"
 #include "RmHost.h"
+#include "common/DiscSettings.h"
 #include "discovery/HostFiles.h"
 #include "discovery/OobDiscover.h"
 #include "discovery/PortWorkerCalls.h"

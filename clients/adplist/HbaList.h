@@ -8,6 +8,7 @@
 #include <variant>
 
 #include "clients/adplist/HbaListEntry.h"
+#include "common/DiscSettings.h"
 #include "common/Threads.h"
 
 namespace adplist {
@@ -39,9 +40,7 @@ private:
 // One of discovery's two intervals, as it was last read or set.
 class DiscoveryInterval {
 public:
-    static constexpr uint32_t LEAST = 5;
-
-    DiscoveryInterval(const char* key, uint32_t standard);
+    explicit DiscoveryInterval(const IntervalSetting& setting);
 
     uint32_t cached() const { return m_seconds; }
     uint32_t standard() const { return m_standard; }
@@ -50,8 +49,6 @@ public:
     void change(uint32_t seconds);
 
 private:
-    static bool isTooShort(uint32_t seconds) { return seconds != 0 && seconds < LEAST; }
-
     const char* const m_key;
     const uint32_t m_standard;
     std::atomic<uint32_t> m_seconds = 1;  // too short: discovery takes its default
@@ -73,8 +70,8 @@ public:
     void SetUndiscoveredHbaExpirationTime(int32_t seconds);
     int32_t GetUndiscoveredHbaExpirationTime();
 
-    DiscoveryInterval discInterval{"DISC_INTERVAL", 45};
-    DiscoveryInterval oobDiscInterval{"OOB_DISC_INTERVAL", 90};
+    DiscoveryInterval discInterval{IN_BAND_INTERVAL};
+    DiscoveryInterval oobDiscInterval{OOB_INTERVAL};
 
 private:
     static void* HbaFillListThread(void* list);

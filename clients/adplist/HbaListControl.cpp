@@ -15,7 +15,7 @@ static int32_t readSetting(const char* key, int32_t otherwise)
     return otherwise;
 }
 
-DiscoveryInterval::DiscoveryInterval(const char* key, uint32_t standard) : m_key(key), m_standard(standard)
+DiscoveryInterval::DiscoveryInterval(const IntervalSetting& setting) : m_key(setting.key), m_standard(setting.absent)
 {
     read();
 }
@@ -23,19 +23,19 @@ DiscoveryInterval::DiscoveryInterval(const char* key, uint32_t standard) : m_key
 uint32_t DiscoveryInterval::inForce() const
 {
     const uint32_t seconds = m_seconds;
-    return seconds < LEAST ? m_standard : seconds;
+    return seconds < SHORTEST_INTERVAL ? m_standard : seconds;
 }
 
 uint32_t DiscoveryInterval::read()
 {
     const auto seconds = uint32_t(readSetting(m_key, int32_t(m_seconds)));
     m_seconds = seconds;
-    return isTooShort(seconds) ? m_standard : seconds;
+    return isAllowedInterval(seconds) ? seconds : m_standard;
 }
 
 void DiscoveryInterval::change(uint32_t seconds)
 {
-    if (!isTooShort(seconds))
+    if (isAllowedInterval(seconds))
         m_seconds = seconds;
 }
 

@@ -106,8 +106,8 @@ void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info)
 {
     const DiscoveryInterval &inBand = g_HbaList().discInterval, &outOfBand = g_HbaList().oobDiscInterval;
     if (info)
-        *info = {inBand.inForce(),    inBand.standard(),    DiscoveryInterval::LEAST,
-                 outOfBand.inForce(), outOfBand.standard(), DiscoveryInterval::LEAST};
+        *info = {inBand.inForce(),    inBand.standard(),    SHORTEST_INTERVAL,
+                 outOfBand.inForce(), outOfBand.standard(), SHORTEST_INTERVAL};
 }
 
 // ---- Hosts

@@ -139,7 +139,6 @@ RM_STATUS checkManagementHost(const char* address)
 
 RM_STATUS readWanted(Java& java, jobject object, Management& wanted)
 {
-    constexpr jint FIRST_FREE_PORT = 1024;
     const JavaClass type = java.find("ManagementMode");
     type.constructor<>();
     const auto getMode = type.method<jint()>("getMode");
@@ -153,7 +152,7 @@ RM_STATUS readWanted(Java& java, jobject object, Management& wanted)
               .isReadOnly = isReadOnly(object),
               .isModifiable = isModifiable(object),
               .port = getPort(object)};
-    if (wanted.port != 0 && (wanted.port < FIRST_FREE_PORT || wanted.port > UINT16_MAX))
+    if (wanted.port != 0 && !isAgentPort(wanted.port))
         wanted.port = DEFAULT_OOB_PORT;
     if (wanted.mode != MANAGED && wanted.mode != FULL)
         return RM_STATUS_OK;
@@ -176,7 +175,7 @@ bool writeKeys(const Management& wanted, jint presentPort)
     return MODIFIABLE.write(wanted.isModifiable) && READ_ONLY.write(wanted.isReadOnly) &&
            EXCLUDED.write(wanted.isExcluded) &&
            (!isMode(wanted.mode) || writeMode(MODES[wanted.mode - LOCAL], wanted.address)) &&
-           (wanted.port == presentPort || setDiscConfigIntValue(wanted.port, "TcpSocketPortNumber") == 0);
+           (wanted.port == presentPort || setDiscConfigIntValue(wanted.port, AGENT_PORT_KEY) == 0);
 }
 
 // Going without daemons stops none that runs: they stay away from the next boot on.
