@@ -3,6 +3,7 @@
 
 #include "RmAttributes.h"
 #include "RmBindings.h"
+#include "RmParams.h"
 #include "RmStorage.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
@@ -58,7 +59,8 @@ private:
 // These drivers report targets before they give them a SCSI address.
 bool FcTargets::AcceptsUnready() const
 {
-    static constexpr uint32_t DRIVERS[] = {3, 4, 5, 6, 7, 8, 13};
+    static constexpr uint32_t DRIVERS[] = {SOLARIS_FRFC, SOLARIS_INITIATOR, LINUX_UP_TO_7, LINUX_FROM_8,
+                                           VMWARE_7,     VMWARE_8,          VMWARE_13};
     uint32_t type = 0;
     const RM_STATUS status =
         Ask([&] { return RM_GetDriverType(m_port.GetProxyAddress(), m_port.GetKey(), &type); }, 5 * CALL_PAUSE);

@@ -18,6 +18,18 @@ typedef struct RM_FwParam {
 
 static_assert(sizeof(RM_FwParam) == 128, "travels between hosts");
 
+/* What RM_GetDriverType tells. Other hosts have further ones. */
+enum RM_DriverType {
+    SOLARIS_FRFC = 3,
+    LINUX_UP_TO_7 = 4,
+    LINUX_FROM_8 = 5,
+    SOLARIS_INITIATOR = 6,
+    VMWARE_7 = 7,
+    VMWARE_8 = 8,
+    SOLARIS_TARGET = 9,
+    VMWARE_13 = 13,
+};
+
 /* A driver parameter. */
 typedef struct RM_DriverParam {
     char name[32];

@@ -72,15 +72,13 @@ try {
 // Newer software sets the queue depth of all LUNs of a Linux driver at once.
 jint globalActivation(const std::string& name, const RM_DriverParam& param, HBA_NAME host, HBA_NAME port)
 {
-    constexpr uint32_t LINUX_UP_TO_7 = 4, LINUX_FROM_8 = 5;
-    constexpr jint AT_ONCE = 1;
     uint32_t driver = 0;
     std::array<int, 4> version;
     const bool isAtOnce =
         strcasecmp(name.c_str(), "lun-queue-depth") == 0 && RM_GetDriverType(host, port, &driver) == RM_STATUS_OK &&
         (driver == LINUX_UP_TO_7 || driver == LINUX_FROM_8) &&
         getAdmServerVersionTuples(port, host, version) == RM_STATUS_OK && version[0] > 11 && version[1] > 5;
-    return isAtOnce ? AT_ONCE : param.activation;
+    return isAtOnce ? jint{PARAM_AT_ONCE} : param.activation;
 }
 
 // The last byte of the field is kept for the end.

@@ -2,6 +2,7 @@
 #include <numeric>
 
 #include "RmCna.h"
+#include "RmParams.h"
 #include "jni/support/JniSupportAttributes.h"
 
 using namespace row;
@@ -62,9 +63,8 @@ constexpr AttributeRow STATISTICS[] = {
 // Stays as it is for a port with another driver.
 static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats& statistics)
 {
-    constexpr uint32_t TARGET_MODE_DRIVER = 9;
     uint32_t driver = 0;
-    const bool isTarget = RM_GetDriverType(host, port, &driver) == RM_STATUS_OK && driver == TARGET_MODE_DRIVER;
+    const bool isTarget = RM_GetDriverType(host, port, &driver) == RM_STATUS_OK && driver == SOLARIS_TARGET;
     return isTarget ? RM_GetComstarPortStatistics(host, port, &statistics) : RM_STATUS(RM_STATUS_OK);
 }
 

@@ -27,7 +27,7 @@ static std::optional<Masks> masksOf(const TargetPath& path)
 // The driver of Linux does not scan beyond its limit. Nothing is left out for a virtual port.
 static jint highestLunOf(const TargetPath& path)
 {
-    constexpr uint32_t LINUX_DRIVERS[] = {4, 5};
+    constexpr uint32_t LINUX_DRIVERS[] = {LINUX_UP_TO_7, LINUX_FROM_8};
     constexpr jint NO_LIMIT = INT32_MAX;
     uint32_t driver = 0;
     requireSuccess(RM_GetDriverType(path.host, path.port, &driver));

@@ -2,16 +2,16 @@
 // None of these may be called with the port's semaphore held. The handle is not used.
 #pragma once
 
+#include "RmParams.h"
 #include "rmapi/adapters/boards/HbaApi.h"
 
-enum DriverType : uint32_t { LINUX_UP_TO_7 = 4, LINUX_FROM_8 = 5, VMWARE_7 = 7, VMWARE_8 = 8, VMWARE_13 = 13 };
-// One of the first two, also when the version cannot be read: then the first.
+// LINUX_UP_TO_7 or LINUX_FROM_8, also when the version cannot be read: then the first.
 RM_STATUS GetDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE handle, uint32_t* type);
 RM_STATUS GetDriverTypeByBoard(int board, uint32_t* type);  // 4
 // The present value of a driver parameter; "_" and "-" in its name are the same. 5: no such port, 158: no such name.
 RM_STATUS GetDriverParamValue(HBA_NAME port, const char* name, uint32_t* value);
-// A DriverType. 5: the port is not here, 185: its driver is not known.
+// An RM_DriverType. 5: the port is not here, 185: its driver is not known.
 RM_STATUS findDriverType(HBA_NAME port, uint32_t* type);
 // The present value of a driver parameter; the pointer leads into a buffer of the calling thread and holds until its
 // next list of parameters. 2: it has no such parameter; else as findDriverType or GetDriverParams.

@@ -9,10 +9,9 @@
 #include <optional>
 #include <string>
 
+#include "RmParams.h"
 #include "RmTypes.h"
 #include "common/Lines.h"
-
-enum SolarisDriverType : uint32_t { SOLARIS_FRFC = 3, SOLARIS_INITIATOR = 6, SOLARIS_TARGET = 9 };
 
 struct SolarisEntry {
     std::string instance;  // "trvxs0"; empty for a global entry
