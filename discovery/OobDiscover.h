@@ -18,9 +18,6 @@ enum OobDiscoveryState : uint32_t {
     OOB_FORCED = 0x10,
 };
 
-// AddOOBHost with this text begins a batch: connections to hosts are not kept until the next forced cycle.
-#define OOB_HOST_BATCH "01010101"
-
 class COOBHbaDiscover {
 public:
     explicit COOBHbaDiscover(DiscoveryOwner* owner);

@@ -69,10 +69,10 @@ bool FcTargets::AcceptsUnready() const
 
 void FcTargets::ReadBindType()
 {
-    constexpr int PRESENT = 1;
     int32_t support = 0;
-    if (Ask([&] { return RM_GetBindingSupport(m_port.GetProxyAddress(), m_port.GetKey(), PRESENT, &support); }) ==
-        RM_STATUS_OK)
+    if (Ask([&] {
+            return RM_GetBindingSupport(m_port.GetProxyAddress(), m_port.GetKey(), BINDINGS_CURRENT, &support);
+        }) == RM_STATUS_OK)
         m_port.SetTargetBindType(uint32_t(support));
 }
 

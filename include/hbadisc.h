@@ -164,6 +164,8 @@ enum OobHostResult {
     OOB_HOST_LISTED = -3,      /* already */
     OOB_HOST_LOCAL = -4        /* it is this host */
 };
+/* No host: it tells that many follow. Connections to hosts are then not kept until the next forced cycle. */
+#define OOB_HOST_BATCH "01010101"
 RM_API int HBADisc_AddOOBHostA(char* host);
 RM_API int HBADisc_RemoveOOBHostA(char* host);
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);

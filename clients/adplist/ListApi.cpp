@@ -131,7 +131,7 @@ int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle)
 
 int HBAList_StartAddMultipleOOBHosts()
 {
-    char marker[] = "01010101";  // discovery knows it, and adds no host
+    char marker[] = OOB_HOST_BATCH;
     return HBADisc_AddOOBHostA(marker);
 }
 

@@ -17,8 +17,8 @@ PortAddress dcbAddress(Java& java, jobject host, jobject port, jint portKind)
 
 QcnOffer askForQcn(const PortAddress& address)
 {
-    constexpr uint32_t IS_ROCE = 439, HAS_QCN = FEATURE_CNA_445;
-    for (const uint32_t capability : {IS_ROCE, HAS_QCN}) {
+    constexpr uint32_t HAS_QCN = FEATURE_CNA_445;
+    for (const uint32_t capability : {uint32_t{FEATURE_ROCE}, HAS_QCN}) {
         uint32_t value = 0;
         const RM_STATUS status = RM_GetHBAFeature(address.host, address.port, capability, &value);
         if (status != RM_STATUS_OK || value != 1)

@@ -12,8 +12,6 @@ using CeeTLVInfo = Object<"CeeTLVInfo">;
 using CeePriorityGroup = Object<"CeePriorityGroup">;
 using CeeQCNInfo = Object<"CeeQCNInfo">;
 
-constexpr jint DCB_NO_MEMORY = 35;
-
 // The front end has a bitmap of priorities as a list, with a 0 or 1 for each.
 constexpr size_t PRIORITY_COUNT = 8;
 

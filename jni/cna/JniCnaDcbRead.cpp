@@ -140,7 +140,7 @@ bool readQcnParams(const PortAddress& address, RM_QCN_PARAMS& params)
 jint Java_RmApiJni_JniGetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind,
                                     jboolean wantsDefaults)
 {
-    return native(env, {.noMemory = DCB_NO_MEMORY}, [&](Java& java) -> jint {
+    return native(env, {.noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) -> jint {
         const DcbReader reader(java);
         const PortAddress address = dcbAddress(java, hostArg, portArg, portKind);
         RM_CEE_PARAMS params{};

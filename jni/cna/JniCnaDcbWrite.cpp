@@ -265,7 +265,7 @@ private:
 
 jint Java_RmApiJni_JniSetCnaCeeInfo(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject info, jint portKind)
 {
-    return native(env, {.trace = NO_TRACE, .noMemory = DCB_NO_MEMORY}, [&](Java& java) {
+    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         jniTrace("\n JNI: Java_RmApiJni_JniSetRMCnaCeeInfo");
         return DcbWriter(java, dcbAddress(java, hostArg, portArg, portKind)).write(info);
     });

@@ -2,7 +2,6 @@
 // connect list ("CEE"). And the dump directory of its host.
 #include "RmDiag.h"
 #include "RmFcoe.h"
-#include "jni/cna/JniCnaDcb.h"
 #include "jni/support/JniSupportMembers.h"
 
 namespace {
@@ -13,7 +12,7 @@ constexpr uint32_t VLAN_IS_VALID = 0x20;  // among the flags of an entry
 // These natives tell of a missing member by the exception that the VM has for it, and have each exception described.
 jint describingNative(JNIEnv* env, Callback<jint(Java&)> body)
 {
-    return native(env, {.trace = NO_TRACE, .noMemory = DCB_NO_MEMORY}, [&](Java& java) {
+    return native(env, {.trace = NO_TRACE, .noMemory = RM_STATUS_ERROR_MEMORY}, [&](Java& java) {
         java.describeExceptions();
         jint result = RM_STATUS_OK;
         const jint failure = java.attempt([&] { result = body(java); });

@@ -39,17 +39,16 @@ jint Java_RmApiJni_JniGetHbaFeature(JNIEnv* env, jobject, jobject hostArg, jobje
 jint Java_RmApiJni_JniGetHbaFeatureList(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder)
 {
     return native(env, [&](Java& java) -> jint {
-        constexpr int FEATURES = 512;
         const auto set = featureClass(java).method<void(IntArray)>("setHbaFeatureList");
         const auto [host, port] = java.address(hostArg, portArg);
-        uint8_t values[FEATURES] = {};
-        if (const RM_STATUS failed = RM_GetHBAFeatureList(host, port, FEATURES, values)) {
+        uint8_t values[FEATURE_COUNT] = {};
+        if (const RM_STATUS failed = RM_GetHBAFeatureList(host, port, FEATURE_COUNT, values)) {
             jniTrace(" JNI: RM_GetHBAFeatureList: status=%d()\n", failed);
             return failed;
         }
-        for (int i = 0; i < FEATURES; ++i)
+        for (int i = 0; i < FEATURE_COUNT; ++i)
             jniTrace(" JNI: pFeatureBuf[%d]=%d\n", i, values[i]);
-        set(holder, std::vector<jint>(values, values + FEATURES));
+        set(holder, std::vector<jint>(values, values + FEATURE_COUNT));
         java.traceName(": SUCCESS");
         return RM_STATUS_OK;
     });
