@@ -139,11 +139,7 @@ static int AddCIMHost(Java& java, jobject from)
     copyText(credentials.userName, getUserName(from).view());
     copyText(credentials.password, getPassword(from).view());
     copyText(credentials.nameSpace, getNameSpace(from).view());
-    jniTrace(" JNI: AddCimHost()IpAddress...%s\n", credentials.address);
-    jniTrace(" JNI: AddCimHost()HostName...%s\n", credentials.hostName);
-    jniTrace(" JNI: AddCimHost()portNumber...%d\n", credentials.port);
-    jniTrace(" JNI: AddCimHost()UserName...%s\n", credentials.userName);
-    jniTrace(" JNI: AddCimHost()NameSpace...%s\n", credentials.nameSpace);
+    traceCredentials("AddCimHost", credentials);
     return HBAList_AddCimHost(&credentials, START_CYCLE);
 }
 

@@ -2,16 +2,16 @@
 #include <cstdio>
 
 #include "common/Bytes.h"
+#include "common/FormattedText.h"
 #include "common/HexText.h"
+#include "common/LetterCase.h"
 #include "jni/multipath/JniRendLow.h"
 
 // ---- Texts
 
 static std::string upperHex(const void* bytes, size_t count)
 {
-    std::string text = hexText(bytes, count);
-    std::ranges::transform(text, text.begin(), [](char digit) { return char(toupper(digit)); });
-    return text;
+    return upperCase(hexText(bytes, count));
 }
 
 std::string fcPathText(const HBA_NAME& port, const HBA_NAME& target, int lun)
@@ -38,11 +38,8 @@ std::string mpFormatDevId(const mplIdentifier& id)
         case MPL_ID_WWN:
         case MPL_ID_WWN_2:
             return upperHex(id.value, sizeof(HBA_NAME));
-        case MPL_ID_NUMBER: {
-            char text[sizeof "FFFFFFFF"];
-            snprintf(text, sizeof text, "%X", loadLe<uint32_t>(id.value));
-            return text;
-        }
+        case MPL_ID_NUMBER:
+            return formatted("%X", loadLe<uint32_t>(id.value));
         case MPL_ID_SCSI_ADDRESS: {
             struct Address {
                 uint16_t instance, unused, target, lun;

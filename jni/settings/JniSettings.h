@@ -26,4 +26,5 @@ void enableService(const char* unit, bool isEnabled);  // at boot
 RM_STATUS readPCIMCredentials(CIMCredentials* credentials);  // the stored ones, or the defaults; 0
 // Of a CIMHostCredentials; a text that is null there stays empty. 0, 1 without a record, or a code of the bridge.
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials);
-RM_STATUS savePCIMCredentials(const CIMCredentials& credentials);  // 0 or 200
+RM_STATUS savePCIMCredentials(const CIMCredentials& credentials);              // 0 or 200
+void traceCredentials(const char* caller, const CIMCredentials& credentials);  // all but the password

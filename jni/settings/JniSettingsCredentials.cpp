@@ -88,6 +88,15 @@ static void readCredentials(Java& java, jobject from, CIMCredentials& credential
     copyCut(credentials.nameSpace, getNameSpace(from));
 }
 
+void traceCredentials(const char* caller, const CIMCredentials& credentials)
+{
+    jniTrace(" JNI: %s()IpAddress...%s\n", caller, credentials.address);
+    jniTrace(" JNI: %s()HostName...%s\n", caller, credentials.hostName);
+    jniTrace(" JNI: %s()portNumber...%d\n", caller, credentials.port);
+    jniTrace(" JNI: %s()UserName...%s\n", caller, credentials.userName);
+    jniTrace(" JNI: %s()NameSpace...%s\n", caller, credentials.nameSpace);
+}
+
 jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials)
 {
     jniTrace(" JNI: getPCIMCredentials()\n");
@@ -95,11 +104,7 @@ jint LoadPCIMCredentials(Java& java, jobject from, CIMCredentials* credentials)
         return RM_STATUS_ERROR;
     if (const jint failed = java.attempt([&] { readCredentials(java, from, *credentials); }))
         return failed;
-    jniTrace(" JNI: getPCIMCredentials()IpAddress...%s\n", credentials->address);
-    jniTrace(" JNI: getPCIMCredentials()HostName...%s\n", credentials->hostName);
-    jniTrace(" JNI: getPCIMCredentials()portNumber...%d\n", credentials->port);
-    jniTrace(" JNI: getPCIMCredentials()UserName...%s\n", credentials->userName);
-    jniTrace(" JNI: getPCIMCredentials()NameSpace...%s\n", credentials->nameSpace);
+    traceCredentials("getPCIMCredentials", *credentials);
     return RM_STATUS_OK;
 }
 
