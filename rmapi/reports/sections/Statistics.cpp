@@ -2,6 +2,7 @@
 
 #include <numeric>
 
+#include "RmParams.h"
 #include "rmapi/reports/records/Asking.h"
 
 namespace report {
@@ -30,14 +31,13 @@ Text asAllIos(Value value)
 
 void HBAINFO_GetPortStatistics(_FCPORT& port, _HOSTINFO& host)
 {
-    constexpr uint32_t TARGET_MODE_DRIVER = 9;
     port.set(PORT_STATISTICS, NA);
     reportTrace("HBAINFO_GetPortStatistics(): for host %.29s ", host.hostName.c_str());
     const Block block(host, RM_GetPortStatistics, port.name);
     if (!block)
         return;
     port.fill(PORT_STATISTICS, block);
-    if (read<uint32_t>(host, RM_GetDriverType, port.name) != TARGET_MODE_DRIVER)
+    if (read<uint32_t>(host, RM_GetDriverType, port.name) != SOLARIS_TARGET)
         return;
     Record& comstar = port.add(List::comstarStatistics);
     comstar.set(COMSTAR_STATISTICS, NA);
