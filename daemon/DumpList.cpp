@@ -13,7 +13,7 @@
 
 static void PrintWWN(const HBA_NAME& name)
 {
-    LogMsg2("%s", hexText(name.wwn, sizeof name.wwn, ":").c_str());
+    LogMsg2("%s", nameText(name).c_str());
 }
 
 static void PrintMAC(const HBA_NAME& name, bool withLogical)

@@ -65,7 +65,7 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
     char line[LONGEST_LINE + 1];
     size_t length = snprintf(line, sizeof line, "%s: ", disco_timestr().c_str());
     if (port)
-        length += snprintf(line + length, sizeof line - length, " HBA %s -  ", FormatName(*port).c_str());
+        length += snprintf(line + length, sizeof line - length, " HBA %s -  ", nameText(*port).c_str());
     va_list arguments;
     va_start(arguments, format);
     const int message = vsnprintf(line + length, sizeof line - length, format, arguments);
@@ -74,11 +74,6 @@ void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...)
     if (line[length - 1] != '\n')
         line[length++] = '\n';
     writeLog(line, length);
-}
-
-std::string FormatName(const HBA_NAME& name)
-{
-    return hexText(name.wwn, sizeof name.wwn, ":");
 }
 
 static const char* typeText(uint32_t functionFlags)

@@ -27,7 +27,5 @@ void OpenDiscoLog();
 // A line with the time and, unless null, the port. Cut at 511 characters; it needs no line end.
 void disco_printf(uint32_t bits, const HBA_NAME* port, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
-std::string FormatName(const HBA_NAME& name);  // "10:00:..."
-
 // "vpdport#=1, phyport#=0, type=FC, model=...", as lines about a port that was found end.
 std::string DescribePort(const HBA_info_v4& info);

@@ -6,6 +6,7 @@
 
 #include "common/Bytes.h"
 #include "common/CallAnswers.h"
+#include "common/FieldText.h"
 
 // ---- How a port is told from the others of its adapter
 
@@ -20,7 +21,7 @@ static discovery_port_id portId(const CHbaEntry& port)
 {
     const HBA_info_v4& info = port.GetHbaInfo();
     const bool converged = isConvergedFunction(port);
-    const std::string adapterId(info.adapterId, strnlen(info.adapterId, sizeof info.adapterId));
+    const std::string_view adapterId = fieldText(info.adapterId);
     discovery_port_id id{};
     if (!converged && adapterId.empty()) {
         memcpy(id.text, info.vpdPortNumber, sizeof id.text);

@@ -4,6 +4,7 @@
 
 #include "RmHost.h"
 #include "common/Bytes.h"
+#include "common/FieldText.h"
 #include "discovery/HbaList.h"
 
 // They are ready before any object of the process needs them, and outlast all.
@@ -11,12 +12,6 @@ std::mutex g_TargetLock;
 std::mutex g_VPortLock;
 std::mutex g_VFListLock;
 std::mutex g_VPTargetLock;
-
-template <size_t N>
-static std::string textIn(const char (&field)[N])
-{
-    return {field, strnlen(field, N)};
-}
 
 template <typename T>
 static bool sameBytes(const T& a, const T& b)
@@ -47,7 +42,7 @@ static uint32_t copyTargets(const CTargetList& list, RM_NodeInfoEntry* targets, 
 CTargetEntry::Key CTargetEntry::GetKey() const
 {
     if (const auto* target = GetISCSITarget())
-        return {m_target.index(), textIn(target->name)};
+        return {m_target.index(), std::string(fieldText(target->name))};
     const HBA_NAME& port = std::get<RM_NodeInfoEntry>(m_target).wwpn;
     return {m_target.index(), std::string(reinterpret_cast<const char*>(port.wwn), sizeof port.wwn)};
 }
@@ -64,13 +59,13 @@ RM_NodeInfoEntry CTargetEntry::GetTargetEntry() const
 static bool sameState(const _RM_ISCSI_TARGET& a, const _RM_ISCSI_TARGET& b)
 {
     constexpr uint8_t STATE = ISCSI_TARGET_SESSIONS | ISCSI_TARGET_CONNECTED;
-    return textIn(a.alias) == textIn(b.alias) && (a.flags & STATE) == (b.flags & STATE);
+    return fieldText(a.alias) == fieldText(b.alias) && (a.flags & STATE) == (b.flags & STATE);
 }
 
 static bool sameState(const RM_NodeInfoEntry& a, const RM_NodeInfoEntry& b)
 {
     return a.Type == b.Type && a.nodeState == b.nodeState && a.wwpn == b.wwpn && a.wwnn == b.wwnn &&
-           a.FcpLun == b.FcpLun && textIn(a.OSDeviceName) == textIn(b.OSDeviceName) && a.pathID == b.pathID &&
+           a.FcpLun == b.FcpLun && fieldText(a.OSDeviceName) == fieldText(b.OSDeviceName) && a.pathID == b.pathID &&
            a.targetID == b.targetID && a.lun == b.lun;
 }
 

@@ -5,6 +5,7 @@
 #include "RmBindings.h"
 #include "RmParams.h"
 #include "RmStorage.h"
+#include "common/HexText.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 
@@ -108,8 +109,8 @@ void FcTargets::LogTarget(size_t index, const RM_NodeInfoEntry& target, bool isT
 {
     disco_printf(m_log.notes, &m_port.GetKey(),
                  "Target %d%s WWPN=%s, WWNN=%s,\n           BindType=0x%x, NodeState=%x, Bus=%d, Target=%d, LUN=%d",
-                 int(index), isTaken ? ":" : " (NOT READY - not added to list!):", FormatName(target.wwpn).c_str(),
-                 FormatName(target.wwnn).c_str(), target.Type, target.nodeState, target.pathID, target.targetID,
+                 int(index), isTaken ? ":" : " (NOT READY - not added to list!):", nameText(target.wwpn).c_str(),
+                 nameText(target.wwnn).c_str(), target.Type, target.nodeState, target.pathID, target.targetID,
                  target.lun);
 }
 

@@ -1,5 +1,6 @@
 // The virtual ports of a port, and the virtual functions of a NIC function.
 #include "RmVirtualPorts.h"
+#include "common/HexText.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 
@@ -61,7 +62,7 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
     for (const RM_VPORT_ENTRY& entry : vports.GetEntries()) {
         if (!worker->IsEnabled())
             break;
-        const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + FormatName(entry.wwpn);
+        const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + nameText(entry.wwpn);
         disco_printf(log.notes, &port.GetKey(), "%s", title.c_str());
         CVPortEntry vport(entry.wwpn, entry.wwnn);
         status = readTargets(port, worker, log, title, vport);

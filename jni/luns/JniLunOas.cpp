@@ -66,7 +66,7 @@ Priorities::Setting Priorities::of(const FcpLun& lun) const
 
 static std::string digitsOf(const HBA_NAME& name)
 {
-    return upperCase(hexText(name.wwn, sizeof name.wwn, ":"));
+    return upperCase(nameText(name));
 }
 
 // Without the end of its last line.

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "common/FreeMemory.h"
 #include "jni/support/JniSupportTypes.h"
 
 // The entries of a record that its count says are used, and never more than it holds.
@@ -43,10 +44,7 @@ public:
     RM_STATUS status;
 
 protected:
-    struct Free {
-        void operator()(void* bytes) const { free(bytes); }
-    };
-    std::unique_ptr<void, Free> m_bytes;
+    std::unique_ptr<void, FreeMemory> m_bytes;
     uint32_t m_count = 0;
 };
 
