@@ -71,9 +71,10 @@ bool FcTargets::AcceptsUnready() const
 void FcTargets::ReadBindType()
 {
     int32_t support = 0;
-    if (Ask([&] {
-            return RM_GetBindingSupport(m_port.GetProxyAddress(), m_port.GetKey(), BINDINGS_CURRENT, &support);
-        }) == RM_STATUS_OK)
+    const auto call = [&] {
+        return RM_GetBindingSupport(m_port.GetProxyAddress(), m_port.GetKey(), BINDINGS_CURRENT, &support);
+    };
+    if (Ask(call) == RM_STATUS_OK)
         m_port.SetTargetBindType(uint32_t(support));
 }
 
