@@ -12,6 +12,8 @@
 #include <string>
 #include <string_view>
 
+#include "common/TextPieces.h"
+
 int RIZ_IsIpv4(const char* text)
 {
     int dots = 0, digits = 0;
@@ -60,8 +62,7 @@ int RIZ_IsPossibleIpAddress(const char* text)
 
     int parts = 0, numeric = 0;
     while (!rest.empty()) {
-        const std::string_view part = rest.substr(0, rest.find('.'));
-        rest.remove_prefix(std::min(part.size() + 1, rest.size()));
+        const std::string_view part = cutPiece(rest, '.');
         if (part.empty())
             continue;
         ++parts;

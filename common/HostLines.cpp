@@ -6,6 +6,7 @@
 #include "RmHost.h"
 #include "common/Bytes.h"
 #include "common/SettingsLines.h"
+#include "common/TextPieces.h"
 #include "common/security/PasswordMask.h"
 
 std::string_view withoutLeadingBlanks(std::string_view text)
@@ -37,14 +38,6 @@ bool ValidateCredentialsString(std::string_view text)
     return !text.starts_with(',');
 }
 
-// Takes the text before the next comma, or all that is left.
-static std::string_view takeField(std::string_view& text)
-{
-    const std::string_view field = text.substr(0, text.find(','));
-    text.remove_prefix(std::min(field.size() + 1, text.size()));
-    return field;
-}
-
 std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
 {
     constexpr size_t SHORTEST = 7;
@@ -56,12 +49,12 @@ std::optional<CIMCredentials> ParseCimHostEntry(std::string_view line)
 
     std::string_view text = entry;
     CIMCredentials host{};
-    copyText(host.address, takeField(text));
-    const std::string port(takeField(text));
+    copyText(host.address, cutPiece(text, ','));
+    const std::string port(cutPiece(text, ','));
     host.port = port.empty() ? DEFAULT_CIM_PORT : int32_t(strtol(port.c_str(), nullptr, 0));
-    copyText(host.userName, takeField(text));
-    copyText(host.nameSpace, takeField(text));
-    copyText(host.hostName, takeField(text));
+    copyText(host.userName, cutPiece(text, ','));
+    copyText(host.nameSpace, cutPiece(text, ','));
+    copyText(host.hostName, cutPiece(text, ','));
     copyText(host.password, text);
     EncryptPwd(host.password, host.password);
     return host;

@@ -12,6 +12,7 @@
 #include <string>
 
 #include "common/FilesLinks.h"
+#include "common/LetterCase.h"
 #include "common/Settings.h"
 
 OPTIONS Options;
@@ -240,10 +241,9 @@ void ProcessIniFile()
         skip(line, " \t");
         if (line.starts_with('/'))
             continue;
-        std::string name(cutWord(line, "= \t\n"));
+        const std::string name = upperCase(std::string(cutWord(line, "= \t\n")));
         if (name.empty())
             continue;
-        std::transform(name.begin(), name.end(), name.begin(), [](unsigned char c) { return toupper(c); });
         skip(line, "= \t");
         setOption(name, cutWord(line, " \t\n"), lineNumber);
     }

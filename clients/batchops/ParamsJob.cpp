@@ -5,6 +5,7 @@
 #include "RmParams.h"
 #include "common/Bytes.h"
 #include "common/Files.h"
+#include "common/TextPieces.h"
 
 void CBOE_DpDl_Job::TakeFile(const char* fileName)
 {
@@ -22,11 +23,8 @@ std::optional<CBOE_DpDl_Job::Params> CBOE_DpDl_Job::ReadParamList(const char* fi
 
     Params params;
     std::string_view rest = content.c_str() + sizeof header;  // up to a zero byte
-    while (std::ssize(params) < count && !rest.empty()) {
-        const std::string_view entry = rest.substr(0, rest.find(','));
-        params.emplace_back(entry);
-        rest.remove_prefix(std::min(entry.size() + 1, rest.size()));
-    }
+    while (std::ssize(params) < count && !rest.empty())
+        params.emplace_back(cutPiece(rest, ','));
     return params;
 }
 

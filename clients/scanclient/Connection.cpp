@@ -7,14 +7,14 @@
 
 #include "RmHost.h"
 #include "RmLibrary.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "daemon/SocketLog.h"
 
 constexpr int MAX_ATTEMPTS = 360;
-constexpr uint32_t MICROSECONDS = 1'000'000;
-constexpr uint32_t ATTEMPT_PAUSE = MICROSECONDS / 2;
-constexpr uint32_t START_BY_AGENT = 5 * MICROSECONDS;
-constexpr uint32_t START_BY_SCRIPT = 4 * MICROSECONDS;
+constexpr uint32_t ATTEMPT_PAUSE = ONE_SECOND / 2;
+constexpr uint32_t START_BY_AGENT = 5 * ONE_SECOND;
+constexpr uint32_t START_BY_SCRIPT = 4 * ONE_SECOND;
 
 // ---- The daemon's process
 

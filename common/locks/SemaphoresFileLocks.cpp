@@ -9,13 +9,13 @@
 
 #include "common/FilesLinks.h"
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 
 static constexpr int SUCCESS = 1;
 static constexpr int FAILURE = 0;
 static constexpr int ATTEMPTS = 5;
-static constexpr uint32_t RETRY_DELAY = 1000000;  // microseconds
 
 int RM_createSemaphore(int, const char* name, int* descriptor)
 {
@@ -50,7 +50,7 @@ int RM_acquireSemaphore(int descriptor)
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         if (lockFile(descriptor))
             return SUCCESS;
-        riz_usleep(RETRY_DELAY);
+        riz_usleep(ONE_SECOND);
     }
     trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
     return FAILURE;

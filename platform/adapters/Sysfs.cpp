@@ -12,7 +12,6 @@
 #include <sys/vfs.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -23,6 +22,7 @@
 #include <string_view>
 
 #include "common/Bytes.h"
+#include "common/FormattedText.h"
 #include "platform/adapters/Control.h"
 #include "platform/adapters/FcPort.h"
 #include "platform/adapters/Targets.h"
@@ -68,23 +68,15 @@ uint32_t takeController(Controller (&controllers)[MAX_CONTROLLERS], uint32_t por
     return number;
 }
 
-template <typename... Arguments>
-std::string format(const char* form, Arguments... arguments)
-{
-    char text[512];
-    snprintf(text, sizeof text, form, arguments...);
-    return text;
-}
-
 std::string nameText(const uint8_t (&name)[8])
 {
-    return format("0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(name)));
+    return formatted("0x%016llx", static_cast<unsigned long long>(loadBe<uint64_t>(name)));
 }
 
 // Who reads the file at this moment finds the old text or the new one.
 void put(const fs::path& file, const std::string& text)
 {
-    const fs::path fresh = file.parent_path() / format(".%s", file.filename().c_str());
+    const fs::path fresh = file.parent_path() / formatted(".%s", file.filename().c_str());
     std::ofstream(fresh) << text << '\n';
     fs::rename(fresh, file);
 }
@@ -128,7 +120,7 @@ public:
         : m_port(port),
           m_name("host" + std::to_string(port->scsiHost)),
           m_device(DRIVERS / port->driverName /
-                   format("%04x:%02x:%02x.%x", port->pciDomain, port->pciBus, port->pciDevice, port->pciFunction) /
+                   formatted("%04x:%02x:%02x.%x", port->pciDomain, port->pciBus, port->pciDevice, port->pciFunction) /
                    m_name)
     {
         portAttributes(port, m_attributes);
@@ -157,11 +149,11 @@ public:
 private:
     std::string remotePortName(const Target& target) const
     {
-        return format("rport-%d:0-%u", m_port->scsiHost, target.number);
+        return formatted("rport-%d:0-%u", m_port->scsiHost, target.number);
     }
     std::string lunName(const Target& target, const Lun& lun) const
     {
-        return format("%d:0:%d:%u", m_port->scsiHost, target.scsiId, lun.number);
+        return formatted("%d:0:%d:%u", m_port->scsiHost, target.scsiId, lun.number);
     }
     void showRemotePort(const Target& target) const;
     void showController(const Target& target, uint32_t number, uint32_t subsystem) const;
@@ -177,7 +169,7 @@ void PortView::showHost() const
     const fs::path fc = makeObject(m_device, "fc_host", m_name);
     put(fc / "port_name", nameText(m_attributes.PortWWN.wwn));
     put(fc / "node_name", nameText(m_attributes.NodeWWN.wwn));
-    put(fc / "port_id", format("0x%06x", m_attributes.PortFcId));
+    put(fc / "port_id", formatted("0x%06x", m_attributes.PortFcId));
     put(fc / "port_state", stateText(m_attributes.PortState));
 
     const fs::path scsi = makeObject(m_device, "scsi_host", m_name);
@@ -191,10 +183,10 @@ void PortView::showRemotePort(const Target& target) const
     const fs::path remote = makeObject(device, "fc_remote_ports", name);
     put(remote / "port_name", nameText(target.wwpn));
     put(remote / "node_name", nameText(target.wwnn));
-    put(remote / "port_id", format("0x%06x", target.fcId));
+    put(remote / "port_id", formatted("0x%06x", target.fcId));
     if (target.scsiId < 0)
         return;
-    const fs::path scsiTarget = device / format("target%d:0:%d", m_port->scsiHost, target.scsiId);
+    const fs::path scsiTarget = device / formatted("target%d:0:%d", m_port->scsiHost, target.scsiId);
     fs::create_directories(scsiTarget);
     for (const Lun& lun : luns(m_port, target)) {
         if (lun.isNamespace)
@@ -241,7 +233,7 @@ void PortView::showRemotePorts() const
 // As the kernel's NVMe driver shows a controller when its namespaces can have several paths.
 void PortView::showController(const Target& target, uint32_t number, uint32_t subsystem) const
 {
-    const fs::path controller = CONTROLLERS / format("nvme%u", number);
+    const fs::path controller = CONTROLLERS / formatted("nvme%u", number);
     fs::create_directories(controller);
     put(controller / "transport", "fc");
     put(controller / "subsysnqn", target.nqn);
@@ -250,7 +242,7 @@ void PortView::showController(const Target& target, uint32_t number, uint32_t su
     for (const Lun& lun : luns(m_port, target)) {
         if (!lun.isNamespace)
             continue;
-        const fs::path path = controller / format("nvme%uc%un%u", subsystem, number, lun.number);
+        const fs::path path = controller / formatted("nvme%uc%un%u", subsystem, number, lun.number);
         fs::create_directories(path / "queue");
         put(path / "nsid", std::to_string(lun.number));
         put(path / "hidden", "1");
@@ -268,7 +260,7 @@ void PortView::showControllers() const
     // Nobody else takes the numbers before their directories are gone.
     for (uint32_t i = 0; i < MAX_CONTROLLERS; ++i) {
         if (controllers[i].port == owner) {
-            fs::remove_all(CONTROLLERS / format("nvme%u", i));
+            fs::remove_all(CONTROLLERS / formatted("nvme%u", i));
             std::lock_guard lock(store);
             controllers[i] = {};
         }

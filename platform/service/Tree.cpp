@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <stdexcept>
 
+#include "common/TextPieces.h"
 #include "platform/adapters/Scenario.h"
 
 namespace service {
@@ -27,9 +28,7 @@ static uint32_t instanceOf(std::string_view name)
 // Takes the first name off a path.
 static std::string_view nextName(std::string_view& path)
 {
-    const std::string_view name = path.substr(0, path.find('/'));
-    path.remove_prefix(std::min(name.size() + 1, path.size()));
-    return name;
+    return cutPiece(path, '/');
 }
 
 // Takes the last one off.

@@ -3,6 +3,7 @@
 #include <array>
 
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/BodyFrame.h"
@@ -167,7 +168,7 @@ CycleEnd LoopbackCycles::run(uint32_t index)
         ++m_busy;
         trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) Error: DIAG_DRIVER_BUSY(9). Cycle: %d, Retry#: %d",
               index, m_busy);
-        riz_usleep(1'000'000);
+        riz_usleep(ONE_SECOND);
         return CycleEnd::Again;
     }
     m_isFirst = false;
@@ -182,7 +183,7 @@ CycleEnd LoopbackCycles::waitForAdapter()
     ++m_notReady;
     trace(TRACE_ADAPTER, "[Diag_RunLoopbackTest] (RunTest) First cycle. Board not ready. Retrying#%d...\n", m_notReady);
     if (m_notReady == 1) {
-        riz_usleep(2'000'000);
+        riz_usleep(2 * ONE_SECOND);
         return CycleEnd::Again;
     }
     if (RetryConfigLoopback(m_board, m_internal, &m_results, m_loopback) == 0)

@@ -1,12 +1,11 @@
 // The power-on self test: the adapter is taken off line and restarted, and so tests itself.
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/BodyFrame.h"
 #include "rmapi/diag/Guards.h"
-
-constexpr uint32_t ONE_SECOND = 1'000'000;
 
 static bool enter(DumpEnvironment& environment, uint32_t mode, const char* name)
 {

@@ -6,6 +6,7 @@
 #include "RmFirmware.h"
 #include "common/AttributeList.h"
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/SystemLog.h"
 #include "common/locks/Semaphores.h"
@@ -99,7 +100,6 @@ bool PortDownload::runWith(const Lock& lock, RM_STATUS& status)
 RM_STATUS PortDownload::run()
 {
     constexpr int ATTEMPTS = 90;
-    constexpr uint32_t ONE_SECOND = 1'000'000;
     constexpr bool NO_LOCK_NEEDED = true;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {

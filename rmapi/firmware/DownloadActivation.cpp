@@ -5,6 +5,7 @@
 
 #include "RmFirmware.h"
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -236,7 +237,6 @@ RM_STATUS statusOfFailure(uint32_t result)
 
 RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 {
-    constexpr uint32_t ONE_SECOND = 1'000'000;
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;

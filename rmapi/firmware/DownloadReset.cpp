@@ -1,4 +1,5 @@
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 #include "platform/kdl/Kdl.h"
@@ -58,7 +59,6 @@ static int restart(int board)
 
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
 {
-    constexpr uint32_t ONE_SECOND = 1'000'000;
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;

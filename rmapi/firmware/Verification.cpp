@@ -4,6 +4,7 @@
 
 #include "common/AttributeList.h"
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/SystemLog.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -119,7 +120,6 @@ Verification::ObjectCheck Verification::findObjectCheck(bool converged) const
 RM_STATUS Verification::readAttributes()
 {
     constexpr int ATTEMPTS = 60;
-    constexpr uint32_t ONE_SECOND = 1'000'000;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         uint32_t size = sizeof m_block;
         const RM_STATUS status = m_ask.attributes(reinterpret_cast<RM_AttributeBlock*>(m_block), &size);

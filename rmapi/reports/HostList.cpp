@@ -3,6 +3,7 @@
 #include "MakerIds.h"
 #include "RmStorage.h"
 #include "common/Lines.h"
+#include "rmapi/cna/model/CnaFeatures.h"
 #include "rmapi/reports/Adapters.h"
 #include "rmapi/reports/Gathering.h"
 #include "rmapi/reports/HostLines.h"
@@ -41,8 +42,7 @@ static uint32_t functionFlags(const AttributeValues& values)
 
 static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& host)
 {
-    constexpr uint32_t FEATURE_VN_TAG = 425;
-    FoundPort port{.vnTagFeature = hasFeature(host, name, FEATURE_VN_TAG)};
+    FoundPort port{.vnTagFeature = hasFeature(host, name, FEATURE_BRONDEL)};
     Block block(host, RM_GetDiscoveryAttributes, name);
     if (block.status() == RM_STATUS_ERROR_NOT_SUPPORTED)
         block = Block(host, RM_GetHBAAttributes, name);

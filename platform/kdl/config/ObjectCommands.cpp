@@ -8,7 +8,6 @@ namespace sim {
 namespace {
 
 // Of the payload.
-constexpr size_t NAME = 8;
 constexpr size_t NAME_WIDTH = 104;
 constexpr size_t DESCRIPTORS = 112;  // their count, then 12 bytes each, of which 24 bits are the buffer's length
 constexpr size_t DESCRIPTOR_SIZE = 12;

@@ -5,6 +5,7 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/Wakeup.h"
@@ -15,10 +16,8 @@ HBA_NAME turnedName(bool sli4, const void* name)
 {
     HBA_NAME result;
     memcpy(&result, name, sizeof result);
-    if (!sli4) {
-        storeBe(result.wwn, loadLe<uint32_t>(result.wwn));
-        storeBe(result.wwn + 4, loadLe<uint32_t>(result.wwn + 4));
-    }
+    if (!sli4)
+        SwapDataBlock(&result, &result, sizeof result);
     return result;
 }
 

@@ -17,6 +17,7 @@
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
@@ -107,10 +108,8 @@ private:
 // Some adapters hand the data out as numbers of 32 bits.
 static void restoreOrder(uint8_t* data, uint32_t length)
 {
-    if (length < 4 || data[0] == IDENTIFIER || data[3] != IDENTIFIER)
-        return;
-    for (uint32_t i = 0; i + 4 <= length; i += 4)
-        std::reverse(data + i, data + i + 4);
+    if (length >= 4 && data[0] != IDENTIFIER && data[3] == IDENTIFIER)
+        SwapDataBlock(data, data, length);
 }
 
 // length: that of the raw data, and afterwards that of the entries when they are longer.

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <string_view>
 
+#include "common/TextPieces.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -18,14 +19,6 @@ int HexToInt(char digit)
     if (digit <= '9')
         return digit - '0';
     return digit > 'Z' ? digit - 'a' + 10 : digit - 'A' + 10;
-}
-
-// Cuts the text up to the delimiter, or all of it, off and drops the delimiter.
-static std::string_view cutPiece(std::string_view& text, char delimiter)
-{
-    const std::string_view piece = text.substr(0, text.find(delimiter));
-    text.remove_prefix(std::min(piece.size() + 1, text.size()));
-    return piece;
 }
 
 // The last two of the hexadecimal digits that the text begins with.

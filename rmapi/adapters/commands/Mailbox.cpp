@@ -360,13 +360,12 @@ int DumpMemory(int board, void* out, uint32_t address, uint32_t words)
 
 int UpdateConfig(int board, const void* data, uint16_t region, uint16_t length, uint32_t total)
 {
-    constexpr uint8_t WRITE = 2;
     constexpr int OUT_SIZE = 120;
     if (length > sizeof(SliMailbox) - SliMailbox::DATA)
         return RM_STATUS_ERROR_INVALID_ARG;
     SliMailbox mailbox{};
     mailbox.command() = MBX_UPDATE_CONFIG;
-    mailbox.bytes[4] = WRITE;
+    mailbox.bytes[4] = KDL_REGION_WRITE;
     storeLe(mailbox.bytes + 8, region);
     storeLe(mailbox.bytes + 10, length);
     mailbox.setWord(4, total);

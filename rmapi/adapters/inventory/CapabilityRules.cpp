@@ -138,10 +138,9 @@ static bool isSilvar(const HbaPort& port)
 
 static bool hasDynamicDPort(const HbaPort& port)
 {
-    constexpr int QUERY = 3, ENABLE = 1;
     uint8_t valid = 0, dynamic = 0;
     return isSli4Fc(port) &&
-           SC_Perform_FcoeSetDPortMode(port.m_BoardNum, QUERY, ENABLE, &valid, &dynamic) == RM_STATUS_OK;
+           SC_Perform_FcoeSetDPortMode(port.m_BoardNum, DPORT_MODE_QUERY, DPORT_STOP, &valid, &dynamic) == RM_STATUS_OK;
 }
 
 static bool canTrunk(const HbaPort& port)

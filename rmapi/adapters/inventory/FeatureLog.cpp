@@ -100,7 +100,7 @@ std::string Convert::toString(const uint8_t* bytes, size_t length)
 
 std::string Convert::toString(const HBA_NAME* name)
 {
-    return name ? hexText(name->wwn, sizeof name->wwn, ":") : "";
+    return name ? nameText(*name) : "";
 }
 
 std::string Convert::MACtoString(const uint8_t* mac)

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "common/Bytes.h"
+#include "common/HexText.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Cards.h"
 #include "rmapi/adapters/inventory/InventoryContents.h"
@@ -85,9 +86,7 @@ bool isMissingText(std::string_view text)
 
 static std::string serialNumberFrom(const HBA_NAME& name)
 {
-    std::string digits = Convert::MACtoString(name.wwn + 2);
-    std::erase(digits, '-');
-    return "TSN-" + digits;
+    return "TSN-" + hexText(name.wwn + 2, sizeof name.wwn - 2);
 }
 
 static std::string joinPortNames(const HbaAdapter& adapter)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/inventory/Cards.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 
 struct InventoryContents {
@@ -10,7 +11,7 @@ struct InventoryContents {
     std::map<uint64_t, HbaPort*> byWwn;  // the bytes of the name as one number
     std::map<uint32_t, HbaPort*> byBoard;
     std::vector<std::unique_ptr<HbaAdapter>> adapters;
-    std::map<std::string, std::unique_ptr<AsicContainerBase>> asicContainers;  // by serial number
+    Cards asicContainers;
 
     // Of the host, as they were when the inventory was built.
     bool sriovSupportedByOs = false;

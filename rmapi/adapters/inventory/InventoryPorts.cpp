@@ -5,6 +5,7 @@
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
+#include "common/FieldText.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/ProductData.h"
@@ -78,14 +79,13 @@ static uint8_t typeOf(uint16_t deviceId)
 
 static void readPciState(HbaPort& port)
 {
-    constexpr int LAST_WITHOUT_LINK_REGISTERS = 5;
     const int board = port.m_BoardNum;
     ReadHbaPciIds(board, &port.m_DevId, &port.m_VendorId, &port.m_SubDeviceId, &port.m_SubVendorId, &port.m_RevisionId,
                   &port.m_SingleFunction);
     port.m_PortType = typeOf(port.m_DevId);
 
     uint32_t link = 0;
-    if (IsPCIExpressUsingDeviceID(uint32_t(port.m_AdapterFamily)) > LAST_WITHOUT_LINK_REGISTERS &&
+    if (IsPCIExpressUsingDeviceID(uint32_t(port.m_AdapterFamily)) >= BUS_DIREZOV &&
         ReadPCIELinkStatusCtl(board, &link) == 0)
         port.m_PcieInfoValid = port.SetPCIELinkStatusCtlRegs(link) == 0;
 }
@@ -149,7 +149,7 @@ static bool hasVpd(int board)
 static void readVpd(HbaPort& port, HBAFeatureLogFile* log)
 {
     port.m_VpdValid = port.m_PortNumValid = true;
-    uint8_t vpd[1536];
+    uint8_t vpd[RM_VPD_SIZE];
     uint32_t length = sizeof vpd;
     if (const RM_STATUS failed = GetVPD(port.m_HbaName, vpd, &length)) {
         logEntry(log, "[InitFeatureList] Failed getting VPD. GetVPD() returned: ", failed,
@@ -185,7 +185,7 @@ std::unique_ptr<HbaPort> readPort(int board, const KdlBoardInfo* place, HBAFeatu
         readVpd(*port, log);
     char serialNumber[64] = "";
     if (GetSerialNumUsingBoardNum(board, serialNumber) == RM_STATUS_OK)
-        port->m_SerialNumber = std::string(serialNumber, strnlen(serialNumber, sizeof serialNumber));
+        port->m_SerialNumber = fieldText(serialNumber);
     return port;
 }
 

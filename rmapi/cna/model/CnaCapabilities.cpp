@@ -5,12 +5,12 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/cna/model/CnaAdapter.h"
+#include "rmapi/cna/model/CnaFeatures.h"
 
 namespace {
 
 // Capabilities that have no name, and that only this model tells apart.
 enum : uint32_t {
-    IS_BRONDEL = 425,
     LAST_OF_TWISTED_PAIR = 429,
     NEVER_OFFERED = 433,
     SRIOV_IS_ON = 434,
@@ -136,7 +136,7 @@ constexpr struct {
     {{FEATURE_DIREZOV_CNA}, IS(it.isDirezov())},
     {{FEATURE_MORVANE, ALSO_MORVANE}, IS(it.isMorvane())},
     {{FEATURE_CNA_421}, IS(it.isOf(isBandcoreBoard))},
-    {{IS_BRONDEL}, IS(it.isOf(isBrondelBoard))},
+    {{FEATURE_BRONDEL}, IS(it.isOf(isBrondelBoard))},
     {{FEATURE_VPD}, IS(hasVpd(it))},
     {{FEATURE_CNA_DDRDMA_TEST}, IS(!it.isDirezov())},
     {{FEATURE_CNA_PERSONALITY}, IS(it.function && !it.isDirezov())},

@@ -8,6 +8,7 @@
 #include "common/FreeMemory.h"
 #include "common/HexText.h"
 #include "common/Log.h"
+#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -182,9 +183,8 @@ static uint64_t secondsForLogin(int board, const HBA_NAME& port)
 
 static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
 {
-    constexpr uint32_t SECOND = 1'000'000;
     for (uint64_t left = secondsForLogin(board, port); left > 0 && isLoggingIn(record); --left) {
-        riz_usleep(SECOND);
+        riz_usleep(ONE_SECOND);
         KdlVport now{.version = RM_VPORT_VERSION};
         if (KDL_VPGetAttrib(board, &record.wwpn, &now) != KDL_OK)
             return;

@@ -15,6 +15,7 @@
 #include "rmapi/cna/mal/FirmwareLog.h"
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
+#include "rmapi/cna/model/CnaFeatures.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 #include "rmapi/diag/dumps/Dumps.h"
@@ -322,8 +323,7 @@ void Dump_BCAutoDump()
 
 static int maskModeOf(HBA_NAME port)
 {
-    constexpr uint32_t WIDE_MASKS = 425;
-    return hasFeature(port, WIDE_MASKS) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;
+    return hasFeature(port, FEATURE_BRONDEL) ? MASK_OF_8_FUNCTIONS : MASK_OF_4_FUNCTIONS;
 }
 
 RM_STATUS Dump_Get_BC_EventLogConfigDataAll(HBA_NAME port, RM_EVENTLOG_CONFIG_ALL* config)

@@ -158,7 +158,8 @@ TEST_F(FileTransfer, DownloadsNameTheirFile)
 {
     constexpr uint32_t WITH_OPTION = 2;
     EXPECT_EQ(send("firmware"), 0u);
-    EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", WITH_OPTION), 151u) << "that host has no such port";
+    EXPECT_EQ(RRM_DownloadFirmware(agent.host(), PORT, "remote.bin", WITH_OPTION), 151u)
+        << "that host has no such port";
     EXPECT_EQ(hex(agent.received().back().substr(4, 4)), "0a106000");
     EXPECT_EQ(hex(payload()), hex(bytes("000000c9 00000002") + PORT_AND_HOST + bytes("0000002b") + zeros(28) +
                                   "remote.bin" + zeros(2)));
