@@ -104,11 +104,6 @@ bool AttributeWriter::binary(uint16_t tag, const void* value, size_t length)
     return ok() && advance(appendBytes(m_count, m_position, tag, value, length, length, &m_used, m_size));
 }
 
-bool AttributeWriter::number16(uint16_t tag, uint16_t value)
-{
-    return binary(tag, &value, sizeof value);
-}
-
 bool AttributeWriter::number32(uint16_t tag, uint32_t value)
 {
     return binary(tag, &value, sizeof value);

@@ -38,7 +38,6 @@ public:
 
     // Each returns false when the entry does not fit; nothing is written then, nor by any later call.
     bool binary(uint16_t tag, const void* value, size_t length);
-    bool number16(uint16_t tag, uint16_t value);
     bool number32(uint16_t tag, uint32_t value);
     bool number64(uint16_t tag, uint64_t value);
     bool text(uint16_t tag, std::string_view value);

@@ -85,3 +85,4 @@ RM_API RM_STATUS GetAppInstallDirW(wchar_t* path, uint32_t size);           // 3
 
 // Sleeps; a signal may end it early.
 RM_API void riz_usleep(uint32_t microseconds);
+constexpr uint32_t ONE_SECOND = 1'000'000;

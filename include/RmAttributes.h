@@ -372,6 +372,7 @@ enum RM_Capability {
     /* Numbers that are answered but have no name. */
     FEATURE_CNA_417 = 417,
     FEATURE_CNA_421 = 421,
+    FEATURE_BRONDEL = 425, /* such adapters have a state of VN-tags, and log for 8 functions instead of 4 */
     FEATURE_EXTENDED_CNA_COUNTERS = 426,
     FEATURE_MDIO_TEST = 427,
     FEATURE_TDR_TEST = 428,

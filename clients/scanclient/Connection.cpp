@@ -7,7 +7,6 @@
 
 #include "RmHost.h"
 #include "RmLibrary.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "daemon/SocketLog.h"
 

@@ -9,7 +9,6 @@
 
 #include "common/FilesLinks.h"
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 

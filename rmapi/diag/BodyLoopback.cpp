@@ -3,7 +3,6 @@
 #include <array>
 
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/BodyFrame.h"

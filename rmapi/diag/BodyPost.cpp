@@ -1,6 +1,5 @@
 // The power-on self test: the adapter is taken off line and restarted, and so tests itself.
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Mailbox.h"

@@ -6,7 +6,6 @@
 #include "RmFirmware.h"
 #include "common/AttributeList.h"
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/SystemLog.h"
 #include "common/locks/Semaphores.h"

@@ -5,7 +5,6 @@
 
 #include "RmFirmware.h"
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"

@@ -1,5 +1,4 @@
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 #include "platform/kdl/Kdl.h"

@@ -4,7 +4,6 @@
 
 #include "common/AttributeList.h"
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "common/SystemLog.h"
 #include "rmapi/adapters/boards/BoardMap.h"

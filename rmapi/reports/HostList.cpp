@@ -3,7 +3,6 @@
 #include "MakerIds.h"
 #include "RmStorage.h"
 #include "common/Lines.h"
-#include "rmapi/cna/model/CnaFeatures.h"
 #include "rmapi/reports/Adapters.h"
 #include "rmapi/reports/Gathering.h"
 #include "rmapi/reports/HostLines.h"

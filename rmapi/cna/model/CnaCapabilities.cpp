@@ -5,7 +5,6 @@
 #include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/cna/model/CnaAdapter.h"
-#include "rmapi/cna/model/CnaFeatures.h"
 
 namespace {
 

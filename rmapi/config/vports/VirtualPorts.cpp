@@ -8,7 +8,6 @@
 #include "common/FreeMemory.h"
 #include "common/HexText.h"
 #include "common/Log.h"
-#include "common/OneSecond.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

@@ -15,7 +15,6 @@
 #include "rmapi/cna/mal/FirmwareLog.h"
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
-#include "rmapi/cna/model/CnaFeatures.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 #include "rmapi/diag/dumps/Dumps.h"
