@@ -7,6 +7,7 @@
 #include <fstream>
 #include <map>
 #include <set>
+#include <thread>
 
 #include "platform/testing/JavaTest.h"
 
@@ -97,15 +98,17 @@ protected:
         return result == 1000 || result == 1001 || (other != OTHER_RESULTS.end() && result == other->second);
     }
 
-    // The library's threads and the daemon ask adapters too, but not each time.
+    // The library's threads and the daemon ask adapters too, but not for ever: a change of names that an earlier call
+    // has begun comes to its end, and so does a cycle.
     static bool asksAnAdapter(const std::function<void()>& call)
     {
-        constexpr int TRIES = 20;
+        constexpr int TRIES = 600;
         for (int i = 0; i < TRIES; ++i) {
             sim::resetCallCounts();
             call();
             if (sim::callCount(-1) == 0)
                 return false;
+            std::this_thread::sleep_for(std::chrono::seconds(1));
         }
         return true;
     }
