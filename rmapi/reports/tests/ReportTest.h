@@ -4,6 +4,8 @@
 #include <fcntl.h>
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "RmLibrary.h"
 #include "RmReport.h"
 #include "RmVirtualPorts.h"
