@@ -102,7 +102,7 @@ void inquiry(benchmark::State& state)
 {
     repeat(state, [] { return RM_ScsiInquiry({}, site().here, site().target, 0, data, 252, sense, sizeof sense); });
 }
-BENCHMARK(inquiry);
+BENCHMARK(inquiry)->MinWarmUpTime(1)->MinTime(0.5);  // the simulated adapters keep a journal of their first calls
 
 void bareInquiry(benchmark::State& state)
 {
