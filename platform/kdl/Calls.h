@@ -8,7 +8,7 @@
 
 #include "platform/adapters/Faults.h"
 #include "platform/adapters/Store.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace sim {
 

@@ -8,10 +8,10 @@
 #include "common/AttributeList.h"
 #include "common/Settings.h"
 #include "platform/images/Images.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/kdl/mailbox/Flash.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/TestFolder.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace image = sim::image;
 

@@ -5,7 +5,7 @@
 
 #include "common/Bytes.h"
 #include "platform/adapters/Store.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 struct TestMailbox {
     uint8_t bytes[512] = {};

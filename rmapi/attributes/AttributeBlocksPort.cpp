@@ -1,7 +1,7 @@
 // The attributes of a port, and the state of its link.
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/model/CnaMgmt.h"

@@ -1,6 +1,6 @@
 // The counters of a port.
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

@@ -1,8 +1,8 @@
 // The second version of the adapter's and the port's block. Its tags are numbers of its own, every port counts as an FC
 // port, and what only newer adapters tell is left out. The statistics stand beside those of the first version.
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/diag/Diagnostics.h"
 

@@ -3,7 +3,7 @@
 
 #include "HbaApi.h"
 #include "RmFcoe.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 using FCoEFIPParams = RM_FCOE_FIP_PARAMS;
 

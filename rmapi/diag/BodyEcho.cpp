@@ -3,7 +3,7 @@
 #include <array>
 
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/diag/BodyFrame.h"
 
 namespace {

@@ -19,7 +19,7 @@
 #include <utility>
 
 #include "RmTypes.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 // For a thread that has guards: the signals that ask a process to end go to others, or wait. Its mask as it was.
 sigset_t blockEndingSignals();

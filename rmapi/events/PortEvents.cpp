@@ -9,7 +9,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/events/LinkMonitor.h"

@@ -5,9 +5,9 @@
 #include "common/Bytes.h"
 #include "common/Log.h"
 #include "common/Settings.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/diag/dumps/Dumps.h"
 #include "rmapi/events/PortEvents.h"
 

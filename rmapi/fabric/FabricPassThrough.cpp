@@ -7,8 +7,8 @@
 #include "common/Bytes.h"
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/fabric/CtMessage.h"
 #include "rmapi/fabric/Fabric.h"
 

@@ -6,8 +6,8 @@
 
 #include "common/Log.h"
 #include "common/security/Secrets.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
 // ---- Commands

@@ -4,9 +4,9 @@
 
 #include "common/FieldText.h"
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/FlashCommands.h"

@@ -8,10 +8,10 @@
 #include <string_view>
 
 #include "common/Bytes.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/storage/Bindings.h"
 #include "rmapi/storage/DriverTypes.h"

@@ -4,9 +4,9 @@
 #include <cstring>
 
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Luns.h"
 
 namespace {

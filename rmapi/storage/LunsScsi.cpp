@@ -8,9 +8,9 @@
 #include "common/Bytes.h"
 #include "common/HexText.h"
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/EntryList.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Luns.h"
 
 RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize)

@@ -3,7 +3,7 @@
 
 #include "RmPortControl.h"
 #include "platform/agent/Handlers.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace agent {
 

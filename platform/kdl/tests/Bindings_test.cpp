@@ -1,8 +1,8 @@
 // run: simhost --scenario bindings.scn
 #include "platform/adapters/Bindings.h"
 
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // run: simhost
 #include <unistd.h>
 
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 using Boards = AdapterTest;
 

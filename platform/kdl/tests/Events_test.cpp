@@ -5,9 +5,9 @@
 #include <thread>
 #include <vector>
 
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 using DriverEvents = AdapterTest;
 

@@ -1,8 +1,8 @@
 // run: simhost
 #include "common/Bytes.h"
 #include "platform/adapters/Targets.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

@@ -4,9 +4,9 @@
 #include <map>
 #include <string>
 
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 using Parameters = AdapterTest;
 

@@ -2,8 +2,8 @@
 #include "platform/adapters/Scsi.h"
 
 #include "common/Bytes.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // run: simhost
 #include "platform/adapters/Targets.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

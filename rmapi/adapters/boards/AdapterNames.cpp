@@ -2,10 +2,10 @@
 
 #include "common/Log.h"
 #include "common/Settings.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/Wakeup.h"

@@ -2,10 +2,10 @@
 #include <algorithm>
 
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 

@@ -6,8 +6,8 @@
 
 #include "RmStorage.h"
 #include "RmTypes.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 constexpr int MAX_BOARDS = 256;
 

@@ -10,10 +10,10 @@
 #include "common/Bytes.h"
 #include "common/Files.h"
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
 namespace fs = std::filesystem;

@@ -5,8 +5,8 @@
 #include <string_view>
 
 #include "common/TextPieces.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/ProductData.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
 int TVXKDLGetVPD(int board, void* record, uint32_t)

@@ -9,7 +9,7 @@
 #include <algorithm>
 
 #include "common/Bytes.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
 struct ConfigRequest {

@@ -3,7 +3,7 @@
 #include "MakerIds.h"
 #include "common/Log.h"
 #include "common/Settings.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 

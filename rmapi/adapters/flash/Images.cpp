@@ -6,8 +6,8 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 // ---- words of a file
 

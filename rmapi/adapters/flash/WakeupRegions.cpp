@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

@@ -5,8 +5,8 @@
 #include <iterator>
 
 #include "MakerIds.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/CapabilityRules.h"
 #include "rmapi/adapters/inventory/InventoryContents.h"
 #include "rmapi/cna/model/CnaMgmt.h"

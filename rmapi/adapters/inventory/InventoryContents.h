@@ -1,7 +1,7 @@
 // What the inventory holds once it is built, and the two steps of building it.
 #pragma once
 
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Cards.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 

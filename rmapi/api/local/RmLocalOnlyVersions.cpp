@@ -8,8 +8,8 @@
 #include "RmLibrary.h"
 #include "common/Log.h"
 #include "common/Settings.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 
 static constexpr size_t VERSION_ROOM = 64;

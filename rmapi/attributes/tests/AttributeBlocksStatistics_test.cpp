@@ -1,7 +1,7 @@
 // run: simhost
 #include "platform/adapters/FcPort.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AttributeBlocksTest.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 

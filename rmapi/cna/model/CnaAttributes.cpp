@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
 namespace {

@@ -2,8 +2,8 @@
 // inventory knows, what depends on a function, its port or its adapter is answered as for one that is not there.
 #include <algorithm>
 
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
 namespace {

@@ -6,8 +6,8 @@
 #include <iterator>
 
 #include "common/Bytes.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"

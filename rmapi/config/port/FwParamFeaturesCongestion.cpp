@@ -5,8 +5,8 @@
 
 #include "RmAttributes.h"
 #include "common/Bytes.h"
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 #include "rmapi/config/port/FwParams.h"

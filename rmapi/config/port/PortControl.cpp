@@ -5,9 +5,9 @@
 #include <cstring>
 #include <optional>
 
-#include "platform/kdl/Kdl.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"

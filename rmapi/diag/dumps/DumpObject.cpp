@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 

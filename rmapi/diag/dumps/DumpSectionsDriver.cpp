@@ -4,7 +4,7 @@
 #include <span>
 
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/diag/dumps/DumpSections.h"

@@ -2,7 +2,7 @@
 #include <algorithm>
 
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/dumps/DumpSections.h"
 #include "rmapi/diag/dumps/DumpWriters.h"

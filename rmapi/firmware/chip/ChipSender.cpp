@@ -5,7 +5,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
-#include "platform/kdl/Kdl.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 constexpr uint32_t WORD = sizeof(uint32_t);
 

@@ -4,8 +4,8 @@
 #include <filesystem>
 
 #include "common/locks/Semaphores.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/StorageTest.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Bindings.h"
 
 using testing::ElementsAre;

@@ -1,8 +1,8 @@
 // run: simhost
 #include <functional>
 
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/StorageTest.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Luns.h"
 
 namespace {

@@ -4,9 +4,9 @@
 
 #include "common/Bytes.h"
 #include "platform/adapters/Adapter.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

@@ -4,10 +4,10 @@
 
 #include "common/Bytes.h"
 #include "platform/images/Images.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/TestMailbox.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

@@ -1,9 +1,9 @@
 // run: simhost --scenario firmware.scn --speed 20
 // The flash is as unforgiving as a real one: else a download that goes wrong would pass its tests.
 #include "platform/images/Images.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/TestMailbox.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

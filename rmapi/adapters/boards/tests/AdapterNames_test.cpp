@@ -6,9 +6,9 @@
 #include <string>
 
 #include "platform/adapters/Names.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

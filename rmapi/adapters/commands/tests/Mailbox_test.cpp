@@ -5,8 +5,8 @@
 #include <chrono>
 #include <string>
 
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

@@ -6,9 +6,9 @@
 #include <string>
 
 #include "platform/adapters/Control.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/kdl/config/ConfigSettings.h"
 #include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
 namespace {

@@ -8,9 +8,9 @@
 #include "common/Log.h"
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Names.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/kdl/config/ConfigSettings.h"
 #include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 
 namespace {

@@ -8,8 +8,8 @@
 #include "common/Bytes.h"
 #include "platform/adapters/Control.h"
 #include "platform/images/Images.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/AdapterTest.h"
+#include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
 

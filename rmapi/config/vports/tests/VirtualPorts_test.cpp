@@ -5,10 +5,10 @@
 #include <future>
 
 #include "platform/adapters/Targets.h"
-#include "platform/kdl/Kdl.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/config/vports/tests/VirtualPortsTest.h"
