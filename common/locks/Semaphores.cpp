@@ -53,6 +53,9 @@ struct PortTable {
         return std::exchange(holds[board], std::move(hold));
     }
 
+    // Under the mutex; null when this process does not hold the port.
+    SemaphoreHold* holdOf(int board) { return unsigned(board) < MAX_PORTS ? holds[board].get() : nullptr; }
+
     template <typename Condition>
     std::optional<Port> find(Condition condition)
     {
@@ -134,25 +137,33 @@ int printSemaphoreTable()
     return entry;
 }
 
-void markHeldPort(int board, uint8_t marks)
+static void changeMarks(int board, uint8_t set, uint8_t cleared)
 {
     std::lock_guard lock(gTable.mutex);
-    if (SemaphoreHold* hold = unsigned(board) < MAX_PORTS ? gTable.holds[board].get() : nullptr)
-        hold->setMarks(hold->marks() | marks);
+    if (SemaphoreHold* hold = gTable.holdOf(board))
+        hold->setMarks((hold->marks().value_or(0) | set) & ~cleared);
+}
+
+void markHeldPort(int board, uint8_t marks)
+{
+    changeMarks(board, marks, 0);
+}
+
+void clearHeldPort(int board, uint8_t marks)
+{
+    changeMarks(board, 0, marks);
+}
+
+std::optional<uint8_t> marksOfHeldPort(int board)
+{
+    std::lock_guard lock(gTable.mutex);
+    const SemaphoreHold* hold = gTable.holdOf(board);
+    return hold ? hold->marks() : std::nullopt;
 }
 
 void setPortRestorer(void (*restorer)(int board, uint8_t marks))
 {
     gTable.restorer = restorer;
-}
-
-// The marks go only afterwards, as this holder may die too; but before his own work, which they say nothing of.
-static void restore(int board, SemaphoreHold& hold)
-{
-    const auto restorer = gTable.restorer.load();
-    if (hold.marks() && restorer)
-        restorer(board, hold.marks());
-    hold.setMarks(0);
 }
 
 static RM_STATUS acquire(const Port& port)
@@ -174,9 +185,11 @@ static RM_STATUS acquire(const Port& port)
               pthread_self(), port.board);
         return RM_STATUS_ERROR;
     }
-    restore(port.board, *hold);
+    const uint8_t marks = hold->marks().value_or(0);
     gTable.exchangeHold(port.board, std::move(hold));
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
+    if (const auto restorer = gTable.restorer.load(); marks && restorer)
+        restorer(port.board, marks);
     return RM_STATUS_OK;
 }
 
@@ -270,7 +283,8 @@ RM_STATUS releaseHbaSemaphoreLong(HBA_NAME port)
     return releaseHbaSemaphore(port);
 }
 
-// The ports that share the serial number of this one, in the order of the table; none when it is unknown.
+// The ports that share the serial number of this one; none when it is unknown. They come in the order of board numbers,
+// which all processes agree on: else two would wait for each other's.
 static std::vector<Port> portsOfAdapter(HBA_NAME name, const char* function)
 {
     const auto asked = findPort(name);
@@ -283,6 +297,7 @@ static std::vector<Port> portsOfAdapter(HBA_NAME name, const char* function)
     for (const Port& port : gTable.ports)
         if (port.serialNumber == asked->serialNumber)
             ports.push_back(port);
+    std::ranges::sort(ports, {}, &Port::board);
     return ports;
 }
 

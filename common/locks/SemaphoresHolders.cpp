@@ -12,6 +12,7 @@
 #include <atomic>
 #include <cerrno>
 #include <climits>
+#include <cstddef>
 #include <mutex>
 #include <utility>
 #include <vector>
@@ -30,11 +31,12 @@ static constexpr size_t MAX_SPARES = 16;
 
 struct HolderLock::Slot {
     std::atomic<uint8_t> record;
+    uint8_t formerMarks;  // processes of an older version clear them at every release, and act on what they find
     std::atomic<uint8_t> marks;
     std::atomic<uint32_t> releases;
     std::atomic<uint32_t> waiters;  // saves calls while it is 0; the dead are still counted
 };
-static_assert(sizeof(HolderLock::Slot) == 12 && sizeof(off_t) == 8);
+static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
 static constexpr size_t FILE_SIZE = HolderLock::SLOTS * sizeof(HolderLock::Slot);
 
 // ---- The file
@@ -241,9 +243,9 @@ void HolderLock::setRecord(bool isSet)
         m_slot->record = isSet;
 }
 
-uint8_t HolderLock::marks() const
+std::optional<uint8_t> HolderLock::marks() const
 {
-    return m_state == State::Held ? m_slot->marks.load() : 0;
+    return m_state == State::Held && !isInherited() ? std::optional(m_slot->marks.load()) : std::nullopt;
 }
 
 void HolderLock::setMarks(uint8_t marks)

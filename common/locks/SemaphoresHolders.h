@@ -1,8 +1,9 @@
 // The lock that lies over every hold of a semaphore, and that the kernel drops with its process.
 //
 // All processes of the host share the holders' file. It has a slot for each semaphore: the ports by board number, then
-// the ramdisk. Who holds a slot has a write lock on the byte whose offset is the slot's number, through a descriptor
-// that serves no other hold meanwhile: so threads are kept apart like processes, and any thread can end the hold.
+// the ramdisk; and behind them one for the link test of each port, which has no semaphore. Who holds a slot has a write
+// lock on the byte whose offset is the slot's number, through a descriptor that serves no other hold meanwhile: so
+// threads are kept apart like processes, and any thread can end the hold.
 //
 // A byte lock has no wait with a limit, and who only tries it at times starves beside a busy caller. So each waiter
 // also locks a byte far behind the end of the file, whose offset tells the slot and when it came. It tries the slot
@@ -14,14 +15,16 @@
 
 #include <chrono>
 #include <cstdint>
+#include <optional>
 
 class HolderLock {
 public:
     using Clock = std::chrono::steady_clock;
 
     static constexpr unsigned PORTS = 256;
-    static constexpr unsigned RAMDISK = PORTS;  // who rebuilds the initial ramdisk
-    static constexpr unsigned SLOTS = PORTS + 1;
+    static constexpr unsigned RAMDISK = PORTS;          // who rebuilds the initial ramdisk
+    static constexpr unsigned LINK_TEST = RAMDISK + 1;  // + board: who has the link of a port under test
+    static constexpr unsigned SLOTS = LINK_TEST + PORTS;
 
     enum class State {
         Held,
@@ -44,7 +47,7 @@ public:
     // the port (SemaphoresMarks.h). Without the lock there are none, and none are made.
     bool hasRecord() const;
     void setRecord(bool isSet);
-    uint8_t marks() const;
+    std::optional<uint8_t> marks() const;
     void setMarks(uint8_t marks);
 
     struct Slot;

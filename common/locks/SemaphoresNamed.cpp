@@ -82,7 +82,6 @@ void SemaphoreHold::setMarks(uint8_t marks)
 
 bool SemaphoreHold::release()
 {
-    setMarks(0);
     bool isPosted = true;
     if (m_semaphore && m_lock && !m_lock->isInherited()) {
         // It is free already when another program, which was taken for dead, has posted it.

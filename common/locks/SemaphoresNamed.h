@@ -48,8 +48,7 @@ public:
     int error() const { return m_error; }  // of taking it: 0, ETIMEDOUT after the limit, or another error number
     bool release();                        // false: the semaphore could not be posted
 
-    // Those that a dead holder has left, until they are set. They go with the release.
-    uint8_t marks() const { return m_lock ? m_lock->marks() : 0; }
+    std::optional<uint8_t> marks() const { return m_lock ? m_lock->marks() : std::nullopt; }
     void setMarks(uint8_t marks);
 
 private:

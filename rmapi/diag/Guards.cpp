@@ -1,7 +1,6 @@
 #include "rmapi/diag/Guards.h"
 
 #include "common/Log.h"
-#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/HbaApi.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/firmware/chip/ChipCommands.h"
@@ -25,18 +24,41 @@ static bool isKnownOnline(int board)
 
 // Marks may be old: the port may have come back in another way, or a reloaded driver have given its number to another
 // one. So, unlike the guards, this never resets, and does not end a loopback on a port that carries traffic.
-void bringPortBack(int board, uint8_t states)
+void bringPortBack(int board, uint8_t marks)
 {
-    LogMessage2(LogFp, "bringPortBack: a process has ended with board %d out of service; states=%x\n", board, states);
-    bool isBack = true;
-    if (states & IN_DUMP_ENVIRONMENT)
-        isBack &= KDL_SetDumpEnv(board, KDL_ENV_ONLINE) == KDL_ENV_ONLINE;
-    if (states & IN_LOOPBACK && !isKnownOnline(board))
-        isBack &= KDL_EndLoopback(board) == KDL_OK;
-    if (states & IN_CHIP_MAINTENANCE)
-        isBack &= CRM_ZozoviCmd_SetMode(board, CHIP_NORMAL) == RM_STATUS_OK;
-    if (!isBack)
+    const uint8_t states = marks & (IN_DUMP_ENVIRONMENT | IN_LOOPBACK | IN_CHIP_MAINTENANCE);
+    if (!states)
+        return;
+    LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
+    uint8_t left = 0;
+    if (states & IN_DUMP_ENVIRONMENT && KDL_SetDumpEnv(board, KDL_ENV_ONLINE) != KDL_ENV_ONLINE)
+        left |= IN_DUMP_ENVIRONMENT;
+    if (states & IN_LOOPBACK && !isKnownOnline(board) && KDL_EndLoopback(board) != KDL_OK)
+        left |= IN_LOOPBACK;
+    if (states & IN_CHIP_MAINTENANCE && CRM_ZozoviCmd_SetMode(board, CHIP_NORMAL) != RM_STATUS_OK)
+        left |= IN_CHIP_MAINTENANCE;
+    clearHeldPort(board, states & ~left);
+    if (left)
         LogMessage2(LogFp, "bringPortBack: board %d has not come back and may need a reset\n", board);
+}
+
+void PortGuard::setMark()
+{
+    m_hasMarked = true;
+    markHeldPort(m_board, m_mark);
+}
+
+void PortGuard::dismiss()
+{
+    if (disarm() && m_hasMarked)
+        clearHeldPort(m_board, m_mark);
+}
+
+RM_STATUS PortGuard::ended(RM_STATUS status) const
+{
+    if (status == RM_STATUS_OK)
+        clearHeldPort(m_board, m_mark);
+    return status;
 }
 
 RM_STATUS PortGuard::reset() const
@@ -48,7 +70,7 @@ RM_STATUS PortGuard::reset() const
 
 int DumpEnvironment::enter(uint32_t mode)
 {
-    markHeldPort(m_board, IN_DUMP_ENVIRONMENT);
+    setMark();
     return KDL_SetDumpEnv(m_board, mode);
 }
 
@@ -57,7 +79,7 @@ RM_STATUS DumpEnvironment::end()
     if (!disarm())
         return RM_STATUS_OK;
     m_online = KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE);
-    return m_online == KDL_ENV_ONLINE ? RM_STATUS(RM_STATUS_OK) : reset();
+    return ended(m_online == KDL_ENV_ONLINE ? RM_STATUS(RM_STATUS_OK) : reset());
 }
 
 // ---- Loopback
@@ -65,7 +87,7 @@ RM_STATUS DumpEnvironment::end()
 int LoopbackMode::enter(uint32_t mode)
 {
     constexpr uint32_t TIMEOUT = 15;  // seconds
-    markHeldPort(m_board, IN_LOOPBACK);
+    setMark();
     return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
 }
 
@@ -78,7 +100,7 @@ RM_STATUS LoopbackMode::end()
     m_ending.mode = KDL_EndLoopback(m_board);
     if (m_ending.mode != KDL_OK)
         m_ending.reset = KDL_ResetAdapter(m_board, KDL_RESET_PORT);
-    return m_ending.reset == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
+    return ended(m_ending.reset == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL);
 }
 
 // ---- Link diagnostic state
@@ -96,14 +118,14 @@ RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
     if (!disarm())
         return RM_STATUS_OK;
     m_left = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
-    return m_left != RM_STATUS_OK || resetAnyway ? reset() : m_left;
+    return ended(m_left != RM_STATUS_OK || resetAnyway ? reset() : m_left);
 }
 
 // ---- Maintenance mode of the chip
 
 RM_STATUS ChipMaintenance::enter()
 {
-    markHeldPort(m_board, IN_CHIP_MAINTENANCE);
+    setMark();
     return CRM_ZozoviCmd_SetMode(m_board, CHIP_MAINTENANCE);
 }
 
@@ -111,8 +133,8 @@ RM_STATUS ChipMaintenance::end()
 {
     if (!disarm())
         return RM_STATUS_OK;
-    return m_way == BY_RESET ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
-                             : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL);
+    return ended(m_way == BY_RESET ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
+                                   : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
 }
 
 // ---- Firmware log

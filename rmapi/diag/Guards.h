@@ -10,8 +10,8 @@
 // Where the state is meant to stay, or has ended in another way, the guard is dismissed. Whoever has a guard holds the
 // port's semaphore, but for the firmware log, which is the driver's.
 //
-// A process that is killed ends no guard. The states that last no longer than a hold of the semaphore are therefore
-// marked in it before they are entered, and the port's next holder, in whichever process, ends them.
+// A process that is killed ends no guard, and an end may fail. So the port is marked before it enters a state, until it
+// is back (common/locks/SemaphoresMarks.h), and its next holder, in whichever process, ends what is marked.
 #pragma once
 
 #include <csignal>
@@ -19,40 +19,43 @@
 #include <utility>
 
 #include "RmTypes.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/Kdl.h"
 
 // For a thread that has guards: the signals that ask a process to end go to others, or wait. Its mask as it was.
 sigset_t blockEndingSignals();
 
-enum OutOfService : uint8_t { IN_DUMP_ENVIRONMENT = 0x1, IN_LOOPBACK = 0x2, IN_CHIP_MAINTENANCE = 0x4 };
-
-// The restorer of ports (common/locks/SemaphoresMarks.h), whose marks are these.
-void bringPortBack(int board, uint8_t states);
+// The restorer of ports.
+void bringPortBack(int board, uint8_t marks);
 
 class PortGuard {
 public:
     PortGuard(const PortGuard&) = delete;
     PortGuard& operator=(const PortGuard&) = delete;
 
-    void dismiss() { m_isArmed = false; }
+    void dismiss();  // takes away the mark that this guard has set
 
 protected:
-    explicit PortGuard(int board) : m_board(board) {}
+    PortGuard(int board, uint8_t mark) : m_board(board), m_mark(mark) {}
     ~PortGuard() = default;
 
+    void setMark();
     bool disarm() { return std::exchange(m_isArmed, false); }  // true when there is something to end
+    RM_STATUS ended(RM_STATUS status) const;                   // passes it on; with 0 the port is back
     RM_STATUS reset() const;                                   // 0 or 12
 
     const int m_board;
 
 private:
+    const uint8_t m_mark;
+    bool m_hasMarked = false;
     bool m_isArmed = true;
 };
 
 // An adapter that is off line or warm-started, for a dump or its self test.
 class DumpEnvironment : public PortGuard {
 public:
-    explicit DumpEnvironment(int board) : PortGuard(board) {}
+    explicit DumpEnvironment(int board) : PortGuard(board, IN_DUMP_ENVIRONMENT) {}
     ~DumpEnvironment() { end(); }
 
     int enter(uint32_t mode);                      // KDL_ENV_*; the mode that was reached
@@ -71,7 +74,7 @@ public:
         int link, mode, reset;
     };
 
-    explicit LoopbackMode(int board, std::optional<uint32_t> link = {}) : PortGuard(board), m_link(link) {}
+    explicit LoopbackMode(int board, std::optional<uint32_t> link = {}) : PortGuard(board, IN_LOOPBACK), m_link(link) {}
     ~LoopbackMode() { end(); }
 
     bool isTrunked() const { return m_link.has_value(); }
@@ -89,7 +92,7 @@ class LinkDiagnosticState : public PortGuard {
 public:
     static constexpr uint8_t LEAVE = 4, ENTER = 5;
 
-    explicit LinkDiagnosticState(int board) : PortGuard(board) {}
+    explicit LinkDiagnosticState(int board) : PortGuard(board, IN_LINK_TEST) {}
     ~LinkDiagnosticState() { end(); }
 
     // After a failure the guard has ended, without a reset: a port that knows no such state stays in service.
@@ -106,7 +109,7 @@ class ChipMaintenance : public PortGuard {
 public:
     enum Way { BY_COMMAND, BY_RESET };  // back to normal mode; the reset is that of the chip
 
-    explicit ChipMaintenance(int board, Way way = BY_COMMAND) : PortGuard(board), m_way(way) {}
+    explicit ChipMaintenance(int board, Way way = BY_COMMAND) : PortGuard(board, IN_CHIP_MAINTENANCE), m_way(way) {}
     ~ChipMaintenance() { end(); }
 
     // The statuses of the chip's commands.
@@ -120,7 +123,7 @@ private:
 // A capture of the firmware log that runs, and is stopped while the log is read.
 class StoppedFirmwareLog : public PortGuard {
 public:
-    StoppedFirmwareLog(int board, uint8_t level) : PortGuard(board), m_level(level) {}
+    StoppedFirmwareLog(int board, uint8_t level) : PortGuard(board, 0), m_level(level) {}
     ~StoppedFirmwareLog() { end(); }
 
     // The driver library's results. The capture goes on at the level that the stop reports, else at the one above.

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <thread>
 
+#include "common/locks/SemaphoresMarks.h"
 #include "common/locks/tests/SemaphoresFixture.h"
 #include "platform/testing/Timing.h"
 
@@ -123,6 +124,7 @@ TEST_F(Semaphores, ServeAloneWhenTheHoldersFileIsSomebodyElses)
     {
         const AdapterLock lock(0);
         EXPECT_TRUE(lock);
+        EXPECT_EQ(marksOfHeldPort(0), std::nullopt) << "which is not the same as none";
         EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
     ASSERT_EQ(unlink(HOLDERS), 0);

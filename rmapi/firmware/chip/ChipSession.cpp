@@ -56,7 +56,7 @@ RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)
 void leaveMaintenance(int board, ChipMaintenance& maintenance)
 {
     if (maintenance.end() != RM_STATUS_OK)
-        CRM_ZozoviCmd_SetMode(board, CHIP_NORMAL);
+        ChipMaintenance(board).end();
 }
 
 ChipSession::ChipSession(int board) : m_board(board), m_lock(board), m_maintenance(board)
