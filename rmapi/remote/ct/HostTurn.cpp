@@ -11,7 +11,7 @@
 
 namespace {
 
-// Who has a turn or waits for one, for all hosts.
+// Who has a turn or waits for one, for all hosts and purposes.
 struct Line {
     std::mutex mutex;
     std::vector<HostTurn*> turns;
@@ -26,7 +26,8 @@ Line& line()
 
 }  // namespace
 
-HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit) : m_host(host)
+HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose purpose)
+    : m_host(host), m_purpose(purpose)
 {
     m_host.port = 0;
     std::unique_lock lock(line().mutex);
@@ -46,7 +47,8 @@ HostTurn::~HostTurn()
 
 HostTurn* HostTurn::firstInLine() const
 {
-    const auto first = std::ranges::find_if(
-        line().turns, [this](const HostTurn* turn) { return OOB_RizIpInfoEqual(&turn->m_host, &m_host); });
+    const auto first = std::ranges::find_if(line().turns, [this](const HostTurn* turn) {
+        return turn->m_purpose == m_purpose && OOB_RizIpInfoEqual(&turn->m_host, &m_host);
+    });
     return first == line().turns.end() ? nullptr : *first;
 }

@@ -9,6 +9,7 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/ct/HostTurn.h"
 #include "rmapi/remote/transport/AddressTable.h"
 
 enum RequestCode : uint16_t {
@@ -242,6 +243,11 @@ RM_STATUS RRM_SendSoftwareResource(HBA_NAME host, HBA_NAME port, const char* rem
     LocalFile file(localName);
     if (!file)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
+    RM_IP_INFO address;
+    if (RM_STATUS status = findIpAddress(host, &address))
+        return status;
+    constexpr std::chrono::hours NOBODY_WAITS_SO_LONG(1000);
+    const HostTurn turn(address, NOBODY_WAITS_SO_LONG, HostTurn::FILE_TRANSFER);
     const RM_STATUS status = announceFile(host, port, remoteName);
     return status == RM_STATUS_OK ? sendContent(host, port, file) : status;
 }

@@ -50,6 +50,7 @@ TEST_F(CtTimeouts, WhoGetsNoTurnForASecuredRequestSendsNothing)
         EXPECT_EQ(ask(RESULTS, 60), 0u);
         EXPECT_EQ(ask(CANCEL, 60), 0u);
         EXPECT_TRUE(HostTurn({{10, 33, 0, 3}}, {})) << "with another host";
+        EXPECT_TRUE(HostTurn(agent.address(), {}, HostTurn::FILE_TRANSFER)) << "whose requests need turns, too";
     }
     EXPECT_TRUE(HostTurn(agent.address(), {}));
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");

@@ -2,6 +2,7 @@
 #include "rmapi/remote/requests/SpecialRequests.h"
 
 #include <numeric>
+#include <thread>
 
 #include "RmHost.h"
 #include "common/Settings.h"
@@ -119,6 +120,21 @@ TEST_F(FileTransfer, BringsEveryByte)
             sizes.push_back(request.size());
         EXPECT_EQ(sizes, row.requests);
     }
+}
+
+TEST_F(FileTransfer, TakesTurnsWithOthersToTheSameHost)
+{
+    const std::vector<std::string> names = {"first", "second", "third", "fourth"};
+    const auto contentOf = [](const std::string& name) { return std::string(30 * 1024, name[0]); };
+    std::vector<std::jthread> threads;
+    for (const std::string& name : names)
+        threads.emplace_back([&] {
+            EXPECT_TRUE(replaceFile((clientRepository + name).c_str(), contentOf(name)));
+            EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, name.c_str(), name.c_str(), nullptr), 0u);
+        });
+    threads.clear();
+    for (const std::string& name : names)
+        EXPECT_TRUE(agent.ask("file " + name) == contentOf(name)) << name;
 }
 
 TEST_F(FileTransfer, TravelsInTheLayoutThatHostsAgreedOn)
