@@ -1,5 +1,6 @@
 #include "platform/adapters/Faults.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -132,6 +133,13 @@ int takeFault(FaultState& state, int board, const char* call, int command, Fault
     return 0;
 }
 
+[[noreturn]] void endProcess()
+{
+    kill(getpid(), SIGKILL);
+    for (;;)
+        pause();
+}
+
 }  // namespace
 
 int inject(const Fault& fault)
@@ -199,7 +207,17 @@ bool faultFor(int board, const char* call, int command, Fault& fault)
     while (fault.holds && isHolding(number))
         std::this_thread::sleep_for(HOLDING_PAUSE);
     std::this_thread::sleep_for(std::chrono::milliseconds(fault.delayMs));
+    if (fault.kill == Kill::BeforeCall)
+        endProcess();
+    if (fault.kill == Kill::AfterEffect)
+        return false;
     return !fault.execute || fault.result || fault.status || fault.response || fault.additional;
+}
+
+void afterEffect(const Fault& fault)
+{
+    if (fault.kill == Kill::AfterEffect)
+        endProcess();
 }
 
 HeldCall::HeldCall(Fault call)

@@ -12,6 +12,9 @@
 
 namespace sim {
 
+// A fault can end the process that makes the call, as a SIGKILL from outside would.
+enum class Kill : uint32_t { None, BeforeCall, AfterEffect };
+
 struct Fault {
     int board = -1;         // -1: any
     const char* call = "";  // name of the driver-library or HBA API call; "" = any
@@ -25,6 +28,7 @@ struct Fault {
     uint32_t delayMs = 0;
     bool execute = false;  // the command takes effect all the same; with result and status 0 only the delay counts
     bool holds = false;    // the call waits until the fault is taken back
+    Kill kill = Kill::None;
 };
 
 // Returns a number by which the fault can be taken back. The text must fit 47 characters.
@@ -36,6 +40,8 @@ bool isHolding(int number);
 
 // Asked by the libraries before a call is carried out: true when a fault answers it. Waits out the delay.
 bool faultFor(int board, const char* call, int command, Fault& fault);
+// Called with that fault after a call that can have an effect, with no lock held.
+void afterEffect(const Fault& fault);
 
 // Calls since the last reset that match; "" and -1 match all.
 uint32_t callCount(int board, const char* call = "", int command = -1);

@@ -163,8 +163,10 @@ HBA_STATUS onAdapter(HBA_HANDLE handle, const char* call, const std::function<HB
     if (failing && !fault.execute)
         return static_cast<HBA_STATUS>(fault.result);
 
-    std::lock_guard lock(*port);
+    std::unique_lock lock(*port);
     const HBA_STATUS status = answer(*port);
+    lock.unlock();
+    sim::afterEffect(fault);
     return failing ? static_cast<HBA_STATUS>(fault.result) : status;
 }
 

@@ -32,6 +32,7 @@ int onBoard(int board, const char* call, Work work)
         const int own = work(*port);
         result = faulty ? result : own;
     }
+    afterEffect(fault);
     if (faulty && fault.status)
         errno = static_cast<int>(fault.status);
     return result;

@@ -81,5 +81,7 @@ int KDL_unRegisterForEvent(int board, uint32_t id)
         return KDL_FAILED;
     if (faultFor(board, __func__, -1, fault) && !fault.execute)
         return fault.result;
-    return unsubscribe(*port, id) ? KDL_OK : KDL_FAILED;
+    const bool isDone = unsubscribe(*port, id);
+    afterEffect(fault);
+    return isDone ? KDL_OK : KDL_FAILED;
 }

@@ -398,6 +398,7 @@ int KDL_SendZozoviCommand(int board, const void* command, uint32_t length, void*
     const bool faulty = faultFor(board, __func__, chipCommand(loadLe<uint32_t>(command)), fault);
     if (!faulty || fault.execute) {
         const int result = answer(*port, {static_cast<const uint8_t*>(command), length}, response, *responseLength);
+        afterEffect(fault);
         if (!faulty)
             return result;
     }

@@ -30,12 +30,14 @@ public:
 
     // Waits for its end: true when all that it expected was so.
     bool endsWell() { return end(0); }
-    bool end(int signal)
+    bool end(int signal) { return endStatus(signal) == 0; }
+    // As waitpid tells it, once.
+    int endStatus(int signal = 0)
     {
         int status = -1;
         if (!std::exchange(m_hasEnded, true) && kill(m_process, signal) == 0)
             waitpid(m_process, &status, 0);
-        return status == 0;
+        return status;
     }
 
 private:

@@ -87,8 +87,9 @@ private:
 
 struct Outcome {
     Call failed;
-    uint32_t before;  // calls like it that had worked
-    uint32_t status;  // of the operation
+    uint32_t before;          // calls like it that had worked
+    uint32_t status;          // of the operation
+    bool tookEffect = false;  // the call; only a sweep of kills (KillSweep.h) tells
 };
 
 struct SweepPlan {
@@ -147,12 +148,12 @@ inline std::vector<Turn> sample(const std::vector<Turn>& turns, size_t most)
 inline std::string describe(const Turn& turn)
 {
     testing::Message text;
-    text << "with call " << turn.before + 1 << " of " << turn.call.name;
+    text << "call " << turn.before + 1 << " of " << turn.call.name;
     if (turn.call.board >= 0)
         text << " on board " << turn.call.board;
     if (turn.call.command >= 0)
         text << ", command 0x" << std::hex << turn.call.command;
-    return (text << " failing").GetString();
+    return text.GetString();
 }
 
 // The second of two runs counts: the first may fill caches, with calls that never come again.
@@ -171,7 +172,7 @@ inline std::vector<Turn> learn(const SweepPlan& plan, CallSource& source)
 // False when the call did not come this time, as the last of a number of polls may not.
 inline bool runFailing(const SweepPlan& plan, CallSource& source, const Turn& turn)
 {
-    SCOPED_TRACE(describe(turn));
+    SCOPED_TRACE("with " + describe(turn) + " failing");
     plan.prepare();
     source.forget();
     source.fail(turn.call, turn.before, plan.lasting);

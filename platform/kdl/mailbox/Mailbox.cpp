@@ -115,6 +115,7 @@ int issue(int board, const char* call, const Transfer& transfer)
     int result = fault.result;
     if (!faulty || fault.execute) {
         const uint16_t status = runWhenReady(*port, mailbox, transfer.retries, transfer.delay);
+        afterEffect(fault);
         mailbox.put16(STATUS, status);
         result = faulty ? result : transfer.resultOf(status);
     }
