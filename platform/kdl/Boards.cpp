@@ -55,19 +55,6 @@ int InitDiagEnv(KdlAdapter* table)
     return count;
 }
 
-int KDL_InitDiagEnv(KdlBoardInfo* boards, uint32_t capacity)
-{
-    const int count = boardCount(__func__);
-    for (int board = 0; boards && board < count && static_cast<uint32_t>(board) < capacity; ++board) {
-        const PortState& state = boardPort(board)->state();
-        boards[board] = {};
-        boards[board].pciBus = state.pciBus;
-        boards[board].pciDevice = state.pciDevice;
-        boards[board].pciFunction = state.pciFunction;
-    }
-    return count;
-}
-
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return onBoard(board, __func__, [&](Port& port) {

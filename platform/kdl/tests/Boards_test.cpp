@@ -7,13 +7,11 @@
 
 using Boards = AdapterTest;
 
-TEST_F(Boards, BothListsNameThePortsInOneOrder)
+TEST_F(Boards, AreListedInTheOrderOfTheirNumbers)
 {
     static KdlAdapter adapters[KDL_MAX_BOARDS];
-    static KdlBoardInfo boards[KDL_MAX_BOARDS];
     const int count = InitDiagEnv(adapters);
     ASSERT_GT(count, 10);
-    EXPECT_EQ(KDL_InitDiagEnv(boards, KDL_MAX_BOARDS), count);
 
     for (int i = 0; i < count; ++i) {
         const sim::Port& port = *store().byBoard(i);
@@ -21,9 +19,6 @@ TEST_F(Boards, BothListsNameThePortsInOneOrder)
         EXPECT_EQ(adapters[i].pciBus, port->pciBus);
         EXPECT_EQ(adapters[i].pciSlot, port->pciDevice | port->pciFunction << 5u);
         EXPECT_EQ(adapters[i].flags & (KDL_HOST_X86 | KDL_HOST_BIG_ENDIAN), KDL_HOST_X86);
-        EXPECT_EQ(boards[i].pciBus, port->pciBus);
-        EXPECT_EQ(boards[i].pciDevice, port->pciDevice);
-        EXPECT_EQ(boards[i].pciFunction, port->pciFunction);
     }
 }
 

@@ -23,6 +23,21 @@ KdlAdapter adapters[MAX_BOARDS];
 static std::mutex issueMgmtCmdMutex;    // opening and closing HBA API adapters
 static std::mutex getNumAdaptersMutex;  // counting them
 
+BoardPlace placeOf(int board)
+{
+    constexpr uint32_t SLOT = 0x1F, FUNCTION = 0x7;
+    if (board < 0 || board >= MAX_BOARDS)
+        return {};
+    const KdlAdapter& entry = adapters[board];
+    return {
+        .device = uint16_t(entry.pciId >> 16),
+        .vendor = uint16_t(entry.pciId),
+        .bus = entry.pciBus,
+        .slot = uint8_t(entry.pciSlot & SLOT),
+        .function = uint8_t(entry.pciSlot >> 5 & FUNCTION),
+    };
+}
+
 static bool isMapped(int board)
 {
     return board >= 0 && uint32_t(board) < _gBoardMapCount;

@@ -27,6 +27,16 @@ extern int boardMapInitialized;
 // The driver library's table of adapters, filled once at initialisation (InitDiagEnv).
 extern KdlAdapter adapters[MAX_BOARDS];
 
+// What that table tells of a board, so that nobody has to ask the adapter. Zeros for a board that is not in it.
+struct BoardPlace {
+    uint16_t device;
+    uint16_t vendor;
+    uint32_t bus;
+    uint8_t slot;
+    uint8_t function;
+};
+BoardPlace placeOf(int board);
+
 // The start, in this order: the HBA API library is loaded, once in a process; the driver library fills adapters, which
 // also tells gHostEndian; the map is built for its number of boards and with it the inventory; the ports get their
 // semaphores. Nothing may take an adapter semaphore before. The map is written here only; afterwards all threads read

@@ -154,6 +154,11 @@ int isZevudeFCBladeBoard(uint32_t)        { return 0; }
 int HasExpansionRom(uint32_t family)      { return isOf(WITH_EXPANSION_ROM, family) ? 0 : -1; }
 // clang-format on
 
+uint32_t sliLevelOfDevice(uint16_t device)
+{
+    return isOf(DIREZOV_FC | DIREZOV_FCOE | ZEVUDE | BANDCORE_FCOE, device) ? KDL_SLI_4 : 3;
+}
+
 int isTamrelBoard(uint32_t family)
 {
     return std::ranges::count(std::initializer_list<uint32_t> FCOE_CHIP_FAMILIES, family) != 0;
@@ -364,6 +369,8 @@ int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem)
 
 static int isDeviceOf(int board, int (*isDevice)(uint32_t device))
 {
+    if (isFCorFCoEAdapterByBoardNum(board))
+        return isDevice(placeOf(board).device);
     PciIds ids;
     return getPciIds(board, ids) && isDevice(ids.device);
 }

@@ -46,6 +46,8 @@ int CopyToPcieConfig(int board, PcieConfigRecord* record, const uint8_t* config,
 int ReadPCIELinkStatusCtl(int board, uint32_t* linkStatus);
 
 int HasExpansionRom(uint32_t family);  // 0: it has one; -1: it has none
+// How a board with this device id is spoken to, where its driver does not say: 4 for the newer ones, else 3.
+uint32_t sliLevelOfDevice(uint16_t device);
 // The PCI domain of a port, -1 when the driver does not list it. The two others are the ways to find it.
 int GetDomainNumber(HBA_NAME port);
 int GetDomainNumUsingLibSysFS(HBA_NAME port);  // not on this platform: -1

@@ -1,18 +1,12 @@
 // Which family a board belongs to, told by its chip, its device id and, for some, by a closer look.
 #include <linux/pci_regs.h>
 
-#include <algorithm>
 #include <cstdio>
 
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Mailbox.h"
-
-static uint16_t deviceOf(int board)
-{
-    return uint16_t(adapters[board].pciId >> 16);
-}
 
 // ---- Chip id
 
@@ -31,7 +25,9 @@ static bool hasChip(uint32_t word)
 static bool isSli4(int board)
 {
     KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
-    return KDL_GetDrvInfo(board, &info) == KDL_OK && info.sliMode == KDL_SLI_4;
+    const uint32_t level =
+        KDL_GetDrvInfo(board, &info) == KDL_OK ? info.sliMode : sliLevelOfDevice(placeOf(board).device);
+    return level == KDL_SLI_4;
 }
 
 uint16_t ReadJedecID(int board)
@@ -43,7 +39,7 @@ uint16_t ReadJedecID(int board)
     SliMailbox mailbox{};
     if (ReadRev(board, &mailbox, 0) != 0 && ReadRev(board, &mailbox, 1) != 0)
         return 0;
-    const bool inWord2 = hasChip(mailbox.word(2)) && deviceOf(board) != DEVICE_WITH_CHIP_IN_WORD_3;
+    const bool inWord2 = hasChip(mailbox.word(2)) && placeOf(board).device != DEVICE_WITH_CHIP_IN_WORD_3;
     return chipIn(mailbox.word(inWord2 ? 2 : 3));
 }
 
@@ -63,13 +59,13 @@ static int isMultiFunction(int board)
 // Another function of the same PCI device is a board too.
 static int isDualChannel(int board)
 {
-    constexpr uint32_t SLOT = 0x1F;
-    constexpr uint32_t FUNCTION = 0xE0;
-    const KdlAdapter& own = adapters[board];
-    return std::any_of(std::begin(adapters), std::end(adapters), [&](const KdlAdapter& other) {
-        return other.pciId && other.pciBus == own.pciBus && (other.pciSlot & SLOT) == (own.pciSlot & SLOT) &&
-               (other.pciSlot & FUNCTION) != (own.pciSlot & FUNCTION);
-    });
+    const BoardPlace own = placeOf(board);
+    for (int each = 0; each < MAX_BOARDS; ++each) {
+        const BoardPlace other = placeOf(each);
+        if (other.device && other.bus == own.bus && other.slot == own.slot && other.function != own.function)
+            return 1;
+    }
+    return 0;
 }
 
 static int hasLargeSram(int board)
@@ -207,7 +203,7 @@ uint32_t GetAdapterFamily(int board)
     if (!isFCorFCoEAdapterByBoardNum(board))
         return 0;
 
-    const uint16_t device = deviceOf(board);
+    const uint16_t device = placeOf(board).device;
     if (device >> 8 == 0xF3)
         return 0xF300;
     if (device == 0xF085)

@@ -52,21 +52,6 @@ static_assert(offsetof(KdlAdapter, flags) == 44, "offset");
 /* Fills the table, which has KDL_MAX_BOARDS entries, and returns the number of boards. */
 RM_API int InitDiagEnv(KdlAdapter* table);
 
-typedef struct KdlBoardInfo {
-    uint8_t reserved0[32];
-    uint32_t pciBus;
-    uint32_t pciDevice;
-    uint8_t pciFunction;
-    uint8_t reserved1[67];
-} KdlBoardInfo;
-static_assert(sizeof(KdlBoardInfo) == 108, "size");
-static_assert(offsetof(KdlBoardInfo, pciBus) == 32, "offset");
-static_assert(offsetof(KdlBoardInfo, pciDevice) == 36, "offset");
-static_assert(offsetof(KdlBoardInfo, pciFunction) == 40, "offset");
-
-/* Fills at most capacity records, in the order of InitDiagEnv, and returns the number of boards. */
-RM_API int KDL_InitDiagEnv(KdlBoardInfo* boards, uint32_t capacity);
-
 /* Bits of KdlDrvInfo.features. */
 #define KDL_FEATURE_DIAGNOSTICS 0x1ull
 #define KDL_FEATURE_RESET 0x20ull

@@ -86,8 +86,6 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             *value = port->m_DevId;
             return RM_STATUS_OK;
         case SliMode:
-            if (port->m_drvInfoVer == 0)
-                return RM_STATUS_ERROR_NOT_SUPPORTED;
             *value = port->m_SliMode;
             return RM_STATUS_OK;
         case PciBusNumber:

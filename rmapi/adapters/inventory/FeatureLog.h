@@ -33,7 +33,7 @@ private:
 
 // Joins the parts in a stream of the caller's own; without a log nothing is composed:
 //
-//     logEntry(m_pLog.get(), "[InitFeatureList]KDL_InitDiagEnv returned: ", count);
+//     logEntry(m_pLog.get(), "[InitFeatureList]m_AdapterCount = ", count);
 template <typename... Parts>
 std::string joined(const Parts&... parts)
 {

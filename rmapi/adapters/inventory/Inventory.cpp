@@ -1,7 +1,5 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 
-#include <algorithm>
-
 #include "common/Bytes.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
@@ -64,13 +62,10 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
     HBAFeatureLogFile* log = m_pLog.get();
     const uint32_t count = RizGetDovoveBoardCount();
     logComment(log, "[InitFeatureList]m_bInit: false. m_AdapterCount = ", count);
-    std::vector<KdlBoardInfo> places(MAX_BOARDS);
-    const int placed = KDL_InitDiagEnv(places.data(), MAX_BOARDS);
-    logComment(log, "[InitFeatureList]KDL_InitDiagEnv returned: ", placed);
 
     auto contents = std::make_unique<InventoryContents>();
     for (int board = 0; board < int(count); ++board) {
-        auto port = readPort(board, board < std::min(placed, MAX_BOARDS) ? &places[board] : nullptr, log);
+        auto port = readPort(board, log);
         if (!port)
             continue;
         logEntry(log, *port);

@@ -1,7 +1,6 @@
 // What the inventory holds once it is built, and the two steps of building it.
 #pragma once
 
-#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Cards.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 
@@ -19,8 +18,8 @@ struct InventoryContents {
     bool readOnlyFS = false;
 };
 
-// Null when the board has no port name. place: where the board is plugged in, or null; log: may be null.
-std::unique_ptr<HbaPort> readPort(int board, const KdlBoardInfo* place, HBAFeatureLogFile* log);
+// Null when the board has no port name. log: may be null.
+std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log);
 
 // Makes the adapters of the FC ports, names their ports and numbers the adapters that share a serial number. FCoE
 // functions are left to the model of converged adapters.

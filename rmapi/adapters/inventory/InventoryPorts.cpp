@@ -61,13 +61,6 @@ static void readDriver(HbaPort& port, HBAFeatureLogFile* log)
     port.m_drvInfoVer = info.version;
 }
 
-static void setPlace(HbaPort& port, const KdlBoardInfo& place)
-{
-    port.m_PciBus = place.pciBus;
-    port.m_PciFunc = uint16_t(place.pciDevice * 8 + place.pciFunction);
-    port.m_OrderKey = port.m_PciFunc;
-}
-
 static uint8_t typeOf(uint16_t deviceId)
 {
     return isBandcoreFCoEBoard(deviceId)  ? PORT_TYPE_BANDCORE_FCOE
@@ -77,12 +70,24 @@ static uint8_t typeOf(uint16_t deviceId)
                                           : PORT_TYPE_OTHER;
 }
 
+static void takePlace(HbaPort& port)
+{
+    const BoardPlace place = placeOf(port.m_BoardNum);
+    port.m_DevId = place.device;
+    port.m_VendorId = place.vendor;
+    port.m_PciBus = place.bus;
+    port.m_PciFunc = uint16_t(place.slot * 8 + place.function);
+    port.m_OrderKey = port.m_PciFunc;
+    port.m_PortType = typeOf(place.device);
+    port.m_SliMode = sliLevelOfDevice(place.device);
+}
+
 static void readPciState(HbaPort& port)
 {
     const int board = port.m_BoardNum;
-    ReadHbaPciIds(board, &port.m_DevId, &port.m_VendorId, &port.m_SubDeviceId, &port.m_SubVendorId, &port.m_RevisionId,
+    uint16_t device, vendor;
+    ReadHbaPciIds(board, &device, &vendor, &port.m_SubDeviceId, &port.m_SubVendorId, &port.m_RevisionId,
                   &port.m_SingleFunction);
-    port.m_PortType = typeOf(port.m_DevId);
 
     uint32_t link = 0;
     if (IsPCIExpressUsingDeviceID(uint32_t(port.m_AdapterFamily)) >= BUS_DIREZOV &&
@@ -165,16 +170,15 @@ static void readVpd(HbaPort& port, HBAFeatureLogFile* log)
                 known.take(port, Convert::toString(value, sizeof value));
 }
 
-std::unique_ptr<HbaPort> readPort(int board, const KdlBoardInfo* place, HBAFeatureLogFile* log)
+std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log)
 {
     auto port = std::make_unique<HbaPort>();
     port->m_BoardNum = board;
     port->m_AdapterFamily = int32_t(AdapterFamily(board));
     if (RizGetWwpn(board, &port->m_HbaName) != 0 || port->m_HbaName == HBA_NAME{})
         return nullptr;
+    takePlace(*port);
     readDriver(*port, log);
-    if (place && port->m_drvInfoVer)
-        setPlace(*port, *place);
     readPciState(*port);
     if (port->IsFcoe())
         readDefaultName(*port, log);

@@ -55,12 +55,15 @@ TEST_F(FamiliesPciTest, IdsNeedABoardAndRoomForAll)
     EXPECT_EQ(ids.device, 0xFE00);
 }
 
-TEST_F(FamiliesPciTest, BoardsWithoutReadableIdsAreOfNoFamily)
+TEST_F(FamiliesPciTest, OnlyAVariantNeedsIdsThatTheBoardItselfTells)
 {
-    const int board = port(0xE200)->board;
-    EXPECT_TRUE(isDirezov(board));
-    sim::inject({.board = board, .call = "KDL_ReadPciCfg", .times = 0, .result = 1});
-    EXPECT_FALSE(isDirezov(board));
+    sim::Port& board = port(0xE300);
+    board->subsystemId = 0xE374;
+    enumerateAdapters();
+    EXPECT_TRUE(isDirezovFCBlade(board->board));
+    sim::inject({.board = board->board, .call = "KDL_ReadPciCfg", .times = 0, .result = 1});
+    EXPECT_FALSE(isDirezovFCBlade(board->board));
+    EXPECT_TRUE(isDirezov(board->board));
 }
 
 TEST_F(FamiliesPciTest, BoardNumbersLeadToTheIds)
@@ -97,10 +100,12 @@ TEST_F(FamiliesPciTest, BoardNumbersLeadToTheIds)
         board->deviceId = row.device;
         board->subsystemVendorId = row.subsystemVendor;
         board->subsystemId = row.subsystem;
+        enumerateAdapters();
         EXPECT_TRUE(row.predicate(board->board)) << std::hex << row.device;
         board->deviceId = before.deviceId;
         board->subsystemVendorId = before.subsystemVendorId;
         board->subsystemId = before.subsystemId;
+        enumerateAdapters();
     }
 }
 

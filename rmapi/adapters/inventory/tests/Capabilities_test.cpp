@@ -140,7 +140,6 @@ TEST_F(CapabilitiesTest, MissingValuesHaveStatusesOfTheirOwn)
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, nullptr), 4u);
     EXPECT_EQ(RizGetFCAttrInt32ByWwn(m_unknown, DeviceId, &value), 190u);
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(withoutVpd->board, SerialNumber, &value), 2u);
-    EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(0xE300)->board, SliMode, &value), 2u);
     EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(port(0xE300)->board, DriverFeatureList, &wide), 2u);
     EXPECT_EQ(RizGetFCAttrInt64ByBoardNum(withoutVpd->board, SliMode, &wide), 2u);
     EXPECT_EQ(value, 999u);

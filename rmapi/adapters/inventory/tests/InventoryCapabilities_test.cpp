@@ -218,12 +218,12 @@ TEST_F(CapabilityTest, TargetPortsCanDoLess)
     EXPECT_EQ(one(port(0xE100), FEATURE_COMSTAR), 1);
 }
 
-TEST_F(CapabilityTest, APortWithoutIdsGetsNobodysExceptions)
+TEST_F(CapabilityTest, APortThatTellsNoIdsHasTheExceptionsOfItsKind)
 {
     startLocalAdapters();
     inventory.ClearFeatureList();
     sim::inject({.board = port(0xE100)->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
-    EXPECT_EQ(one(port(0xE100), FEATURE_BEACON), 1);
+    EXPECT_EQ(one(port(0xE100), FEATURE_BEACON), 0);
 }
 
 TEST_F(CapabilityTest, HostAndModelAnswerSomeAlone)

@@ -8,6 +8,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "platform/testing/InventoryTest.h"
+#include "rmapi/adapters/boards/Families.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
 TEST_F(InventoryTest, PortsAreDescribed)
@@ -58,13 +59,33 @@ TEST_F(InventoryTest, ABoardThatAnswersNothingIsLeftOut)
     EXPECT_EQ(known(port(0xE100)).m_BoardNum, port(0xE100)->board);
 }
 
+// They come from the list of boards.
+TEST_F(InventoryTest, KindLevelAndPlaceAreKnownOfAPortThatTellsNothing)
+{
+    sim::inject({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    for (int board = 0; store().byBoard(board); ++board)  // the map gets the names, the inventory nothing
+        sim::inject({.board = board, .call = "KDL_GetDrvInfo", .skip = 2, .times = 0, .result = KDL_FAILED});
+    start();
+    for (const uint16_t device : {0xF900, 0xF100, 0xE100, 0xE200, 0xE260, 0x0714, 0xF400}) {
+        SCOPED_TRACE(testing::Message() << std::hex << device);
+        const sim::Port& port = this->port(device);
+        const HbaPort& found = known(port);
+        EXPECT_EQ(found.m_DevId, device);
+        EXPECT_EQ(found.m_VendorId, port->vendorId);
+        EXPECT_EQ(found.m_PciBus, port->pciBus);
+        EXPECT_EQ(found.m_PciFunc, port->pciDevice * 8 + port->pciFunction);
+        EXPECT_EQ(inventory.IsSLI4(port->board), port->sliMode == KDL_SLI_4);
+        EXPECT_EQ(isDirezovFC(port->board), device == 0xE200);
+    }
+}
+
 TEST_F(InventoryTest, AnOldDriverTellsNamesAlone)
 {
     const sim::Port& port = this->port(0xE300);
     port.changeSetting("driver-info-version", "2");
     start();
     EXPECT_EQ(known(port).m_drvInfoVer, 2);
-    EXPECT_EQ(known(port).m_SliMode, 3u);
+    EXPECT_EQ(known(port).m_SliMode, KDL_SLI_4);
     EXPECT_EQ(known(port).m_drvFeatureList, 0u);
     EXPECT_EQ(known(port).m_PciBus, port->pciBus);
 }
@@ -135,7 +156,7 @@ TEST_F(InventoryTest, ThreadsThatAskDuringTheBuildWaitForIt)
     for (std::thread& thread : threads)
         thread.join();
     EXPECT_EQ(std::count(std::begin(values), std::end(values), 1u), 4);
-    EXPECT_EQ(sim::callCount(-1, "KDL_InitDiagEnv"), 1u);
+    EXPECT_EQ(sim::callCount(port(0xE300)->board, "GetVPDInfo"), 1u);
 }
 
 TEST_F(InventoryTest, OnlyAQuestionForACapabilityBuildsIt)
