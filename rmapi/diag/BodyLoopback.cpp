@@ -6,7 +6,7 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/BodyFrame.h"
-#include "rmapi/diag/Guards.h"
+#include "rmapi/adapters/commands/Guards.h"
 
 // ---- Entering and leaving
 

@@ -4,7 +4,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/BodyFrame.h"
-#include "rmapi/diag/Guards.h"
+#include "rmapi/adapters/commands/Guards.h"
 
 static bool enter(DumpEnvironment& environment, uint32_t mode, const char* name)
 {

@@ -9,7 +9,7 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/config/links/Transceivers.h"
 #include "rmapi/diag/BodyFrame.h"
-#include "rmapi/diag/Guards.h"
+#include "rmapi/adapters/commands/Guards.h"
 
 static RM_STATUS switchTest(int board, int stop)
 {

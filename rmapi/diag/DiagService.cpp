@@ -11,7 +11,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/config/driver/Driver.h"
-#include "rmapi/diag/Guards.h"
+#include "rmapi/adapters/commands/Guards.h"
 
 CRizDiagnostics& gMainDiagnostic()
 {

@@ -3,6 +3,29 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 
+static bool areNamed(const HBA_PORTATTRIBUTES& attributes)
+{
+    return !(toHbaName(attributes.PortWWN) == HBA_NAME{});
+}
+
+RM_STATUS readPortState(int board, uint32_t& state)
+{
+    const int hbaIndex = RizBrdNumToHbaApiBrdNum(board);
+    if (hbaIndex < 0)
+        return RM_STATUS_ERROR;
+    HBA_HANDLE handle = 0;
+    if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
+        return RM_STATUS(failed);
+    const LocalAdapter adapter(handle);
+
+    HBA_PORTATTRIBUTES attributes{};
+    const HBA_STATUS result = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
+    if (result != HBA_STATUS_OK && !(result == HBA_STATUS_ERROR_STALE_DATA && areNamed(attributes)))
+        return RM_STATUS_ERROR;
+    state = attributes.PortState;
+    return RM_STATUS_OK;
+}
+
 PortSemaphore::PortSemaphore(const HBA_NAME& port, HBA_HANDLE handle, const char* caller)
     : m_port(port), m_caller(caller)
 {
@@ -67,7 +90,7 @@ RM_STATUS HbaApiPort::readNamed(HBA_PORTATTRIBUTES& attributes)
 {
     return readFresh(
         {1, 2, 3}, [&] { return HBA_GetAdapterPortAttributes(handle(), 0, &attributes); },
-        [&] { return !(toHbaName(attributes.PortWWN) == HBA_NAME{}); });
+        [&] { return areNamed(attributes); });
 }
 
 RM_STATUS HbaApiPort::read(HBA_PORTSTATISTICS& statistics)

@@ -6,6 +6,10 @@
 
 #include "rmapi/adapters/boards/BoardMap.h"
 
+// HBA_PORTSTATE_*. It takes no semaphore. After a failure the state is not known, and neither is it when all that the
+// HBA API has is stale data that do not even name the port.
+RM_STATUS readPortState(int board, uint32_t& state);
+
 // Holds a port's semaphore, and traces each step under the caller's name. Callers without a handle give 0.
 class PortSemaphore {
 public:

@@ -3,6 +3,7 @@
 #include "MakerIds.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -110,18 +111,6 @@ int read(int board, const Command& command, void* out)
 {
     return run(board, command, nullptr, out);
 }
-
-// The driver leaves the adapter to us for as long as this lives.
-class ExclusiveAccess {
-public:
-    explicit ExclusiveAccess(int board) : m_board(board) { SetBrdEnv(board, KDL_BOARD_EXCLUSIVE); }
-    ~ExclusiveAccess() { SetBrdEnv(m_board, KDL_BOARD_ONLINE); }
-    ExclusiveAccess(const ExclusiveAccess&) = delete;
-    ExclusiveAccess& operator=(const ExclusiveAccess&) = delete;
-
-private:
-    int m_board;
-};
 
 }  // namespace
 
@@ -385,7 +374,8 @@ int ReadUla(int board, uint32_t out[2])
 
 int WriteUla(int board, const uint32_t in[2])
 {
-    const ExclusiveAccess access(board);
+    ExclusiveAccess access(board);
+    access.enter();
     return send(board, WRITE_ULA, in);
 }
 
@@ -428,7 +418,8 @@ int SetPolledMode(int board)
         uint32_t offset, value;
     } REGISTERS[] = {{12, 0}, {0, 0xFFFFFFFF}, {20, 0xFFFF}};
 
-    const ExclusiveAccess access(board);
+    ExclusiveAccess access(board);
+    access.enter();
     for (const auto& each : REGISTERS) {
         if (WriteCtlReg(board, each.value, each.offset))
             return MBX_REGISTER_WRITE_FAILED;

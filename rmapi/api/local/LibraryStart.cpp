@@ -8,7 +8,7 @@
 #include "common/locks/Semaphores.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/diag/Guards.h"
+#include "rmapi/api/local/PortRecovery.h"
 
 // ---- What every start does
 

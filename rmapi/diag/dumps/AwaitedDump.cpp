@@ -7,7 +7,7 @@
 #include <cstdlib>
 #include <mutex>
 
-#include "rmapi/diag/Guards.h"
+#include "rmapi/adapters/commands/Guards.h"
 
 namespace {
 

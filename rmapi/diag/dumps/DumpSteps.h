@@ -4,10 +4,10 @@
 #include <optional>
 
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/diag/Guards.h"
 #include "rmapi/diag/dumps/DumpFileSet.h"
 #include "rmapi/diag/dumps/DumpObject.h"
 #include "rmapi/diag/dumps/DumpSections.h"
+#include "rmapi/firmware/chip/ChipSession.h"
 
 constexpr int MOST_DUMPS_IN_A_CALL = 32;
 

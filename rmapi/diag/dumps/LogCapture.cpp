@@ -8,7 +8,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/config/driver/DriverParams.h"
-#include "rmapi/diag/Guards.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 

@@ -2,9 +2,9 @@
 
 #include <cstring>
 
-#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/chip/ChipCommands.h"
@@ -25,22 +25,18 @@ RM_STATUS readChipChannel(int board, uint32_t& channel)
     return RM_STATUS_OK;
 }
 
-RM_STATUS readPortState(int board, uint32_t& state)
+RM_STATUS ChipMaintenance::enter()
 {
-    const int hbaIndex = RizBrdNumToHbaApiBrdNum(board);
-    if (hbaIndex < 0)
-        return RM_STATUS_ERROR;
-    HBA_HANDLE handle = 0;
-    if (const int failed = OpenLocalAdapter(hbaIndex, &handle))
-        return RM_STATUS(failed);
-    const LocalAdapter adapter(handle);
+    setMark();
+    return CRM_ZozoviCmd_SetMode(m_board, CHIP_MAINTENANCE);
+}
 
-    HBA_PORTATTRIBUTES attributes{};
-    const HBA_STATUS result = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &attributes); });
-    if (result != HBA_STATUS_OK && result != HBA_STATUS_ERROR_STALE_DATA)
-        return RM_STATUS_ERROR;
-    state = attributes.PortState;
-    return RM_STATUS_OK;
+RM_STATUS ChipMaintenance::end()
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    return ended(m_way == BY_RESET ? CRM_ZozoviCmd_Reset(m_board, CHIP_OPERATIONAL_IMAGE)
+                                   : CRM_ZozoviCmd_SetMode(m_board, CHIP_NORMAL));
 }
 
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState)

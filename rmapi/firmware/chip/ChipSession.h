@@ -2,15 +2,29 @@
 #pragma once
 
 #include "common/locks/Semaphores.h"
-#include "rmapi/diag/Guards.h"
+#include "rmapi/adapters/commands/Guards.h"
+
+// Maintenance mode of the chip.
+class ChipMaintenance : public PortGuard {
+public:
+    enum Way { BY_COMMAND, BY_RESET };  // back to normal mode; the reset is that of the chip
+
+    explicit ChipMaintenance(int board, Way way = BY_COMMAND) : PortGuard(board, IN_CHIP_MAINTENANCE), m_way(way) {}
+    ~ChipMaintenance() { end(); }
+
+    // The statuses of the chip's commands.
+    RM_STATUS enter();
+    RM_STATUS end();
+
+private:
+    const Way m_way;
+};
 
 // 251 for a board without the chip, and for a port that says that it lacks the feature.
 RM_STATUS checkChipFeature(int board, uint32_t feature);
 // 0 or 1. A failed read is 1 here, unlike for GetHbaChannelNumber: the other port's settings must not be taken for
 // ours.
 RM_STATUS readChipChannel(int board, uint32_t& channel);
-// As the HBA API has it. It takes no semaphore.
-RM_STATUS readPortState(int board, uint32_t& state);
 
 // Puts the chip into maintenance mode unless the port is online, and tells the port's state (of the HBA API) as soon as
 // it is known. The caller holds the port's semaphore.

@@ -11,7 +11,8 @@
 // port's semaphore, but for the firmware log, which is the driver's.
 //
 // A process that is killed ends no guard, and an end may fail. So the port is marked before it enters a state, until it
-// is back (common/locks/SemaphoresMarks.h), and its next holder, in whichever process, ends what is marked.
+// is back (common/locks/SemaphoresMarks.h), and its next holder, in whichever process, ends what is marked. The guard
+// of the FCoE chip stands with the chip's commands (rmapi/firmware/chip/ChipSession.h).
 #pragma once
 
 #include <csignal>
@@ -24,9 +25,6 @@
 
 // For a thread that has guards: the signals that ask a process to end go to others, or wait. Its mask as it was.
 sigset_t blockEndingSignals();
-
-// The restorer of ports.
-void bringPortBack(int board, uint8_t marks);
 
 class PortGuard {
 public:
@@ -41,8 +39,8 @@ protected:
 
     void setMark();
     bool disarm() { return std::exchange(m_isArmed, false); }  // true when there is something to end
-    RM_STATUS ended(RM_STATUS status) const;                   // passes it on; with 0 the port is back
-    RM_STATUS reset() const;                                   // 0 or 12
+    void clearMark() const { clearHeldPort(m_board, m_mark); }
+    RM_STATUS ended(RM_STATUS status) const;  // passes it on; with 0 the port is back
 
     const int m_board;
 
@@ -52,18 +50,30 @@ private:
     bool m_isArmed = true;
 };
 
-// An adapter that is off line or warm-started, for a dump or its self test.
+enum class Reset { WhenNeeded, Never };
+
+// An adapter that is off line or warm-started, for a dump, its self test or other names.
 class DumpEnvironment : public PortGuard {
 public:
     explicit DumpEnvironment(int board) : PortGuard(board, IN_DUMP_ENVIRONMENT) {}
     ~DumpEnvironment() { end(); }
 
-    int enter(uint32_t mode);                      // KDL_ENV_*; the mode that was reached
-    RM_STATUS end();                               // 12
-    int onlineResult() const { return m_online; }  // the mode that end() reached before it thought of a reset
+    int enter(uint32_t mode);                        // KDL_ENV_*; the mode that was reached
+    RM_STATUS end(Reset reset = Reset::WhenNeeded);  // 12
+    int onlineResult() const { return m_online; }    // the mode that end() reached before it thought of a reset
 
 private:
     int m_online = KDL_ENV_ONLINE;
+};
+
+// The driver leaves the adapter to the caller alone; it starts anew when the driver has it back.
+class ExclusiveAccess : public PortGuard {
+public:
+    explicit ExclusiveAccess(int board) : PortGuard(board, IN_EXCLUSIVE_ACCESS) {}
+    ~ExclusiveAccess() { end(); }
+
+    int enter();      // the driver library's result
+    RM_STATUS end();  // 12. Never by a reset
 };
 
 // Loopback of a port, or of one link of its trunk.
@@ -79,7 +89,7 @@ public:
 
     bool isTrunked() const { return m_link.has_value(); }
     int enter(uint32_t mode);  // KDL_LOOPBACK_*; the driver library's result. It may be tried again
-    RM_STATUS end();           // 12
+    RM_STATUS end(Reset reset = Reset::WhenNeeded);  // 12
     const Ending& ending() const { return m_ending; }
 
 private:
@@ -102,22 +112,6 @@ public:
 
 private:
     RM_STATUS m_left = RM_STATUS_OK;
-};
-
-// Maintenance mode of a converged FCoE chip.
-class ChipMaintenance : public PortGuard {
-public:
-    enum Way { BY_COMMAND, BY_RESET };  // back to normal mode; the reset is that of the chip
-
-    explicit ChipMaintenance(int board, Way way = BY_COMMAND) : PortGuard(board, IN_CHIP_MAINTENANCE), m_way(way) {}
-    ~ChipMaintenance() { end(); }
-
-    // The statuses of the chip's commands.
-    RM_STATUS enter();
-    RM_STATUS end();
-
-private:
-    const Way m_way;
 };
 
 // A capture of the firmware log that runs, and is stopped while the log is read.

@@ -1,0 +1,128 @@
+#include "rmapi/adapters/commands/Guards.h"
+
+#include "rmapi/adapters/commands/SliConfig.h"
+
+sigset_t blockEndingSignals()
+{
+    sigset_t signals, before;
+    sigemptyset(&signals);
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
+        sigaddset(&signals, signal);
+    pthread_sigmask(SIG_BLOCK, &signals, &before);
+    return before;
+}
+
+void PortGuard::setMark()
+{
+    m_hasMarked = true;
+    markHeldPort(m_board, m_mark);
+}
+
+void PortGuard::dismiss()
+{
+    if (disarm() && m_hasMarked)
+        clearMark();
+}
+
+RM_STATUS PortGuard::ended(RM_STATUS status) const
+{
+    if (status == RM_STATUS_OK)
+        clearMark();
+    return status;
+}
+
+static RM_STATUS statusOf(int kdlResult)
+{
+    return kdlResult == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
+}
+
+// ---- Dump environment
+
+int DumpEnvironment::enter(uint32_t mode)
+{
+    setMark();
+    return KDL_SetDumpEnv(m_board, mode);
+}
+
+RM_STATUS DumpEnvironment::end(Reset reset)
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    m_online = KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE);
+    if (m_online == KDL_ENV_ONLINE)
+        return ended(RM_STATUS_OK);
+    return reset == Reset::Never ? RM_STATUS(RM_STATUS_ERROR_LIBKDL)
+                                 : ended(statusOf(KDL_ResetAdapter(m_board, KDL_RESET_PORT)));
+}
+
+// ---- Exclusive access
+
+int ExclusiveAccess::enter()
+{
+    setMark();
+    return SetBrdEnv(m_board, KDL_BOARD_EXCLUSIVE);
+}
+
+RM_STATUS ExclusiveAccess::end()
+{
+    return disarm() ? ended(statusOf(SetBrdEnv(m_board, KDL_BOARD_ONLINE))) : RM_STATUS(RM_STATUS_OK);
+}
+
+// ---- Loopback
+
+int LoopbackMode::enter(uint32_t mode)
+{
+    constexpr uint32_t TIMEOUT = 15;  // seconds
+    setMark();
+    return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
+}
+
+RM_STATUS LoopbackMode::end(Reset reset)
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    if (m_link)
+        m_ending.link = enter(KDL_LOOPBACK_OFF);
+    m_ending.mode = KDL_EndLoopback(m_board);
+    if (m_ending.mode == KDL_OK)
+        return ended(RM_STATUS_OK);
+    if (reset == Reset::Never)
+        return RM_STATUS_ERROR_LIBKDL;
+    m_ending.reset = KDL_ResetAdapter(m_board, KDL_RESET_PORT);
+    return ended(statusOf(m_ending.reset));
+}
+
+// ---- Link diagnostic state
+
+RM_STATUS LinkDiagnosticState::enter()
+{
+    const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
+    if (status != RM_STATUS_OK && disarm())
+        m_left = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
+    return status;
+}
+
+RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
+{
+    if (!disarm())
+        return RM_STATUS_OK;
+    m_left = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
+    return ended(m_left != RM_STATUS_OK || resetAnyway ? statusOf(KDL_ResetAdapter(m_board, KDL_RESET_PORT)) : m_left);
+}
+
+// ---- Firmware log
+
+int StoppedFirmwareLog::enter(KdlFwLogConfig& config)
+{
+    config = {.action = KDL_FW_LOG_STOP};
+    const int result = KDL_FwLogConfig(m_board, &config);
+    if (result == KDL_OK)
+        m_level = config.level;
+    return result;
+}
+
+int StoppedFirmwareLog::end()
+{
+    KdlFwLogConfig config{.action = KDL_FW_LOG_START, .level = m_level};
+    return disarm() ? KDL_FwLogConfig(m_board, &config) : KDL_OK;
+}
