@@ -13,6 +13,7 @@
 #include "platform/testing/AdapterTest.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 
 // Returns the number of boards. A later start in the same process finds the adapters as they are by then.
 inline int startLocalAdapters()
@@ -26,6 +27,7 @@ inline int startLocalAdapters()
     const int count = enumerateAdapters();
     RizInitBoardMap(count);
     createHbaSemaphore();
+    UncutWork::allow();
     return count;
 }
 

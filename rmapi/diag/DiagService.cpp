@@ -10,8 +10,8 @@
 #include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/config/driver/Driver.h"
-#include "rmapi/adapters/commands/Guards.h"
 
 CRizDiagnostics& gMainDiagnostic()
 {

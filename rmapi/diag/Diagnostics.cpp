@@ -4,10 +4,10 @@
 
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/DiagService.h"
-#include "rmapi/diag/dumps/AwaitedDump.h"
 
 // ---- The gate
 
@@ -64,7 +64,7 @@ RM_STATUS _IntDiagInit()
 void stopDiagnostics()
 {
     gMainDiagnostic().Stop();
-    AwaitedDump::awaitAll();
+    UncutWork::endAll();
 }
 
 RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)

@@ -7,8 +7,9 @@
 #include "rmapi/attributes/AttributeBlocks.h"
 
 RM_STATUS _IntDiagInit();  // 0: the service starts by itself, at its first use
-// Cancels all tests and waits until their ports are back in service; a download runs to its end. The end of the process
-// does the same. The next use starts the service anew.
+// Cancels all tests and waits until their ports are back in service; what must not be cut off runs to its end, and none
+// of that begins before the library's next start (UncutWork.h). The end of the process does the same. The next use
+// starts the service anew.
 void stopDiagnostics();
 
 // 0 with the version of the tests that the port can run; 63: none, 190: unknown port.

@@ -2,14 +2,18 @@
 #include <algorithm>
 #include <mutex>
 #include <set>
+#include <vector>
 
 #include "RmFirmware.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/flash/Images.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/firmware/Download.h"
@@ -91,6 +95,17 @@ private:
     int m_board;
     bool m_inLoopback = false;
 };
+
+// Their next holder would reset such ports, and an older adapter whose flash is half written does not survive that. The
+// reset that ends the download makes up for them.
+void forgetDueResets(int board, const BoardKind& kind)
+{
+    std::vector<int> boards;
+    if (kind.isLegacy() || findBoardsOfAdapter(board, boards) != RM_STATUS_OK)
+        boards = {board};
+    for (const int held : boards)
+        clearHeldPort(held, IN_LINK_TEST | RESET_DUE);
+}
 
 // ---- What a result asks for
 
@@ -239,6 +254,9 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
+    const UncutWork uncut;
+    if (!uncut)
+        return RM_STATUS_ERROR_HBA_BUSY;
     const int board = static_cast<int>(request->board);
     const BoardKind kind(board);
     if (!kind.converged && RizBrdNumToHbaApiBrdNum(board) < 0)
@@ -249,6 +267,7 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
 
     QuietLink link(board, kind.isLegacy());
     trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
+    forgetDueResets(board, kind);
     const uint32_t written = UpdateDraxilFirmware(board, request->path);
     trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", written);
 

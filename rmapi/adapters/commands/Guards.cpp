@@ -1,16 +1,7 @@
 #include "rmapi/adapters/commands/Guards.h"
 
 #include "rmapi/adapters/commands/SliConfig.h"
-
-sigset_t blockEndingSignals()
-{
-    sigset_t signals, before;
-    sigemptyset(&signals);
-    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
-        sigaddset(&signals, signal);
-    pthread_sigmask(SIG_BLOCK, &signals, &before);
-    return before;
-}
+#include "rmapi/adapters/inventory/Capabilities.h"
 
 void PortGuard::setMark()
 {
@@ -96,9 +87,13 @@ RM_STATUS LoopbackMode::end(Reset reset)
 
 RM_STATUS LinkDiagnosticState::enter()
 {
+    setMark();
     const RM_STATUS status = SC_Perform_FcoeSetLinkDiagState(m_board, ENTER);
-    if (status != RM_STATUS_OK && disarm())
-        m_left = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
+    if (status != RM_STATUS_OK && disarm()) {
+        m_left = ended(SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE));
+        if (!RizIsSli4(m_board))
+            clearMark();  // older adapters know no such state
+    }
     return status;
 }
 

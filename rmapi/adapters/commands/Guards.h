@@ -15,16 +15,12 @@
 // of the FCoE chip stands with the chip's commands (rmapi/firmware/chip/ChipSession.h).
 #pragma once
 
-#include <csignal>
 #include <optional>
 #include <utility>
 
 #include "RmTypes.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/Kdl.h"
-
-// For a thread that has guards: the signals that ask a process to end go to others, or wait. Its mask as it was.
-sigset_t blockEndingSignals();
 
 class PortGuard {
 public:

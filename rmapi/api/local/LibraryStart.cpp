@@ -8,6 +8,7 @@
 #include "common/locks/Semaphores.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/api/local/PortRecovery.h"
 
 // ---- What every start does
@@ -63,6 +64,7 @@ bool findAdapters(const char* call)
 bool openSemaphores(const char* call)
 {
     setPortRestorer(bringPortBack);
+    UncutWork::allow();
     const bool areOpen = createHbaSemaphore() == 0;
     if (!areOpen)
         rm_printf("\n%s: Error creating semaphores.", call);

@@ -1,32 +1,85 @@
 #include "rmapi/api/local/PortRecovery.h"
 
+#include <atomic>
+#include <chrono>
+
 #include "common/Log.h"
+#include "common/locks/SemaphoresHolders.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/chip/ChipSession.h"
 
-static bool isKnownOnline(int board)
+using Clock = std::chrono::steady_clock;
+
+namespace {
+
+RM_STATUS endLinkTest(int board)
 {
-    uint32_t state = HBA_PORTSTATE_UNKNOWN;
-    return readPortState(board, state) == RM_STATUS_OK && state == HBA_PORTSTATE_ONLINE;
+    constexpr bool RESET_ANYWAY = true;
+    SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_TEST, DPORT_STOP, nullptr, nullptr);
+    return LinkDiagnosticState(board).end(RESET_ANYWAY);
 }
 
-// Marks may be old: the port may have come back in another way, or a reloaded driver have given its number to another
-// one. So, unlike the guards, this never resets, and does not end a loopback on a port that carries traffic.
+RM_STATUS makeUpForReset(int board)
+{
+    const RMDL_ResetRequest request{.board = uint32_t(board)};
+    const RM_STATUS status = RMDL_Reset(&request);
+    if (status == RM_STATUS_OK)
+        clearHeldPort(board, RESET_DUE);
+    return status;
+}
+
+// Ending one state may end those behind it.
+constexpr struct {
+    uint8_t mark;
+    bool resets;
+    RM_STATUS (*end)(int board);
+} STATES[] = {
+    {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board).end(); }},
+    {IN_DUMP_ENVIRONMENT, false, [](int board) { return DumpEnvironment(board).end(Reset::Never); }},
+    {IN_LOOPBACK, false, [](int board) { return LoopbackMode(board).end(Reset::Never); }},
+    {IN_LINK_TEST, true, endLinkTest},
+    {RESET_DUE, true, makeUpForReset},
+};
+
+// A mark may be older than the port's state: the port may have come back in another way, or a reloaded driver have
+// given its number to another one. So nothing is done to a port that carries traffic, or of which that is not known;
+// and no port is reset but one whose link is down.
+bool endState(int board, const auto& state)
+{
+    uint32_t found = HBA_PORTSTATE_UNKNOWN;
+    if (readPortState(board, found) != RM_STATUS_OK || found == HBA_PORTSTATE_UNKNOWN)
+        return false;
+    if (found != HBA_PORTSTATE_ONLINE)
+        return (!state.resets || found == HBA_PORTSTATE_LINKDOWN) && state.end(board) == RM_STATUS_OK;
+    clearHeldPort(board, state.mark);
+    return true;
+}
+
+}  // namespace
+
 void bringPortBack(int board, uint8_t marks)
 {
-    const uint8_t states = marks & (IN_DUMP_ENVIRONMENT | IN_LOOPBACK | IN_CHIP_MAINTENANCE);
-    if (!states)
+    static std::atomic<Clock::time_point> nextTries[HolderLock::PORTS];
+    constexpr std::chrono::seconds PAUSE(10);  // a broken adapter must not slow every call
+
+    std::atomic<Clock::time_point>& nextTry = nextTries[board];
+    if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry.load())
         return;
+    std::optional<HolderLock> test;
+    if (marks & IN_LINK_TEST &&
+        test.emplace(HolderLock::LINK_TEST + board, Clock::now()).state() != HolderLock::State::Held)
+        return;  // somebody who lives runs it
+
     LogMessage2(LogFp, "bringPortBack: board %d was left out of service; marks=%x\n", board, marks);
-    bool isBack = true;
-    if (states & IN_DUMP_ENVIRONMENT)
-        isBack &= DumpEnvironment(board).end(Reset::Never) == RM_STATUS_OK;
-    if (states & IN_LOOPBACK && isKnownOnline(board))
-        clearHeldPort(board, IN_LOOPBACK);
-    else if (states & IN_LOOPBACK)
-        isBack &= LoopbackMode(board).end(Reset::Never) == RM_STATUS_OK;
-    if (states & IN_CHIP_MAINTENANCE)
-        isBack &= ChipMaintenance(board).end() == RM_STATUS_OK;
-    if (!isBack)
-        LogMessage2(LogFp, "bringPortBack: board %d has not come back and may need a reset\n", board);
+    // The mode of the chip does not show in the state of its port.
+    bool isBack = !(marks & IN_CHIP_MAINTENANCE) || ChipMaintenance(board).end() == RM_STATUS_OK;
+    for (const auto& state : STATES)
+        if (marks & state.mark)
+            isBack &= endState(board, state);
+    if (isBack)
+        return;
+    LogMessage2(LogFp, "bringPortBack: board %d has not come back and may need a reset\n", board);
+    nextTry = Clock::now() + PAUSE;
 }

@@ -5,9 +5,9 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
-#include "rmapi/diag/dumps/AwaitedDump.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpSteps.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
@@ -112,8 +112,8 @@ RM_STATUS dumpMemory(int board, const DumpFileSet& files, uint32_t family)
     std::optional<AdapterLock> lock;
     if (!lockPatiently(lock, board))
         return RM_STATUS_ERROR_HBA_BUSY;
-    const AwaitedDump awaited;
-    if (!awaited)
+    const UncutWork uncut;
+    if (!uncut)
         return RM_STATUS_ERROR_HBA_BUSY;
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");

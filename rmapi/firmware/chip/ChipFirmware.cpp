@@ -12,6 +12,7 @@
 #include "common/Files.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/firmware/chip/ChipSender.h"
 #include "rmapi/firmware/chip/ChipSession.h"
 
@@ -210,6 +211,9 @@ try {
 
     std::optional<AllPortsLock> lock;  // the ports share the chip; a board without a name has no semaphore
     if (HBA_NAME port; RizGetWwpn(board, &port) == RM_STATUS_OK && !lock.emplace(port))
+        return RM_STATUS_ERROR_HBA_BUSY;
+    const UncutWork uncut;
+    if (!uncut)
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(board);
     const RM_STATUS status = writeFirmware(board, command, maintenance);

@@ -149,6 +149,13 @@ TEST_F(Download, OneAtATimeToABoard)
     EXPECT_EQ(RMDL_Download(&request), 0u);
 }
 
+TEST_F(Download, NoneBeginsOnceTheLibraryEnds)
+{
+    UncutWork::endAll();
+    EXPECT_EQ(download(newer, "new.grp", grp), RM_STATUS_ERROR_HBA_BUSY);
+    EXPECT_EQ(changes(newer), 0u);
+}
+
 TEST_F(Download, SystemLogTellsWhatWasUpdated)
 {
     const sim::SystemLog log;

@@ -1,8 +1,12 @@
 // run: simhost --scenario out_of_service.scn --speed 10
 //
-// A process is killed while it has a port out of service.
+// Ports that somebody has left out of service, as a process that is killed leaves them.
+#include <thread>
+
 #include "RmAttributes.h"
 #include "RmLibrary.h"
+#include "common/locks/SemaphoresHolders.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/FcoeChip.h"
 #include "platform/testing/Actor.h"
 #include "rmapi/diag/tests/DiagTest.h"
@@ -37,8 +41,34 @@ void takeAndGiveBack(HBA_NAME port)
     EXPECT_TRUE(AdapterLock(RizGetBoardNumber(&port)));
 }
 
+// The process starts no library, and so has no restorer.
+uint8_t exchangeMarks(const sim::Port& port, uint8_t marks)
+{
+    startLocalAdapters();
+    const AdapterLock lock(port->board);
+    const uint8_t found = marksOfHeldPort(port->board).value_or(0xFF);
+    clearHeldPort(port->board, found);
+    markHeldPort(port->board, marks);
+    return found;
+}
+
 class KilledHolder : public AdapterTest {
 protected:
+    KilledHolder()
+    {
+        for (const uint16_t device : {0xF100, 0xE300, 0xFE05})
+            leave(port(device), 0);
+    }
+
+    static void leave(const sim::Port& port, uint8_t marks)
+    {
+        EXPECT_TRUE(Actor([&] { exchangeMarks(port, marks); }).endsWell());
+    }
+    static void expectMarks(const sim::Port& port, uint8_t marks)
+    {
+        EXPECT_TRUE(Actor([&] { EXPECT_EQ(exchangeMarks(port, marks), marks); }).endsWell());
+    }
+
     static void killIn(const sim::Port& port, void (*work)(HBA_NAME), sim::Fault call)
     {
         call.board = port->board;
@@ -53,11 +83,12 @@ protected:
     }
 
     // How many calls another process makes to the adapter when it only takes the port.
-    static uint32_t callsOfNextHolder(const sim::Port& port)
+    static uint32_t callsOfNextHolder(const sim::Port& port, const sim::Fault& fault = {.call = "none"})
     {
         Actor next([&] {
             RM_InitLib();
             sim::resetCallCounts();
+            sim::inject(fault);
             takeAndGiveBack(nameOf(port));
         });
         EXPECT_TRUE(next.endsWell());
@@ -134,4 +165,80 @@ TEST_F(KilledHolder, WhoHadThePortInServiceLeavesNothingToDo)
     killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
     killIn(adapter, readCounters, {.call = "HBA_GetPortStatistics"});
     EXPECT_EQ(callsOfNextHolder(adapter), 0u);
+}
+
+TEST_F(KilledHolder, OnlyAPortWithoutLinkIsReset)
+{
+    using enum sim::LinkState;
+    using enum sim::AdapterState;
+    constexpr sim::Fault NONE{.call = "none"},
+        UNREADABLE{.call = "HBA_GetAdapterPortAttributes", .times = 0, .result = 1};
+    const struct {
+        const char* what;
+        uint8_t marks, stay;
+        sim::LinkState link;
+        sim::AdapterState state;
+        sim::Fault fault;
+        uint32_t resets;
+    } cases[] = {
+        {"link test", IN_LINK_TEST, 0, Down, Online, NONE, 1},
+        {"due reset", RESET_DUE, 0, Down, Online, NONE, 1},
+        {"loopback", IN_LOOPBACK, 0, Down, Online, NONE, 0},
+        {"back already", 0x7F & ~IN_CHIP_MAINTENANCE, KERNEL_WRITTEN, Up, Online, NONE, 0},
+        {"unknown", IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, IN_LINK_TEST | RESET_DUE | IN_LOOPBACK, Down, Online,
+         UNREADABLE, 0},
+        {"off line", RESET_DUE, RESET_DUE, Down, Offline, NONE, 0},
+        {"driver has it back", IN_EXCLUSIVE_ACCESS | RESET_DUE, 0, Down, Offline, NONE, 0},
+        {"no matter of ours", KERNEL_WRITTEN, KERNEL_WRITTEN, Down, Online, NONE, 0},
+    };
+    const sim::Port& adapter = port(0xE300);
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.what);
+        leave(adapter, row.marks);
+        {
+            const std::lock_guard lock(adapter);
+            adapter->link = row.link;
+            adapter->adapter = row.state;
+        }
+        callsOfNextHolder(adapter, row.fault);
+        sim::withdrawAll();
+        EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"), row.resets);
+        expectMarks(adapter, row.stay);
+        store().reset();
+    }
+}
+
+TEST_F(KilledHolder, ALinkTestOfTheLivingGoesOn)
+{
+    const sim::Port& adapter = port(0xE300);
+    leave(adapter, IN_LINK_TEST);
+    {
+        const std::lock_guard lock(adapter);
+        adapter->link = sim::LinkState::Down;
+    }
+    {
+        const HolderLock test(HolderLock::LINK_TEST + adapter->board, HolderLock::Clock::now());
+        ASSERT_EQ(test.state(), HolderLock::State::Held);
+        EXPECT_EQ(callsOfNextHolder(adapter), 0u);
+    }
+    callsOfNextHolder(adapter);
+    EXPECT_TRUE(carriesTraffic(adapter));
+}
+
+TEST_F(KilledHolder, AFailedAttemptIsRepeatedButNotAtOnce)
+{
+    const sim::Port& adapter = port(0xE300);
+    killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
+    sim::inject({.call = "KDL_EndLoopback", .result = KDL_FAILED});
+    EXPECT_TRUE(Actor([&] {
+                    RM_InitLib();
+                    const auto attempts = [&] {
+                        takeAndGiveBack(nameOf(adapter));
+                        return sim::callCount(adapter->board, "KDL_EndLoopback");
+                    };
+                    takeAndGiveBack(nameOf(adapter));
+                    EXPECT_EQ(attempts(), 1u);
+                    EXPECT_TRUE(eventually([&] { return attempts() == 2; }));
+                }).endsWell());
+    EXPECT_TRUE(carriesTraffic(adapter));
 }

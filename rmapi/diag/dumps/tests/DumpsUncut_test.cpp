@@ -60,6 +60,6 @@ TEST_F(EndDuringADump, ByTheEndOfTheLibrary)
     EXPECT_TRUE(inOtherProcess([&] {
         dumpBeside();
         stopDiagnostics();
-        return true;
+        return dump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
     }));
 }

@@ -1,0 +1,75 @@
+#include "rmapi/adapters/commands/UncutWork.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdlib>
+#include <mutex>
+
+namespace {
+
+struct Work {
+    std::mutex mutex;
+    std::condition_variable ended;
+    int count = 0;
+    std::atomic<bool> isEnding = false;
+    std::atomic<pid_t> process = 0;  // a child does not wait for that of its parent
+};
+
+Work& underWay()
+{
+    static Work& work = *new Work;  // other threads go on during exit
+    return work;
+}
+
+}  // namespace
+
+sigset_t blockEndingSignals()
+{
+    sigset_t signals, before;
+    sigemptyset(&signals);
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM})
+        sigaddset(&signals, signal);
+    pthread_sigmask(SIG_BLOCK, &signals, &before);
+    return before;
+}
+
+UncutWork::UncutWork() : m_blockedBefore(blockEndingSignals())
+{
+    // Registered this late, it runs before what the work needs is taken down.
+    [[maybe_unused]] static const int waitsAtExit = atexit(endAll);
+    Work& work = underWay();
+    const std::lock_guard lock(work.mutex);
+    if (work.process.exchange(getpid()) != getpid())
+        work.count = 0;
+    ++work.count;
+    m_mayBegin = !work.isEnding;
+}
+
+UncutWork::~UncutWork()
+{
+    Work& work = underWay();
+    {
+        const std::lock_guard lock(work.mutex);
+        --work.count;
+    }
+    work.ended.notify_all();
+    pthread_sigmask(SIG_SETMASK, &m_blockedBefore, nullptr);
+}
+
+void UncutWork::endAll()
+{
+    Work& work = underWay();
+    work.isEnding = true;
+    if (work.process != getpid())
+        return;
+    std::unique_lock lock(work.mutex);
+    work.ended.wait(lock, [&] { return work.count == 0; });
+}
+
+void UncutWork::allow()
+{
+    underWay().isEnding = false;
+}

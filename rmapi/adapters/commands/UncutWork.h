@@ -1,0 +1,33 @@
+// Work that nobody could make up for if it were cut off: a download, after which an adapter may not come up again, or
+// the dump of an older adapter. So a process that is asked to end finishes it first: exit and the library's end wait
+// for it, and its thread takes none of the signals that ask a process to end.
+//
+//     const UncutWork uncut;
+//     if (!uncut)
+//         return RM_STATUS_ERROR_HBA_BUSY;
+//
+// The guards of ports have none: what they leave undone the next holder ends (Guards.h).
+#pragma once
+
+#include <csignal>
+
+class UncutWork {
+public:
+    UncutWork();
+    ~UncutWork();
+    UncutWork(const UncutWork&) = delete;
+    UncutWork& operator=(const UncutWork&) = delete;
+
+    explicit operator bool() const { return m_mayBegin; }  // false once an end has begun
+
+    static void endAll();  // waits until none is left, and lets none begin
+    static void allow();   // the library starts anew
+
+private:
+    sigset_t m_blockedBefore;
+    bool m_mayBegin;
+};
+
+// For threads that do such work or have guards: the signals that ask a process to end go to others, or wait. The mask
+// as it was.
+sigset_t blockEndingSignals();
