@@ -88,6 +88,21 @@ Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mo
     return Descriptor(openat(place.directory.get(), place.name.c_str(), flags | follow | O_CLOEXEC, mode));
 }
 
+Descriptor openRegularFile(const std::string& path, bool followsForeignLinks)
+{
+    // To open a pipe may wait, and to open a device may set it going, so what is there is looked at first.
+    const Descriptor found = followsForeignLinks ? Descriptor(open(path.c_str(), O_PATH | O_CLOEXEC))
+                                                 : openWithoutForeignLinks(path, O_PATH);
+    struct stat status;
+    if (!found || fstat(found.get(), &status) != 0)
+        return Descriptor();
+    if (!S_ISREG(status.st_mode)) {
+        errno = EINVAL;
+        return Descriptor();
+    }
+    return Descriptor(open(("/proc/self/fd/" + std::to_string(found.get())).c_str(), O_RDONLY | O_CLOEXEC));
+}
+
 bool makeDirectoryWithoutForeignLinks(const std::string& path, mode_t mode)
 {
     const FilePlace place = findPlace(path, false);

@@ -22,6 +22,9 @@ FilePlace findPlace(const std::string& path, bool followsLastLink = true);
 // As open(), with O_CLOEXEC. For logs, lock files and whatever else is written or made in place.
 Descriptor openWithoutForeignLinks(const std::string& path, int flags, mode_t mode = 0);
 
+// For reading. Waits for no pipe, and takes nothing but a regular file (EINVAL).
+Descriptor openRegularFile(const std::string& path, bool followsForeignLinks);
+
 // As mkdir(); false with errno.
 bool makeDirectoryWithoutForeignLinks(const std::string& path, mode_t mode);
 

@@ -11,7 +11,7 @@
 #include <cstring>
 #include <functional>
 
-#include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "common/Settings.h"
 #include "platform/testing/TestFolder.h"
 
@@ -140,4 +140,39 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNobodyElseCanChange)
     ASSERT_EQ(unlink(script.c_str()), 0);
     ASSERT_EQ(symlink("/bin/true", script.c_str()), 0);
     EXPECT_EQ(runTrustedScript({script}), -1);
+}
+
+TEST_F(FilesAccess, OnlyRegularFilesAreOpenedForReading)
+{
+    const std::string file = FOLDER + "file", pipe = FOLDER + "pipe", ours = FOLDER + "ours",
+                      theirs = FOLDER + "theirs";
+    ASSERT_TRUE(replaceFile(file.c_str(), "content", 0600));
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0666), 0);
+    ASSERT_EQ(symlink(file.c_str(), ours.c_str()), 0);
+    ASSERT_EQ(symlink(file.c_str(), theirs.c_str()), 0);
+    ASSERT_EQ(lchown(theirs.c_str(), 1234, 1234), 0);
+
+    const struct {
+        std::string path;
+        int anyLink, noForeignLink;  // errno, 0 for a file that opens
+    } rows[] = {
+        {file, 0, 0},
+        {ours, 0, 0},
+        {theirs, 0, EACCES},
+        {pipe, EINVAL, EINVAL},
+        {FOLDER, EINVAL, EINVAL},
+        {"/dev/zero", EINVAL, EINVAL},
+        {FOLDER + "none", ENOENT, ENOENT},
+        {"", ENOENT, ENOENT},
+    };
+    for (const auto& row : rows) {
+        for (const bool follows : {true, false}) {
+            errno = 0;
+            const Descriptor opened = openRegularFile(row.path, follows);
+            EXPECT_EQ(opened ? 0 : errno, follows ? row.anyLink : row.noForeignLink) << row.path << follows;
+            std::string content;
+            EXPECT_TRUE(!opened || (readWholeFile(opened.get(), content) && content == "content"));
+        }
+    }
+    EXPECT_EQ(asUser(1234, [&] { return openRegularFile(file, true) ? 0 : errno; }), EACCES);
 }

@@ -1,5 +1,4 @@
 // Objects and files: firmware and other contents go from files into objects, VPD comes out of its object's frame.
-#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -7,7 +6,7 @@
 #include <climits>
 
 #include "common/Bytes.h"
-#include "common/Files.h"
+#include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
@@ -80,7 +79,7 @@ constexpr Generation G5 = {{0xFEAA0001, 0xFEAA0001}, 0xF7A2}, G6 = {{0xFEAA0003,
 
 RM_STATUS verify(const char* path, const Generation& generation)
 {
-    const Descriptor file(open(path, O_RDONLY | O_CLOEXEC));
+    const Descriptor file = openRegularFile(path ? path : "", true);
     if (!file)
         return RM_STATUS_ERROR_READING_RESOURCE;
     _GRP_HEADER header{};

@@ -1,7 +1,9 @@
 // Configuration regions and NVRAM of an adapter, as the programs that it starts with need them.
-#include <algorithm>
-#include <memory>
+#include <unistd.h>
 
+#include <algorithm>
+
+#include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -95,12 +97,12 @@ uint32_t LoadConfigImage(int board, const char* path, uint16_t region)
     if (row == std::end(REGIONS))
         return region | NO_REGION_IMAGE;
 
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(path, "rbe"), fclose);
+    const Descriptor file = openRegularFile(path ? path : "", true);
     if (!file)
         return IMAGE_CANNOT_OPEN;
     uint8_t data[68];
-    if (fread(data, row->length, 1, file.get()) != 1)
-        return feof(file.get()) ? IMAGE_END_OF_FILE : IMAGE_FILE_ERROR;
+    if (const ssize_t got = read(file.get(), data, row->length); got != row->length)
+        return got < 0 ? IMAGE_FILE_ERROR : IMAGE_END_OF_FILE;
     return static_cast<uint32_t>(UpdateConfig(board, data, region, row->length, row->length));
 }
 

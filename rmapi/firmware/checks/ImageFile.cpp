@@ -1,8 +1,13 @@
 #include "rmapi/firmware/checks/ImageFile.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <climits>
 #include <cstring>
+
+#include "common/FilesLinks.h"
 
 // ---- Names
 
@@ -60,6 +65,31 @@ const char* imageKindName(uint32_t kind)
         default:
             return nullptr;
     }
+}
+
+// ---- The copy
+
+static bool copyContent(const Descriptor& from, const Descriptor& to)
+{
+    constexpr size_t LARGEST = 256 << 20;
+    char piece[1 << 16];
+    ssize_t got;
+    for (size_t copied = 0; (got = read(from.get(), piece, sizeof piece)) > 0;) {
+        copied += got;
+        if (copied > LARGEST || !writeAll(to.get(), {piece, size_t(got)}))
+            return false;
+    }
+    return got == 0 && lseek(to.get(), 0, SEEK_SET) == 0;
+}
+
+ImageFile openImageFile(const char* path)
+{
+    const Descriptor file = openRegularFile(path, true);
+    Descriptor copy(file ? memfd_create("image", MFD_CLOEXEC) : -1);
+    ImageFile image(copy && copyContent(file, copy) ? fdopen(copy.get(), "rb") : nullptr, fclose);
+    if (image)
+        copy.release();
+    return image;
 }
 
 // ---- Pieces of a file

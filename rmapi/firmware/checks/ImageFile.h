@@ -28,10 +28,9 @@ constexpr size_t SHORTEST_IMAGE_PATH = 4, LONGEST_IMAGE_PATH = 255;
 constexpr int WITH_CHECKSUMS = 1;  // of GetFileChecksumType
 
 using ImageFile = std::unique_ptr<FILE, int (*)(FILE*)>;
-inline ImageFile openImageFile(const char* path)
-{
-    return {fopen(path, "rbe"), fclose};
-}
+// Over a copy that nobody else can change, so that what was checked is what is written. None for anything but a regular
+// file, and for one above 256 MB.
+ImageFile openImageFile(const char* path);
 
 bool seekTo(FILE* file, uint64_t offset);
 uint64_t positionOf(FILE* file);

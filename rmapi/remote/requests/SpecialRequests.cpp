@@ -6,6 +6,7 @@
 #include <string>
 
 #include "RmFirmware.h"
+#include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/remote/ct/CtFrame.h"
@@ -116,8 +117,11 @@ RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
 static FILE* OpenLocalFile(const char* name, char path[256])
 {
     const int length = snprintf(path, 256, "%s%s", clientRepository, name);
-    FILE* file = length < 256 ? fopen(path, "rbe") : nullptr;
+    // It goes to another host: a member's link must not make root send what the member may not read.
+    Descriptor opened = length < 256 ? openRegularFile(path, false) : Descriptor();
+    FILE* file = opened ? fdopen(opened.get(), "rb") : nullptr;
     if (file) {
+        opened.release();
         trace(TRACE_REPOSITORY, INFO01_FILE_OPEN_OK, path);
         return file;
     }

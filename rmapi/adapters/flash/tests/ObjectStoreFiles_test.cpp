@@ -77,4 +77,6 @@ TEST_F(ObjectFiles, FirmwareIsKnownByItsHeader)
         EXPECT_EQ(FFS_VerifyFirmware(nullptr, path.c_str()), row.expected[0]);
     }
     EXPECT_EQ(FFS_VerifyFirmwareG6(folder.path("none.grp").c_str()), 199u);
+    ASSERT_EQ(mkfifo(folder.path("pipe.grp").c_str(), 0600), 0);
+    EXPECT_EQ(FFS_VerifyFirmwareG6(folder.path("pipe.grp").c_str()), 199u);
 }

@@ -81,6 +81,8 @@ TEST_F(WakeupRegions, AreWrittenFromFiles)
     }
     EXPECT_EQ(LoadConfigImage(old->board, folder.path("none").c_str(), 4), IMAGE_CANNOT_OPEN);
     EXPECT_EQ(LoadConfigImage(old->board, folder.write("short", "r").c_str(), 4), IMAGE_END_OF_FILE);
+    ASSERT_EQ(mkfifo(folder.path("pipe").c_str(), 0600), 0);
+    EXPECT_EQ(LoadConfigImage(old->board, folder.path("pipe").c_str(), 4), IMAGE_CANNOT_OPEN);
 }
 
 TEST_F(WakeupRegions, AreMadeAnew)

@@ -164,8 +164,22 @@ TEST_F(FileTransfer, EndsWithTheFirstRefusal)
 
     EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "no such file", nullptr), 200u);
     EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", std::string(300, 'x').c_str(), nullptr), 200u);
-    EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", ".", nullptr), 199u)
-        << "a directory opens, but cannot be read";
+}
+
+TEST_F(FileTransfer, SendsNothingButFilesThatTheCallerMayRead)
+{
+    const std::string repository = clientRepository, secret = "/etc/secret";
+    ASSERT_TRUE(replaceFile(secret.c_str(), "passwords...", 0600));
+    ASSERT_EQ(mkfifo((repository + "pipe").c_str(), 0666), 0);
+    for (const char* link : {"link", "planted"})
+        ASSERT_EQ(symlink(secret.c_str(), (repository + link).c_str()), 0);
+    ASSERT_EQ(lchown((repository + "planted").c_str(), 1234, 1234), 0);
+
+    for (const char* name : {".", "pipe", "planted"})
+        EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", name, nullptr), 200u) << name;
+    EXPECT_TRUE(agent.received().empty());
+    EXPECT_EQ(RRM_SendSoftwareResource(agent.host(), PORT, "remote.bin", "link", nullptr), 0u);
+    EXPECT_EQ(agent.ask("file remote.bin"), "passwords...");
 }
 
 // ---- Firmware
