@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <thread>
 
 #include "common/FilesLinks.h"
 #include "common/HexText.h"
@@ -211,7 +212,45 @@ bool replaceSharedFile(const char* path, std::string_view content, unsigned mode
     return target.directory && replaceByRename(target, -1, content, mode);
 }
 
-// ---- The lock of a file
+// ---- Locks
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+bool lockWithin(int fd, std::chrono::milliseconds limit)
+{
+    constexpr auto PAUSE = 2ms;
+    const auto end = Clock::now() + limit;
+    while (flock(fd, LOCK_EX | LOCK_NB) != 0) {
+        if (errno != EWOULDBLOCK && errno != EINTR)
+            return true;  // a file system without locks
+        if (Clock::now() >= end)
+            return false;
+        std::this_thread::sleep_for(PAUSE);
+    }
+    return true;
+}
+
+// A child that was forked meanwhile shares the lock and must not keep it.
+static void unlock(const Descriptor& file)
+{
+    if (file)
+        flock(file.get(), LOCK_UN);
+}
+
+RootLock::RootLock(const char* name, std::chrono::milliseconds limit)
+{
+    if (geteuid() != 0)
+        return;
+    const std::string path = std::string("/run/dovove-") + name + ".lock";
+    m_file.reset(open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+    m_isHeld = m_file && lockWithin(m_file.get(), limit);
+}
+
+RootLock::~RootLock()
+{
+    unlock(m_file);
+}
 
 static std::string directoryOf(const std::string& path)
 {
@@ -226,27 +265,37 @@ static bool isBehind(const char* path, int fd)
            named.st_ino == opened.st_ino;
 }
 
-// The file itself is locked, so only who may read it can keep others waiting. Each change may put a new file behind
-// the path: the lock counts only when it is still the one behind it. While there is no file, its directory stands in.
-FileChangeLock::FileChangeLock(const char* path)
+static constexpr auto LONGEST_CHANGE = 30s;
+static constexpr auto CHANGE_IN_PLACE = 1s;
+
+// Root's processes exclude each other by a lock that nobody else can take. The lock of the file itself they only need
+// against those who rewrite it in place, and a new file does away with it.
+FileChangeLock::FileChangeLock(const char* path) : m_rootLock("settings", LONGEST_CHANGE)
 {
-    for (;;) {
-        m_descriptor.reset(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // a planted pipe must not hold us
-        const bool missing = !m_descriptor && errno == ENOENT;
-        if (missing)
-            m_descriptor.reset(open(directoryOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!m_descriptor)
-            return;
-        while (flock(m_descriptor.get(), LOCK_EX) != 0 && errno == EINTR) {
-        }
-        if (missing ? access(path, F_OK) != 0 : isBehind(path, m_descriptor.get()))
-            return;
-    }
+    if (m_rootLock.isBusy())
+        return;
+    m_isHeld = lock(path, m_rootLock ? CHANGE_IN_PLACE : LONGEST_CHANGE) || m_rootLock;
+}
+
+// Each change may put a new file behind the path: the lock counts only when it is still the one behind it. While there
+// is no file, its directory stands in, but not for root, as any account can lock that.
+bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
+{
+    const auto end = Clock::now() + limit;
+    do {
+        m_file.reset(open(path, O_RDONLY | O_NONBLOCK | O_CLOEXEC));  // a planted pipe must not hold us
+        const bool isMissing = !m_file && errno == ENOENT;
+        if (isMissing && !m_rootLock)
+            m_file.reset(open(directoryOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!m_file || !lockWithin(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
+            return false;
+        if (isMissing ? access(path, F_OK) != 0 : isBehind(path, m_file.get()))
+            return true;
+    } while (Clock::now() < end);
+    return false;
 }
 
 FileChangeLock::~FileChangeLock()
 {
-    // A child that was forked meanwhile shares the lock and must not keep it.
-    if (m_descriptor)
-        flock(m_descriptor.get(), LOCK_UN);
+    unlock(m_file);
 }

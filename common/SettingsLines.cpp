@@ -65,7 +65,7 @@ RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue>
 {
     const FileChangeLock lock(path);
     std::string content;
-    if (!readWholeFile(path, content) && errno != ENOENT)
+    if (!lock || (!readWholeFile(path, content) && errno != ENOENT))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     for (const auto& [key, value] : values) {
         const std::string line = (std::string(key) + separator).append(value) + '\n';
@@ -89,5 +89,5 @@ bool createIfMissing(const char* path, std::string_view content)
     if (access(path, F_OK) == 0)
         return true;
     const FileChangeLock lock(path);
-    return access(path, F_OK) == 0 || replaceFile(path, content, SETTINGS_MODE);
+    return access(path, F_OK) == 0 || (lock && replaceFile(path, content, SETTINGS_MODE));
 }

@@ -14,7 +14,7 @@
 // Whether the caller is root, and this key of this file one of the note.
 bool isNotedSetting(const char* path, const char* key);
 
-// The callers of these two hold the FileChangeLock of the note. When they fail, the note is as it was.
+// The callers of these two hold RootLock("groups"). When they fail, the note is as it was.
 bool writeSettingsNote();
 bool restoreNotedSettings();  // and deletes the note
 

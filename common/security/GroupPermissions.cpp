@@ -203,6 +203,8 @@ static void stripAll(const Installation& at)
 
 // ---- The note, which is there from before the first grant until after the last removal
 
+static constexpr std::chrono::seconds LONGEST_CHANGE(30);
+
 static bool canReadNote()
 {
     std::string note;
@@ -215,20 +217,18 @@ RM_STATUS AddGroupPrivileges_Linux(void)
         grantAll(Installation(false));
         return RM_STATUS_OK;
     }
-    for (;;) {  // a note that was just written is locked anew
-        const FileChangeLock lock(SETTINGS_NOTE_FILE);
-        if (canReadNote()) {
-            grantAll(Installation(true));
-            return RM_STATUS_OK;
-        }
-        if (errno != ENOENT || !writeSettingsNote())
-            return RM_STATUS_ERROR_WRITING_FILE;
-    }
+    const RootLock lock("groups", LONGEST_CHANGE);
+    if (lock.isBusy() || (!canReadNote() && (errno != ENOENT || !writeSettingsNote())))
+        return RM_STATUS_ERROR_WRITING_FILE;
+    grantAll(Installation(true));
+    return RM_STATUS_OK;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
 {
-    const FileChangeLock lock(SETTINGS_NOTE_FILE);
+    const RootLock lock("groups", LONGEST_CHANGE);
+    if (lock.isBusy())
+        return RM_STATUS_ERROR_WRITING_FILE;
     const bool isNoted = geteuid() == 0 && canReadNote();
     stripAll(Installation(isNoted));
     if (!isNoted)

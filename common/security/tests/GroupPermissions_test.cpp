@@ -14,6 +14,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "platform/testing/StrangersLock.h"
 
 namespace fs = std::filesystem;
 
@@ -125,6 +126,13 @@ TEST_F(GroupPermissions, MembersOfEachGroupGetAccessUntilItIsRemoved)
         EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, row.path), stays ? row.member : row.other) << row.path;
         EXPECT_EQ(acl_extended_file(row.path.c_str()), stays) << row.path;
     }
+}
+
+TEST_F(GroupPermissions, NobodyHoldsRootUp)
+{
+    const StrangersLock lock({SETTINGS_DIR, "/etc/dovove"});
+    EXPECT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
 }
 
 TEST_F(GroupPermissions, WithoutJavaTheFrontEndGetsNone)

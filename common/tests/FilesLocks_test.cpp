@@ -1,0 +1,66 @@
+// run: simhost --speed 20
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "common/Files.h"
+#include "common/SettingsLines.h"
+#include "platform/testing/Processes.h"
+#include "platform/testing/StrangersLock.h"
+#include "platform/testing/TestFolder.h"
+
+using namespace std::chrono_literals;
+
+TEST(FilesLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
+{
+    {
+        const RootLock lock("test", 0ms);
+        ASSERT_TRUE(lock);
+        EXPECT_TRUE(inOtherProcess([] { return RootLock("test", 10ms).isBusy(); }));
+        std::thread([] { EXPECT_TRUE(RootLock("test", 10ms).isBusy()); }).join();
+        EXPECT_TRUE(RootLock("other", 0ms));
+    }
+    struct stat file;
+    ASSERT_EQ(stat("/run/dovove-test.lock", &file), 0);
+    EXPECT_EQ(file.st_mode & ACCESSPERMS, 0600u);
+    EXPECT_TRUE(inOtherProcess([] {
+        if (setreuid(STRANGER, STRANGER) != 0)
+            return false;
+        const RootLock lock("test", 0ms);
+        return !lock && !lock.isBusy() && open("/run/dovove-test.lock", O_RDONLY) < 0;
+    }));
+    EXPECT_TRUE(RootLock("test", 0ms)) << "an ended one has left it";
+}
+
+TEST(FilesLocks, NobodyKeepsRootFromChangingAFile)
+{
+    const TestFolder folder;
+    ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
+    const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new");
+    const KeyValue values[] = {{"KEY", "2"}};
+    const StrangersLock lock({folder.path(""), old});
+    for (const std::string& file : {old, missing}) {
+        EXPECT_EQ(replaceKeyValues(file.c_str(), ':', values), 0u);
+        EXPECT_EQ(contentOf(file), "KEY:2\n");
+    }
+    EXPECT_TRUE(createIfMissing(folder.path("newer").c_str()));
+}
+
+TEST(FilesLocks, OthersGiveUpAndWriteNothing)
+{
+    const TestFolder folder;
+    ASSERT_EQ(chmod(folder.path("").c_str(), 0777), 0);
+    const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new");
+    ASSERT_EQ(chmod(old.c_str(), 0666), 0);
+    const StrangersLock lock({folder.path(""), old});
+    EXPECT_TRUE(inOtherProcess([&] {
+        const KeyValue values[] = {{"KEY", "2"}};
+        return setreuid(STRANGER + 1, STRANGER + 1) == 0 && replaceKeyValues(old.c_str(), ':', values) == 200 &&
+               !createIfMissing(missing.c_str());
+    }));
+    EXPECT_EQ(contentOf(old), "KEY:1\n");
+    EXPECT_FALSE(std::filesystem::exists(missing));
+}
