@@ -4,11 +4,13 @@
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <span>
 #include <utility>
 #include <vector>
 
 #include "common/Bytes.h"
 #include "common/Log.h"
+#include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -117,12 +119,24 @@ HBA_HANDLE RizHbaNameToHbaApiBrdNum(const HBA_NAME* port)
 
 // ---- Building the map
 
+// Calls read until it has all, at most three times. One that is called again has only to read what is missing.
+template <typename Read>
+static void readPatiently(Read read)
+{
+    constexpr int TRIES = 3;
+    constexpr uint32_t PAUSE = 100'000;
+    for (int i = 1; !read() && i < TRIES; ++i)
+        riz_usleep(PAUSE);
+}
+
 namespace {
 // A port as the HBA API lists it.
 struct ListedPort {
     int index;
+    bool hasName = false;        // the entry, which leads to the port
     HBA_NAME wwpn{};             // zero when it could not be read
     bool hasAttributes = false;  // its adapter told the serial number, which may be empty
+    bool isComplete = false;
     char serialNumber[64] = "";
 };
 }  // namespace
@@ -131,7 +145,9 @@ static ListedPort readListedPort(int index)
 {
     ListedPort listed{index};
     HBA_HANDLE handle = 0;
-    if (OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
+    char name[256] = "";
+    listed.hasName = HBA_GetAdapterName(uint32_t(index), name) == HBA_STATUS_OK;
+    if (!listed.hasName || OpenLocalAdapter(index, &handle) != RM_STATUS_OK)
         return listed;
     const LocalAdapter open(handle);
     HBA_PORTATTRIBUTES port{};
@@ -140,38 +156,56 @@ static ListedPort readListedPort(int index)
     listed.wwpn = toHbaName(port.PortWWN);
     HBA_ADAPTERATTRIBUTES adapter;
     listed.hasAttributes = readAdapter(handle, adapter);
+    listed.isComplete =
+        listed.hasAttributes && !(listed.wwpn == HBA_NAME{}) && !(toHbaName(adapter.NodeWWN) == HBA_NAME{});
     copyText(listed.serialNumber, adapter.SerialNumber);
     return listed;
 }
 
+// The library keeps an adapter whose name it could not get as an entry without one, for good. It lists that adapter
+// once more, behind the others, when they are counted again.
 static std::vector<ListedPort> readListedPorts()
 {
     std::vector<ListedPort> ports;
-    const int count = int(GetNumberOfHbaAdapters());
-    for (int index = 0; index < count; ++index) {
-        ListedPort port = readListedPort(index);
-        if (!port.hasAttributes)
-            port = readListedPort(index);  // what failed once would be missing as long as the map stands
-        ports.push_back(port);
-    }
+    readPatiently([&] {
+        bool haveAll = true;
+        const auto count = int(GetNumberOfHbaAdapters());
+        for (int index = 0; index < count; ++index) {
+            if (index == int(ports.size()))
+                ports.push_back(readListedPort(index));
+            else if (ports[index].hasName && !ports[index].isComplete)
+                ports[index] = readListedPort(index);
+            else
+                continue;
+            haveAll &= ports[index].isComplete;
+        }
+        return haveAll;
+    });
     return ports;
 }
 
-static BoardMapEntry describeBoard(int board, const std::vector<ListedPort>& ports)
+static void readPortNames(std::span<BoardMapEntry> boards)
 {
-    BoardMapEntry entry{.hbaapi_boardNumber = -1, .adapter_family = GetAdapterFamily(board)};
-    KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
-    if (KDL_GetDrvInfo(board, &info) != KDL_OK)
-        return entry;
-    entry.wwpn = info.wwpn;
-    const auto port = std::find_if(ports.begin(), ports.end(), [&](const ListedPort& candidate) {
-        return candidate.hasAttributes && candidate.wwpn == entry.wwpn;
+    readPatiently([&] {
+        bool haveAll = true;
+        for (size_t board = 0; board < boards.size(); ++board) {
+            KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
+            if (boards[board].wwpn == HBA_NAME{} && KDL_GetDrvInfo(int(board), &info) == KDL_OK)
+                boards[board].wwpn = info.wwpn;
+            haveAll &= !(boards[board].wwpn == HBA_NAME{});
+        }
+        return haveAll;
     });
-    if (port != ports.end()) {
-        entry.hbaapi_boardNumber = port->index;
-        copyText(entry.serial_number, port->serialNumber);
-    }
-    return entry;
+}
+
+static void takeListedPort(BoardMapEntry& board, const std::vector<ListedPort>& ports)
+{
+    const auto port = std::ranges::find_if(
+        ports, [&](const ListedPort& candidate) { return candidate.hasAttributes && candidate.wwpn == board.wwpn; });
+    if (port == ports.end() || board.wwpn == HBA_NAME{})
+        return;
+    board.hbaapi_boardNumber = port->index;
+    copyText(board.serial_number, port->serialNumber);
 }
 
 RM_STATUS loadHbaLibrary()
@@ -186,7 +220,11 @@ RM_STATUS loadHbaLibrary()
 
 int enumerateAdapters()
 {
-    const int count = InitDiagEnv(adapters);
+    int count = 0;
+    readPatiently([&] {
+        count = InitDiagEnv(adapters);
+        return count >= 0;
+    });
     const uint32_t flags = adapters[0].flags;
     if (count <= 0 || flags & KDL_HOST_X86)
         gHostEndian = 0;
@@ -199,11 +237,16 @@ RM_STATUS RizInitBoardMap(int count)
 {
     if (_gBoardMapCount != 0)
         return RM_STATUS_OK;
-    std::fill(std::begin(_gBoardNumberMap), std::end(_gBoardNumberMap), BoardMapEntry{});
-    _gBoardMapCount = uint32_t(std::clamp(count, 0, MAX_BOARDS));
+    std::ranges::fill(_gBoardNumberMap, BoardMapEntry{});
+    const std::span boards(_gBoardNumberMap, size_t(std::clamp(count, 0, MAX_BOARDS)));
+    readPortNames(boards);
     const std::vector<ListedPort> ports = readListedPorts();
-    for (int board = 0; isMapped(board); ++board)
-        _gBoardNumberMap[board] = describeBoard(board, ports);
+    for (BoardMapEntry& board : boards) {
+        board.hbaapi_boardNumber = -1;
+        board.adapter_family = GetAdapterFamily(int(&board - boards.data()));
+        takeListedPort(board, ports);
+    }
+    _gBoardMapCount = uint32_t(boards.size());  // last: who asks for a capability meanwhile builds an inventory of it
     boardMapInitialized = 1;
     return RizInitCNAMgmt(0);
 }
@@ -217,11 +260,10 @@ void RizResetBoardMap()
 int createHbaSemaphore(int)
 {
     trace(TRACE_SEMAPHORE, "EPT: createHbaSemaphore:");
-    const std::vector<ListedPort> listed = readListedPorts();
     std::vector<SemaphorePort> ports;
-    for (const ListedPort& port : listed)
-        if (const int board = RizGetBoardNumber(&port.wwpn); board >= 0)
-            ports.push_back({port.wwpn, port.serialNumber, board});
+    for (int board = 0; isMapped(board); ++board)
+        if (const BoardMapEntry& port = _gBoardNumberMap[board]; !(port.wwpn == HBA_NAME{}))
+            ports.push_back({port.wwpn, port.serial_number, board});
     const RM_STATUS status = fillSemaphoreTable(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);

@@ -40,11 +40,12 @@ BoardPlace placeOf(int board);
 // The start, in this order: the HBA API library is loaded, once in a process; the driver library fills adapters, which
 // also tells gHostEndian; the map is built for its number of boards and with it the inventory; the ports get their
 // semaphores. Nothing may take an adapter semaphore before. The map is written here only; afterwards all threads read
-// it without a lock.
+// it without a lock. What decides which ports there are is read up to three times, as a port that is missing here stays
+// so until the process ends.
 RM_STATUS loadHbaLibrary();              // 0 or 1
-int enumerateAdapters();                 // the number of boards
+int enumerateAdapters();                 // the number of boards; below 0: it failed, and the table is as it was
 RM_STATUS RizInitBoardMap(int count);    // 0 also when the map stands already, else what RizInitCNAMgmt answers
-int createHbaSemaphore(int unused = 0);  // fills the table of common/locks/Semaphores.h; 1: not every port has one
+int createHbaSemaphore(int unused = 0);  // of the ports in the map (common/locks/Semaphores.h); 1: not every one has it
 void RizResetBoardMap();                 // lets the map be built anew, and the inventory with it
 
 // Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port.

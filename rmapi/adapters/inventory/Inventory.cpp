@@ -64,6 +64,7 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
     logComment(log, "[InitFeatureList]m_bInit: false. m_AdapterCount = ", count);
 
     auto contents = std::make_unique<InventoryContents>();
+    contents->boardCount = count;
     for (int board = 0; board < int(count); ++board) {
         auto port = readPort(board, log);
         if (!port)
@@ -83,12 +84,20 @@ std::unique_ptr<InventoryContents> CRizFeatureList::Build()
     return contents;
 }
 
+// An inventory was built too early by who asked for a capability before there was a board map, or by a start that found
+// no boards. Other threads may still look at it and at the model that was made with it, so both are kept until the end.
+void CRizFeatureList::DropWithoutBoards()
+{
+    std::lock_guard lock(m_Lock);
+    if (!IsInit() || m_Contents.get()->boardCount > 0 || RizGetDovoveBoardCount() == 0)
+        return;
+    m_Dropped.push_back(m_CNAMgmt.take());
+    m_Dropped.push_back(m_Contents.take());
+}
+
 int CRizFeatureList::InitCNAMgmt(uint8_t recreate)
 {
-    // Who asked for a capability before there was a board map has built an inventory without ports.
-    if (!GetCNAMgmt() && IsInit() && GetHbaPortList()->empty() && RizGetDovoveBoardCount() > 0)
-        m_Contents.reset();
-
+    DropWithoutBoards();
     if (recreate && GetCNAMgmt()) {
         m_CNAMgmt.reset();
         for (HbaPort* port : *GetHbaPortList())
@@ -104,6 +113,7 @@ int CRizFeatureList::ClearFeatureList()
     std::lock_guard lock(m_Lock);
     m_CNAMgmt.reset();
     m_Contents.reset();
+    m_Dropped.clear();
     m_pLog.reset();
     return 0;
 }

@@ -143,6 +143,7 @@ public:
 
     T* get() const { return m_object.load(std::memory_order_acquire); }
     void reset(std::unique_ptr<T> next = nullptr) { delete m_object.exchange(next.release()); }
+    std::shared_ptr<void> take() { return std::shared_ptr<T>(m_object.exchange(nullptr)); }
 
 private:
     std::atomic<T*> m_object{nullptr};
@@ -185,11 +186,13 @@ public:
 private:
     std::unique_ptr<InventoryContents> Build();
     bool IsForCNAMgmt(const HbaPort* port) const;
+    void DropWithoutBoards();
 
     CRizThreadLock m_Lock;
     std::atomic<std::thread::id> m_Builder{};  // the thread that builds the inventory at this moment
     Published<InventoryContents> m_Contents;   // null until it is built
     Published<CRizCNAMgmt> m_CNAMgmt;
+    std::vector<std::shared_ptr<void>> m_Dropped;
     std::unique_ptr<HBAFeatureLogFile> m_pLog;
     std::string m_CnaLogPath;
 };

@@ -5,6 +5,7 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 
 struct InventoryContents {
+    uint32_t boardCount = 0;  // of the map that it was built from
     std::vector<std::unique_ptr<HbaPort>> ports;
     HbaPortList portList;
     std::map<uint64_t, HbaPort*> byWwn;  // the bytes of the name as one number

@@ -57,7 +57,9 @@ bool findAdapters(const char* call)
     const bool isLoaded = loadHbaLibrary() == RM_STATUS_OK;
     if (!isLoaded)
         rm_printf("\n%s: Error loading HbaApi", call);
-    RizInitBoardMap(enumerateAdapters());
+    // The map outlives the end of the library, and other threads may still read the list of boards that it goes by.
+    if (RizGetDovoveBoardCount() == 0)
+        RizInitBoardMap(enumerateAdapters());
     return isLoaded;
 }
 

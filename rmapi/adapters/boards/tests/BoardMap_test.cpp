@@ -94,31 +94,76 @@ TEST_F(BoardMapTest, OldDataOfTheHbaApiAreRefreshed)
     EXPECT_EQ(sim::callCount(two->board, "HBA_RefreshInformation"), 2u);
 }
 
-TEST_F(BoardMapTest, WhatFailsOnceIsReadAgain)
+TEST_F(BoardMapTest, WhatFailsTwiceIsReadOnceMore)
 {
     const sim::Port& two = port(0xFE00);
-    for (const char* call : {"HBA_OpenAdapter", "HBA_GetAdapterPortAttributes", "HBA_GetAdapterAttributes"})
-        for (const uint32_t successes : {0, 1}) {  // the first reading is for the map, the next one for the semaphores
-            SCOPED_TRACE(call);
-            sim::inject({.board = two->board, .call = call, .skip = successes, .result = HBA_STATUS_ERROR});
-            startLocalAdapters();
-            char serial[64];
-            EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
-            EXPECT_EQ(GetSerialNumUsingBoardNum(two->board, serial), 0);
-            EXPECT_STREQ(serial, two->serialNumber);
-            EXPECT_TRUE(AdapterLock(two->board));
-        }
+    const struct {
+        const char* call;
+        int32_t result;
+    } rows[] = {
+        {"KDL_GetDrvInfo", KDL_FAILED},
+        {"KDL_GetDrvInfo", KDL_OK},  // an answer without content
+        {"HBA_OpenAdapter", HBA_STATUS_ERROR},
+        {"HBA_GetAdapterPortAttributes", HBA_STATUS_ERROR_BUSY},
+        {"HBA_GetAdapterPortAttributes", HBA_STATUS_OK},
+        {"HBA_GetAdapterAttributes", HBA_STATUS_ERROR},
+        {"HBA_GetAdapterAttributes", HBA_STATUS_OK},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.call << " " << row.result);
+        sim::inject({.board = two->board, .call = row.call, .times = 2, .result = row.result});
+        startLocalAdapters();
+        const HBA_NAME name = nameOf(two);
+        char serial[64];
+        EXPECT_EQ(RizGetBoardNumber(&name), two->board);
+        EXPECT_EQ(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
+        EXPECT_EQ(GetSerialNumUsingBoardNum(two->board, serial), 0);
+        EXPECT_STREQ(serial, two->serialNumber);
+        EXPECT_TRUE(AdapterLock(two->board));
+    }
 }
 
-TEST_F(BoardMapTest, ASilentPortGivesNoOtherItsSemaphore)
+// The library of the HBA API keeps such an entry for as long as it is loaded.
+TEST_F(BoardMapTest, AnAdapterWithoutANameIsFoundInItsSecondEntry)
+{
+    const sim::Port& two = port(0xFE00);
+    HBA_FreeLibrary();
+    sim::inject({.board = two->board, .call = "HBA_GetAdapterName", .result = HBA_STATUS_ERROR});
+    startLocalAdapters();
+    forEachBoard([](const sim::Port& port) {
+        const LocalAdapter adapter(nameOf(port));
+        HBA_PORTATTRIBUTES attributes{};
+        ASSERT_TRUE(adapter) << port->board;
+        ASSERT_EQ(HBA_GetAdapterPortAttributes(adapter.handle(), 0, &attributes), HBA_STATUS_OK);
+        EXPECT_EQ(toHbaName(attributes.PortWWN), nameOf(port));
+    });
+    EXPECT_NE(RizBrdNumToHbaApiBrdNum(two->board), two->hbaIndex);
+    HBA_FreeLibrary();
+}
+
+TEST_F(BoardMapTest, AnEnumerationThatFailsIsMadeAgain)
+{
+    const int boards = startLocalAdapters();
+    sim::inject({.call = "InitDiagEnv", .times = 2, .result = -1});
+    EXPECT_EQ(startLocalAdapters(), boards);
+    sim::inject({.call = "InitDiagEnv", .times = 3, .result = -1});
+    EXPECT_EQ(startLocalAdapters(), -1);
+    EXPECT_EQ(RizGetDovoveBoardCount(), 0u);
+    sim::resetCallCounts();
+    sim::inject({.call = "InitDiagEnv", .result = 0});  // a host without adapters
+    EXPECT_EQ(startLocalAdapters(), 0);
+    EXPECT_EQ(sim::callCount(-1, "InitDiagEnv"), 1u);
+}
+
+TEST_F(BoardMapTest, APortThatTheHbaApiDoesNotTellHasItsSemaphore)
 {
     const sim::Port& silent = port(0xFE00);
     sim::inject({.board = silent->board, .call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
     startLocalAdapters();
     forEachBoard([&](const sim::Port& port) {
         const AdapterLock lock(port->board);
-        EXPECT_EQ(bool(lock), &port != &silent);
-        EXPECT_EQ(semaphoreValue(port->board) == 0, &port != &silent) << port->board;
+        EXPECT_TRUE(lock);
+        EXPECT_EQ(semaphoreValue(port->board), 0) << port->board;
     });
 }
 
@@ -129,11 +174,7 @@ TEST_F(BoardMapTest, APortThatIsHeldDuringAStartCanBeReleased)
     const sim::Port& held = port(0xE300);
     ASSERT_EQ(acquireHbaSemaphoreByBoardNumber(held->board), 0u);
     closeHbaSemaphore();
-    sim::resetCallCounts();
-    sim::inject({.call = "HBA_OpenAdapter", .delayMs = 200, .execute = true});
     std::thread start([] { createHbaSemaphore(); });
-    while (sim::callCount(-1, "HBA_OpenAdapter") == 0)
-        std::this_thread::yield();
     EXPECT_EQ(releaseHbaSemaphoreByBoardNumber(held->board), 0u);
     start.join();
     EXPECT_EQ(semaphoreValue(held->board), 1);
@@ -148,7 +189,6 @@ TEST_F(BoardMapTest, APortThatTheHbaApiCannotOpenKeepsItsNameAndBoard)
     EXPECT_EQ(RizGetBoardNumber(&name), closed->board);
     EXPECT_EQ(RizGetHbaApiBoardNumber(&name), -1);
     EXPECT_EQ(findHbaByWwn(&name), 0u);
-    EXPECT_EQ(acquireHbaSemaphore(name), RM_STATUS_ERROR);
     const HBA_NAME other = nameOf(port(0xE260));
     EXPECT_TRUE(LocalAdapter(other));
 }

@@ -181,6 +181,20 @@ TEST_F(InventoryTest, AQuestionBeforeTheBoardMapDoesNoHarm)
     EXPECT_EQ(inventory.GetHbaFeature(nameOf(port(0xE300)), FEATURE_RESET, &value), 0u);
 }
 
+// As after an enumeration that failed.
+TEST_F(InventoryTest, AStartThatFindsBoardsAtLastTellsTheirPorts)
+{
+    EXPECT_EQ(RizInitBoardMap(0), 0u);
+    EXPECT_TRUE(inventory.IsInit());
+    const HbaPortList* empty = inventory.GetHbaPortList();
+    RizInitBoardMap(enumerateAdapters());
+    EXPECT_TRUE(empty->empty());  // another thread may still look at it
+    EXPECT_EQ(inventory.GetHbaPortList()->size(), RizGetDovoveBoardCount());
+    const HbaPort* port = &known(this->port(0xE300));
+    RizInitBoardMap(enumerateAdapters());
+    EXPECT_EQ(&known(this->port(0xE300)), port);
+}
+
 TEST_F(InventoryTest, TheModelOfConvergedAdaptersIsMadeAnewOnDemand)
 {
     start();
