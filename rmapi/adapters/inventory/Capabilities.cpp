@@ -31,6 +31,14 @@ bool lacksFeature(const HBA_NAME& port, uint32_t tag)
     return _IntGetHBAFeature(port, tag, &value) == RM_STATUS_OK && value == 0;
 }
 
+RM_STATUS askFeature(const HBA_NAME& port, uint32_t tag, bool& has)
+{
+    uint32_t value = 0;
+    const RM_STATUS status = _IntGetHBAFeature(port, tag, &value);
+    has = status == RM_STATUS_OK && value == 1;
+    return status;
+}
+
 RM_STATUS RizInitCNAMgmt(uint8_t recreate)
 {
     return RM_STATUS(mainFeatureList().InitCNAMgmt(recreate));

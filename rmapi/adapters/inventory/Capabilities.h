@@ -14,6 +14,9 @@ RM_API RM_STATUS _IntGetHBAFeatureList(HBA_NAME port, uint32_t length, uint8_t* 
 // True when the query succeeds with the value 1, or with 0. Where nothing is known, both are false.
 bool hasFeature(const HBA_NAME& port, uint32_t tag);
 bool lacksFeature(const HBA_NAME& port, uint32_t tag);
+// For callers who would drop something after a "no", or tell it as a fact: 0 with whether the port has the capability,
+// or the status of a question that failed.
+[[nodiscard]] RM_STATUS askFeature(const HBA_NAME& port, uint32_t tag, bool& has);
 
 // Builds the inventory and the model of converged adapters, the latter anew when recreate is set. 0 or 1.
 RM_API RM_STATUS RizInitCNAMgmt(uint8_t recreate);

@@ -1,0 +1,9 @@
+// What the driver tells of a board and of itself.
+#pragma once
+
+#include "rmapi/adapters/commands/Kdl.h"
+
+// The one way to KDL_GetDrvInfo: 0, or the status of the driver library. info.version tells what came: a driver that
+// has no record with features (KDL_DRV_INFO_FEATURES) gives its names alone, and then no feature is set. The SLI mode
+// is always there.
+[[nodiscard]] int readDriver(int board, KdlDrvInfo& info);
