@@ -18,7 +18,9 @@ static void process_dump_events(uint32_t board, void* data, uint32_t size)
     HBA_NAME port;
     if (RizGetWwpn(int(board), &port) != RM_STATUS_OK)
         return;
-    Dump_DriverDumpEpt(int(board), data, size);
+    const RM_STATUS status = Dump_DriverDumpEpt(int(board), data, size);
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA)
+        return;
     const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
     deliverPortEvent(port, PORT_EVENT_DUMP, PORT_DUMPED, text.c_str());
 }
@@ -42,9 +44,9 @@ static void process_temperature_events(uint32_t board, uint32_t kind, uint32_t c
     HBA_NAME port;
     if (RizGetWwpn(int(board), &port) != RM_STATUS_OK)
         return;
-    Dump_TemperatureDumpEpt(int(board), kind, celsius);
-    const std::string text = std::string("A dump has been collected at ") + DUMP_PATH_DEFAULT + " due to " +
-                             severityOf(kind) + " temperature event";
+    std::string text = std::string(severityOf(kind)) + " temperature event";
+    if (Dump_TemperatureDumpEpt(int(board), kind, celsius) == RM_STATUS_OK)
+        text = std::string("A dump has been collected at ") + DUMP_PATH_DEFAULT + " due to " + text;
     deliverPortEvent(port, PORT_EVENT_TEMPERATURE, PORT_TEMPERATURE, text.c_str());
 }
 

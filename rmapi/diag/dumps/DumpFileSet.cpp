@@ -77,7 +77,7 @@ RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 
 RM_STATUS DumpFileSet::keepImage()
 {
-    if (fflush(image) != 0 || ferror(image) || fsync(fileno(image)) != 0)
+    if (fflush(image) != 0 || ferror(image) || ferror(text) || fsync(fileno(image)) != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
     m_isImageKept = ftell(image) > 0;
     return RM_STATUS_OK;
@@ -87,11 +87,20 @@ RM_STATUS DumpFileSet::finish(bool isTerminated)
 {
     if (isTerminated)
         Dump_TerminateDumpFiles(text, records, chipLog, m_family);
-    const bool hasFailed = std::ranges::any_of(std::initializer_list{text, records, chipLog, image},
-                                               [](FILE* file) { return file && ferror(file); });
-    if (image && !m_isImageKept)
-        removeDumpFile(m_base + DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]);
+    const bool isImageLost = image && !m_isImageKept;
+    bool hasFailed = isImageLost && ftell(image) > 0;
+    for (FILE* file : {text, records, chipLog, image})
+        hasFailed |= file && ferror(file);
+    const bool tellsOfHeat = gDumpType == DUMP_FOR_TEMPERATURE && text && ftell(text) > 0;
+    const std::pair<DumpFileKind, bool> removable[] = {{DUMP_TEXT, text && !m_isBorrowed && !tellsOfHeat},
+                                                       {DUMP_RECORDS, records},
+                                                       {DUMP_CHIP_LOG, chipLog},
+                                                       {DUMP_OBJECT_IMAGE, isImageLost}};
     const RM_STATUS closed = Dump_CloseDumpFiles(m_isBorrowed ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
-    return hasFailed ? RM_STATUS(RM_STATUS_ERROR_WRITING_FILE) : closed;
+    const RM_STATUS status = hasFailed ? RM_STATUS(RM_STATUS_ERROR_WRITING_FILE) : closed;
+    for (const auto& [kind, isRemovable] : removable)
+        if (isRemovable && (status != RM_STATUS_OK || kind == DUMP_OBJECT_IMAGE))
+            removeDumpFile(m_base + DUMP_EXTENSIONS[kind]);
+    return status;
 }

@@ -16,7 +16,8 @@ RM_API RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** record
 RM_API RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family);
 RM_API RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t family);
 
-// The same for the entry points: however a dump ends, its files are terminated and closed.
+// The same for the entry points: however a dump ends, its files are terminated and closed. Those that could not be
+// written whole are removed, since they would count as a dump and push an older one out.
 class DumpFileSet {
 public:
     // A stream of the caller takes the place of all files, and stays open.
@@ -26,7 +27,8 @@ public:
     DumpFileSet& operator=(const DumpFileSet&) = delete;
 
     RM_STATUS create(const std::string& id, bool textOnly);
-    // Brings the image to the disk; 179 when it is not all there. One that is not kept so is removed in the end.
+    // Brings the image to the disk; 179 when it, or the text so far, is not all there. In the end an image that was not
+    // kept so is removed. One that was stays in any case: the adapter may have deleted its own.
     RM_STATUS keepImage();
     // 179 when anything could not be written, else as Dump_CloseDumpFiles. A dump that broke off has no end marks.
     RM_STATUS finish(bool isTerminated = true);

@@ -4,6 +4,9 @@
 // 0 tells that the files are whole; a section that could not be read is missing in them. 64: the adapter stayed busy
 // for ten minutes. 33, 34, 179: the files could not be made, closed, written. 12: the adapter did not come back. 37: a
 // forced dump did not come. 5 and the statuses of the HBA API: the port's attributes cannot be read.
+//
+// A dump that could not be written whole leaves no files, but for a whole image that the adapter may have deleted, and
+// for what the text of a temperature event already tells.
 #pragma once
 
 #include <cstdio>
@@ -19,6 +22,7 @@ RM_API RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
 RM_API RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME host, HBA_NAME port, FILE* text, uint32_t force);  // one of them
 
 // For an event of the driver (KDL_EVENT_DUMP), with its data. An older adapter is left warm-started, for the driver.
+// RM_STATUS_ERROR_PARTIAL_DATA: a whole dump was written, but the adapter still holds one, be it the same.
 RM_API RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size);
 RM_API RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size);  // one of those that wait
 

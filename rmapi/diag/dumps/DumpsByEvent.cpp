@@ -72,8 +72,9 @@ RM_STATUS dumpObject(DumpedPort& port)
 
     if (const RM_STATUS failed = writeInformation(port, files, true))
         return failed;
-    const RM_STATUS status = complete(files);
-    return undeleted ? undeleted : status;
+    if (const RM_STATUS failed = complete(files))
+        return failed;
+    return undeleted ? RM_STATUS_ERROR_PARTIAL_DATA : RM_STATUS_OK;
 }
 
 // ---- Older adapters
@@ -160,14 +161,17 @@ RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
 {
     if (kindOfBoard(board) == DUMP_OLDER_FC)
         return Dump_DriverDumpEptV2(board, data, size);
-    RM_STATUS status = RM_STATUS_OK;
-    for (int round = 0; round < MOST_DUMPS_IN_A_CALL && status == RM_STATUS_OK; ++round) {
+    for (int round = 0; round < MOST_DUMPS_IN_A_CALL; ++round) {
         uint32_t waits = 0;
-        if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(board, &waits); !waits)
-            return failed;
-        status = Dump_DriverDumpEptV2(board, data, size);
+        RM_STATUS status = Dump_IsFFSDumpAvailable(board, &waits);
+        if (waits)
+            status = Dump_DriverDumpEptV2(board, data, size);
+        if (status != RM_STATUS_OK)
+            return round > 0 ? RM_STATUS(RM_STATUS_ERROR_PARTIAL_DATA) : status;
+        if (!waits)
+            break;
     }
-    return status;
+    return RM_STATUS_OK;
 }
 
 // ---- Heat

@@ -1,9 +1,52 @@
 // run: simhost --speed 300
+#include <fcntl.h>
 #include <sys/mount.h>
+#include <unistd.h>
+#include <utime.h>
 
 #include "common/locks/Semaphores.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/diag/dumps/DumpFileSet.h"
+#include "rmapi/diag/dumps/DumpWriters.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
+#include "rmapi/events/tests/PortEventsTest.h"
+
+namespace {
+
+// The dump directory while it has little room.
+struct SmallFileSystem {
+    explicit SmallFileSystem(const char* size) { EXPECT_EQ(mount("tmpfs", DUMP_PATH_DEFAULT, "tmpfs", 0, size), 0); }
+    ~SmallFileSystem() { EXPECT_EQ(umount(DUMP_PATH_DEFAULT), 0); }
+};
+const std::string FILLING(1 << 20, 'x');
+
+// Hears of the port's dumps and its heat.
+class Client {
+public:
+    explicit Client(sim::Port& port) : m_port(port)
+    {
+        for (const uint32_t type : {PORT_EVENT_DUMP, PORT_EVENT_TEMPERATURE, PORT_EVENT_RSCN})
+            EXPECT_EQ(m_registrations.add(sim::nameOf(port), type), 0u);
+    }
+    // The texts of all events until now: the driver brings them in their order, an RSCN last.
+    std::string hears()
+    {
+        sim::announce(m_port, sim::Change::Targets, 1);
+        std::string texts;
+        for (;;) {
+            const std::optional<ToldEvent> told = nextEvent(std::chrono::hours(3));
+            if (!told || told->type == PORT_EVENT_RSCN)
+                return told ? texts : "nothing came";
+            texts += told->as().text + std::string("\n");
+        }
+    }
+
+private:
+    sim::Port& m_port;
+    Registrations m_registrations;
+};
+
+}  // namespace
 
 class DumpFailures : public DumpTest {
 protected:
@@ -99,18 +142,91 @@ TEST_F(DumpFailures, WhatKeepsFailingIsTriedOnce)
     }
 }
 
-TEST_F(DumpFailures, OnAFullFileSystemTheDumpStaysOnTheAdapter)
+TEST_F(DumpFailures, OnAFullFileSystemOneOlderDumpGoesAndNoneIsAnnounced)
 {
-    const sim::Port& adapter = port(0xF400);
-    crash(adapter, 100'000);
-    ASSERT_EQ(mount("tmpfs", DUMP_PATH_DEFAULT, "tmpfs", 0, "size=16k"), 0);
-    EXPECT_EQ(dump(adapter), 179u);
-    EXPECT_EQ(dumpForDriver(adapter), 179u);
-    EXPECT_TRUE(waits(adapter));
-    EXPECT_THAT(files(".bin"), testing::IsEmpty());
-    EXPECT_EQ(dump(port(0xF100)), 179u);
-    EXPECT_TRUE(isOnline(port(0xF100)));
-    EXPECT_EQ(umount(DUMP_PATH_DEFAULT), 0);
+    for (const uint16_t kind : {0xF400, 0xF100}) {
+        SCOPED_TRACE(testing::Message() << std::hex << kind);
+        const bool hasObject = kind == 0xF400;
+        sim::Port& adapter = port(kind);
+        const std::string id = hasObject ? adapter->serialNumber : idOfPort(nameOf(adapter));
+        const SmallFileSystem room("size=256k");
+        for (time_t i = 0; i < USUAL_RETENTION; ++i)
+            for (const char* extension : {".txt", hasObject ? ".bin" : ".dmp"}) {
+                const std::string name = "old_" + id + "_" + std::to_string(i) + extension;
+                plant(name, "whole");
+                const utimbuf times{i, i};
+                ASSERT_EQ(utime(pathOf(name).c_str(), &times), 0);
+            }
+        plant("others", FILLING);
+        Names left = files();
+        std::erase_if(left, [&](const std::string& name) { return name.starts_with("old_" + id + "_0."); });
+        if (hasObject)
+            crash(adapter, 100'000);
+
+        Client client(adapter);
+        for (int i = 0; i < 4; ++i) {
+            EXPECT_EQ(dump(adapter), 179u);
+            EXPECT_TRUE(isOnline(adapter));
+            EXPECT_EQ(dumpForDriver(adapter), 179u);
+        }
+        for (int i = 0; i < 4; ++i)
+            sim::announce(adapter, sim::Change::Dump);
+        EXPECT_EQ(client.hears(), "");
+        EXPECT_EQ(files(), left);
+        EXPECT_TRUE(!hasObject || waits(adapter));
+
+        plant("more", FILLING);
+        sim::announce(adapter, sim::Change::Temperature, 1);
+        EXPECT_EQ(client.hears(), "CRITICAL temperature event\n");
+        EXPECT_EQ(files(".txt").size(), USUAL_RETENTION - 1);
+    }
+}
+
+TEST_F(DumpFailures, AClientHearsOfADumpThatIsThere)
+{
+    constexpr int DELETE_OBJECT = 0x1AE;
+    const std::string collected =
+        std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT + "\n";
+    const struct {
+        const char* room;
+        std::vector<size_t> dumps;
+        bool isDeletable;
+        std::string told, files;
+        bool waits;
+    } cases[] = {
+        {"size=256k", {4000}, false, collected, ".bin.txt", true},
+        {"size=64k", {4000, 100'000}, true, collected, ".bin.txt", true},
+        {"size=16k", {15'000}, true, "", ".bin", false},  // the text finds no room, and the adapter has deleted its own
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.room);
+        store().reset();
+        sim::Port& adapter = port(0xF400);
+        const SmallFileSystem room(each.room);
+        for (const size_t size : each.dumps)
+            crash(adapter, size);
+        if (!each.isDeletable)
+            sim::inject({.command = DELETE_OBJECT, .times = 0, .result = 2, .status = 1, .response = 1});
+        Client client(adapter);
+        sim::announce(adapter, sim::Change::Dump);
+        EXPECT_EQ(client.hears(), each.told);
+        EXPECT_EQ(extensions(), each.files);
+        EXPECT_EQ(waits(adapter), each.waits);
+        sim::withdrawAll();
+    }
+}
+
+TEST_F(DumpFailures, AnImageIsNotKeptBesideABrokenText)
+{
+    DumpFileSet set(0xF400);
+    ASSERT_EQ(set.create("S1", false), 0u);
+    const Descriptor full(open("/dev/full", O_WRONLY));
+    ASSERT_GE(dup2(full.get(), fileno(set.text)), 0);
+    EXPECT_EQ(Dump_WritePureStringToTxtFileNoLegend(set.text, "information"), 179u);
+    fputs("image", set.image);
+    EXPECT_EQ(set.keepImage(), 179u);
+    EXPECT_EQ(set.finish(), 179u);
+    EXPECT_EQ(extensions(), "");
 }
 
 TEST_F(DumpFailures, ABusyAdapterIsLeftAlone)
