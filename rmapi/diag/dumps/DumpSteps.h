@@ -28,15 +28,21 @@ struct DumpedPort {
 DumpAdapterKind kindOfBoard(int board);  // one of those with a dump object, or DUMP_OLDER_FC
 void writeServiceReport(FILE* text);
 
-// An AdapterLock or an AllPortsLock. A dump is worth waiting for: 200 attempts of 3 s. False when none has succeeded.
-template <typename Lock, typename Port>
-bool lockPatiently(std::optional<Lock>& lock, const Port& port)
+// A dump is worth waiting for a busy adapter: 200 attempts of 3 s. False when none has succeeded.
+template <typename Attempt>
+bool patiently(Attempt attempt)
 {
     constexpr int ATTEMPTS = 200;
-    for (int attempt = 0; attempt < ATTEMPTS; ++attempt)
-        if (lock.emplace(port))
+    for (int i = 0; i < ATTEMPTS; ++i)
+        if (attempt())
             return true;
     return false;
+}
+
+template <typename Lock, typename Port>  // an AdapterLock or an AllPortsLock
+bool lockPatiently(std::optional<Lock>& lock, const Port& port)
+{
+    return patiently([&] { return bool(lock.emplace(port)); });
 }
 
 // Sets the mode unless the adapter is in it, and lets it settle. The line is traced with the mode that was reached.

@@ -22,7 +22,7 @@ RM_API RM_STATUS Dump_UserInitiatedEpt(HBA_NAME host, HBA_NAME port, FILE* text)
 RM_API RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME host, HBA_NAME port, FILE* text, uint32_t force);  // one of them
 
 // For an event of the driver (KDL_EVENT_DUMP), with its data. An older adapter is left warm-started, for the driver.
-// RM_STATUS_ERROR_PARTIAL_DATA: a whole dump was written, but the adapter still holds one, be it the same.
+// RM_STATUS_ERROR_PARTIAL_DATA: a whole dump was written, but the adapter may still hold one, be it the same.
 RM_API RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size);
 RM_API RM_STATUS Dump_DriverDumpEptV2(int board, void* data, uint32_t size);  // one of those that wait
 

@@ -22,7 +22,12 @@ RM_STATUS findName(DumpedPort& port, const char* caller)
 
 RM_STATUS writeInformation(DumpedPort& port, const DumpFileSet& files, bool isInService)
 {
-    if (const RM_STATUS failed = port.readAttributes(LocalAdapter(port.name), isInService))
+    RM_STATUS failed = RM_STATUS_OK;
+    patiently([&] {  // another process may be saving the same adapter's memory
+        failed = port.readAttributes(LocalAdapter(port.name), isInService);
+        return failed != RM_STATUS_ERROR_HBA_BUSY;
+    });
+    if (failed)
         return failed;
     port.describe(files);
     Dump_DriverParams(port.name, files.text, files.records);

@@ -4,7 +4,10 @@
 #include <unistd.h>
 #include <utime.h>
 
+#include <future>
+
 #include "common/locks/Semaphores.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/diag/dumps/DumpFileSet.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
@@ -238,4 +241,20 @@ TEST_F(DumpFailures, ABusyAdapterIsLeftAlone)
     EXPECT_EQ(dumpForDriver(adapter), 64u);
     EXPECT_EQ(theFile(".dmp"), std::string("\x80\0\0\0\x82", 5));
     EXPECT_EQ(sim::callCount(adapter->board, "KDL_SetDumpEnv"), 0u);
+}
+
+TEST_F(DumpFailures, TheInformationWaitsForAnotherDump)
+{
+    constexpr char INFORMATION[] = "HBA_GetAdapterAttributes";
+    const sim::Port& adapter = port(0xFE00);
+    sim::HeldCall first({.call = INFORMATION});
+    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return dumpForDriver(adapter); });
+    first.waitUntilMade();
+    std::optional<AdapterLock> other(adapter->board);
+    sim::HeldCall second({.call = INFORMATION});
+    first.release();
+    second.waitUntilMade();
+    other.reset();
+    second.release();
+    EXPECT_EQ(dumped.get(), 0u);
 }
