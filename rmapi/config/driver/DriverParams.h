@@ -78,8 +78,10 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 //             line = "int frfc0_automap = 0;\n";
 //     });
 //
-// 0; 160 when there is no such file, 159 when it cannot be written or is no link: nothing has changed then.
-RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change);
+// 0; 160 when there is no such file, 159 when it cannot be written or is no link, or when found, which the function may
+// set, is false after the last line: nothing has changed then.
+RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change,
+                         const bool& found = true);
 
 // Replaces FRFC_CONF_FILE, or the options of modprobe, by these lines, which have line ends; the old file stays as
 // ".old". 0, 159 or 160. The caller holds DRIVER_CONF_LOCK. The options line goes to the end, under a header of its

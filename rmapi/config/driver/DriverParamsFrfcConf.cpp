@@ -68,7 +68,8 @@ RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
     return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change)
+RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change,
+                         const bool& found)
 {
     const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
@@ -79,7 +80,7 @@ RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std
     for (std::string& line : lines)
         if (const std::string option = optionOf(line); !option.empty())
             change(option, line);
-    return LinuxWriteConfFile(lines);
+    return found ? LinuxWriteConfFile(lines) : RM_STATUS{RM_STATUS_ERROR_PARAM_FILE_WRITE};
 }
 
 static bool isHex(const std::string& line)
@@ -112,12 +113,16 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
     const std::string name = confName(param.record);
-    return changeFrfcConf([&](const std::string& option, std::string& line) {
-        if (option == "frfc_" + name)
+    bool found = false;
+    const auto change = [&](const std::string& option, std::string& line) {
+        if (option == "frfc_" + name) {
+            found = true;
             setValue(line, param.value, isHex(line));
-        else if (isOfInstance(option, name))
+        } else if (isOfInstance(option, name)) {
             setValue(line, AS_THE_OTHERS, false);
-    });
+        }
+    };
+    return changeFrfcConf(change, found);
 }
 
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
@@ -132,11 +137,14 @@ RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return status;
     const std::string name = confName(param.record);
     const std::string own = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
-    bool hex = false;
-    return changeFrfcConf([&](const std::string& option, std::string& line) {
-        if (option == "frfc_" + name)
+    bool hex = false, found = false;
+    const auto change = [&](const std::string& option, std::string& line) {
+        if (option == "frfc_" + name) {
             hex = isHex(line);
-        else if (option == own)
+        } else if (option == own) {
+            found = true;
             setValue(line, param.value, hex);
-    });
+        }
+    };
+    return changeFrfcConf(change, found);
 }

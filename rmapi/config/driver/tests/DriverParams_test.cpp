@@ -4,6 +4,7 @@
 #include <thread>
 #include <vector>
 
+#include "platform/adapters/Driver.h"
 #include "platform/testing/DriverParamsTest.h"
 #include "rmapi/adapters/boards/Sysfs.h"
 #include "rmapi/adapters/inventory/Inventory.h"
@@ -110,6 +111,60 @@ TEST_F(DriverParamsTest, RequestsForTheRunningDriver)
     EXPECT_EQ(current(this->port(0xE300), "nodev-tmo"), 30u);
     EXPECT_EQ(SetDriverParam(nameOf(port), "nodev-tmo=19", SET_PARAM_GLOBAL), 0u);
     EXPECT_EQ(current(this->port(0xE300), "nodev-tmo"), 19u);
+}
+
+// Only a file of drivers up to version 7 can lack the line that a change needs.
+TEST_F(DriverParamsTest, WhatIsSetForGoodIsWhatTheDriverHoldsAfterAReload)
+{
+    enum Lines { NONE, OF_ALL = 1, OF_PORT = 2, BOTH };
+    constexpr uint32_t PORT = SET_PARAM_PERMANENT, ALL = SET_PARAM_PERMANENT | SET_PARAM_GLOBAL;
+    constexpr char OLD[] = "7.4.14", NEW[] = "12.8.351.47";
+    const struct {
+        const char* driver;
+        int lines;
+        uint32_t flags;
+        RM_STATUS status;
+    } cases[] = {{OLD, BOTH, ALL, 0},  {OLD, OF_ALL, ALL, 0},   {OLD, OF_PORT, ALL, 159}, {OLD, NONE, ALL, 159},
+                 {OLD, BOTH, PORT, 0}, {OLD, OF_PORT, PORT, 0}, {OLD, OF_ALL, PORT, 159}, {OLD, NONE, PORT, 159},
+                 {NEW, NONE, ALL, 0},  {NEW, NONE, PORT, 2}};
+
+    const sim::Port &port = this->port(0xE200), &older = this->port(0xF100);
+    const std::string instance = std::to_string(sim::driverInstanceOf(port)), backup = "/etc/frfc/frfc.conf.old";
+    RM_DriverParam params[MAX_DRIVER_PARAMS];
+    uint32_t count = 0;
+    ASSERT_EQ(GetCfgParamUnix(port->board, {}, params, &count), 0u);
+    for (const auto& row : cases) {
+        installDriver(row.driver);
+        int changed = 0;
+        for (const RM_DriverParam& param : std::span(params, count)) {
+            if (param.flags & PARAM_EXCLUDED || (row.flags == ALL && current(older, param.name) == ~0u))
+                continue;  // a change for all adapters is for those that all have
+            SCOPED_TRACE(std::string(row.driver) + ' ' + param.name + ' ' + std::to_string(row.lines + 10 * row.flags));
+            std::string name = param.name, lines = "int frfc_other = 1;\n";
+            std::ranges::replace(name, '-', '_');
+            if (row.lines & OF_ALL)
+                lines += "int frfc_" + name + " = " + std::to_string(param.defaultValue) + ";\n";
+            if (row.lines & OF_PORT)
+                lines += "int frfc" + instance + '_' + name + " = -1;\n";
+            installFiles();
+            write(FRFC_CONF_FILE, lines);
+            std::filesystem::remove(backup);
+            sim::reloadDriver();
+            ASSERT_EQ(current(port, param.name), param.defaultValue);
+
+            const uint32_t value = param.defaultValue < param.high ? param.defaultValue + 1 : param.low;
+            const std::string request = param.name + ('=' + std::to_string(value));
+            EXPECT_EQ(SetDriverParam(nameOf(port), request.c_str(), row.flags), row.status);
+            sim::reloadDriver();
+            EXPECT_EQ(current(port, param.name), row.status ? param.defaultValue : value);
+            if (row.status) {
+                EXPECT_EQ(contentOf(FRFC_CONF_FILE), lines);
+                EXPECT_FALSE(std::filesystem::exists(backup));
+            }
+            ++changed;
+        }
+        EXPECT_GT(changed, 10);
+    }
 }
 
 // ---- Queue depth: the driver takes it when it is loaded, the kernel for each disk at once
