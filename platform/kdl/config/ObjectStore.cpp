@@ -46,7 +46,7 @@ Bytes vitalData(const Port& port, const char*)
 Bytes portConfiguration(const Port&, const char*)
 {
     Bytes object(32, 0);
-    constexpr uint8_t VALUES[] = {0, 3, 0, 0, 0, 100, 16, 10, 32, 20, 1};
+    constexpr uint8_t VALUES[] = {0, 3, 0, 0, 0, 18, 16, 10, 32, 20, 1};
     std::copy(std::begin(VALUES), std::end(VALUES), object.begin() + 5);
     return object;
 }

@@ -128,24 +128,22 @@ static bool setMode(std::vector<uint8_t>& object, int value)
     return true;
 }
 
-static RM_STATUS change(std::vector<uint8_t>& object, const RM_FwParam& param)
+static RM_STATUS change(HBA_NAME port, std::vector<uint8_t>& object, RM_FwParam param)
 {
-    if (isNamed(param, "CGN-MODE")) {
-        if (setMode(object, param.value))
-            return RM_STATUS_OK;
+    const bool isMode = isNamed(param, "CGN-MODE"), isBurstSize = isNamed(param, "CGN-BS");
+    if (!isMode && !isBurstSize && !isNamed(param, "CGN-BW")) {
+        LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s )\n", param.name);
+        return RM_STATUS_ERROR_INVALID_ARG;
+    }
+    GetFwParamDefaultInfo(port, &param);
+    const bool isInRange = param.value >= param.minimum && param.value <= param.maximum;
+    if (isMode ? !setMode(object, param.value) : !isInRange) {
         LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s ) value\n", param.name);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
-    if (isNamed(param, "CGN-BS")) {
-        object[BURST_SIZE] = static_cast<uint8_t>(param.value);
-        return RM_STATUS_OK;
-    }
-    if (isNamed(param, "CGN-BW")) {
-        object[RX_BANDWIDTH_MAX] = static_cast<uint8_t>(param.value);
-        return RM_STATUS_OK;
-    }
-    LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s )\n", param.name);
-    return RM_STATUS_ERROR_INVALID_ARG;
+    if (!isMode)
+        object[isBurstSize ? BURST_SIZE : RX_BANDWIDTH_MAX] = static_cast<uint8_t>(param.value);
+    return RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
@@ -163,7 +161,7 @@ RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)
     std::vector<uint8_t> object;
     if (const RM_STATUS failed = readPortConfig(board, __func__, object))
         return failed;
-    if (const RM_STATUS failed = change(object, *param))
+    if (const RM_STATUS failed = change(port, object, *param))
         return failed;
     object[DETECTION_METHOD] = 3;
     object[ACR_BURST_SIZE] = 32;

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <set>
 #include <vector>
 
 #include "common/Bytes.h"
@@ -50,7 +51,7 @@ TEST_F(FwParams, WhatIsSetIsReadBack)
     } KINDS[] = {{0xE200, 1}, {0xE300, 0}, {0xF400, 1}, {0xF500, 0}};
     for (const auto& kind : KINDS) {
         const sim::Port& adapter = port(kind.device, kind.place);
-        EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, 0, 0, 0, 0, 100, 3)) << std::hex << kind.device;
+        EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, 0, 0, 0, 0, 18, 3)) << std::hex << kind.device;
 
         EXPECT_EQ(set(adapter, "Fa-Pwwn", 1), 0u);
         EXPECT_EQ(set(adapter, "16G-FEC", 0), 0u);
@@ -75,7 +76,7 @@ TEST_F(FwParams, WhatAnAdapterLacksSaysSo)
     EXPECT_THAT(values(list(port(0xF100))), ElementsAre(-251, -251, -251, -251, -251, -251, -251, -251));
     // Without a topology of its own, a port has only eight.
     port(0xE200).changeSetting("topology", "0");
-    EXPECT_THAT(values(list(port(0xE200))), ElementsAre(0, 1, 0, 0, 0, 0, 0, 100));
+    EXPECT_THAT(values(list(port(0xE200))), ElementsAre(0, 1, 0, 0, 0, 0, 0, 18));
 }
 
 TEST_F(FwParams, TopologiesDependOnAdapterAndDriver)
@@ -130,6 +131,32 @@ TEST_F(FwParams, RefusedChangesReachNoAdapter)
     EXPECT_EQ(values(list(adapter)), before);
 }
 
+TEST_F(FwParams, ValuesOutsideTheirLimitsAreRefused)
+{
+    // Any number but 0 switches the first three on, and there are more modes to set than to read back.
+    const std::set<std::string> TAKE_MORE = {"FA-PWWN", "16G-FEC", "DYNAMIC-DPORT", "CGN-MODE"};
+    for (const uint16_t device : {0xE200, 0xE300}) {
+        const sim::Port& adapter = port(device);
+        const auto before = list(adapter);
+        sim::resetCallCounts();
+        for (const RM_FwParam& param : before) {
+            EXPECT_NE(set(adapter, param.name, param.minimum - 1), 0u) << param.name;
+            if (!TAKE_MORE.contains(param.name)) {
+                EXPECT_NE(set(adapter, param.name, param.maximum + 1), 0u) << param.name;
+            }
+        }
+        EXPECT_EQ(set(adapter, "CGN-BS", 33), 4u);
+        EXPECT_EQ(set(adapter, "cgn-bw", 0), 4u);
+        EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
+        EXPECT_EQ(sim::callCount(adapter->board, "", WRITE_OBJECT), 0u);
+        EXPECT_EQ(values(list(adapter)), values(before));
+
+        for (const auto& [name, limits] : {std::pair("CGN-BS", std::pair(0, 32)), {"CGN-BW", {1, 20}}})
+            for (const int limit : {limits.first, limits.second})
+                EXPECT_EQ(set(adapter, name, limit), 0u) << name << ' ' << limit;
+    }
+}
+
 TEST_F(FwParams, AFailureTouchesOnlyItsOwnParameters)
 {
     const sim::Port& adapter = port(0xE300);
@@ -138,7 +165,7 @@ TEST_F(FwParams, AFailureTouchesOnlyItsOwnParameters)
     EXPECT_THAT(values(list(adapter)), ElementsAre(0, 1, 0, -1, -1, -1, -1, -1, 3));
     sim::withdrawAll();
     sim::inject({.board = adapter->board, .command = READ_CONFIG, .result = 2, .status = 1});
-    EXPECT_THAT(values(list(adapter)), ElementsAre(-2, 1, 0, 0, 0, 0, 0, 100, 3));
+    EXPECT_THAT(values(list(adapter)), ElementsAre(-2, 1, 0, 0, 0, 0, 0, 18, 3));
 }
 
 TEST_F(FwParams, CallersGetWhatTheyAskFor)
