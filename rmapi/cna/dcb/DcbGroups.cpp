@@ -82,17 +82,16 @@ RM_STATUS RIZ_CNA_GetPGBandwidth(HBA_NAME port, uint32_t* shares, uint8_t select
 }
 
 // The first generation works with two groups, whatever it has agreed on: that of its first application, and the rest.
-static RM_STATUS storeAsTwoGroups(const PresentGroups& present, CnaCeePgSettings& groups)
+// False when no group is that of an application; then nothing is stored.
+static bool storeAsTwoGroups(const PresentGroups& present, int32_t priorities, CnaCeePgSettings& groups)
 {
     constexpr uint32_t ALL_PRIORITIES = 0xFF, ALL_BANDWIDTH = 100;
-    MalAppTlvProps applications;
-    if (const RM_STATUS failed = readApplications(present.tag, applications))
-        return failed;
-    const int32_t priorities = applications.operational.entries[0].PriorityBitMap;
+    bool found = false;
     for (uint32_t i = 0; i < MAL_PRIORITY_GROUPS; ++i) {
         const MalPgEntry& group = present.operational.groups[i];
-        if (group.PriorityMembership != priorities)
+        if (priorities == 0 || group.PriorityMembership != priorities)
             continue;
+        found = true;
         const uint32_t partner = i == 0 ? 1 : i - 1;
         groups.PriorityMembership[i] = priorities;
         groups.Bandwidth[i] = group.Bandwidth;
@@ -100,7 +99,7 @@ static RM_STATUS storeAsTwoGroups(const PresentGroups& present, CnaCeePgSettings
         groups.Bandwidth[partner] = ALL_BANDWIDTH - group.Bandwidth;
         i = std::max(i, partner);
     }
-    return RM_STATUS_OK;
+    return found;
 }
 
 template <typename Half>
@@ -127,10 +126,15 @@ RM_STATUS RIZ_CNA_GetPGSetting(HBA_NAME port, CnaCeePgSettings* groups, uint8_t 
     const auto& entries = selector == CEE_ADMINISTERED ? present.admin.groups : present.operational.groups;
     const auto inUse = std::ranges::count_if(
         entries, [](int32_t priorities) { return priorities != 0; }, MEMBERSHIP);
-    if (selector == CEE_ADMINISTERED)
+    if (selector == CEE_ADMINISTERED) {
         storeHead(*groups, present.admin);  // over the outcome, of which the error and the agreement stay
-    else if (negotiates && inUse != 2 && RizIsBC2(port))
-        return storeAsTwoGroups(present, *groups);
+    } else if (negotiates && inUse != 2 && RizIsBC2(port)) {
+        MalAppTlvProps applications;
+        if (const RM_STATUS failed = readApplications(present.tag, applications))
+            return failed;
+        if (storeAsTwoGroups(present, applications.operational.entries[0].PriorityBitMap, *groups))
+            return RM_STATUS_OK;
+    }
     store(groups->Bandwidth, BANDWIDTH, entries);
     store(groups->PriorityMembership, MEMBERSHIP, entries);
     return RM_STATUS_OK;

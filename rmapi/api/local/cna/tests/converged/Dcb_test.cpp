@@ -176,6 +176,10 @@ TEST_F(LocalDcb, AnOldGenerationShowsTwoGroups)
     EXPECT_EQ(operational(), std::pair(Words{0, 0xDF, 0x20}, Words{7, 75, 25, 7}));
     application.set("PriorityBitMap", "0xd7");
     EXPECT_EQ(operational(), std::pair(Words{0xD7, 0x28}, Words{15, 85, 7, 7}));
+    for (const char* ofNoGroup : {"0x0", "0x1"}) {
+        application.set("PriorityBitMap", ofNoGroup);
+        EXPECT_EQ(operational(), std::pair(Words{0xD7, 0x08, 0x20}, Words{15, 60, 25})) << ofNoGroup;
+    }
 
     port.set("DCBX/DCBXPortVars/DCBXState", "disabled");
     EXPECT_EQ(operational().second, (Words{15, 60, 25}));
