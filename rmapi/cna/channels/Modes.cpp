@@ -97,5 +97,6 @@ RM_FunctionProtocol protocolNamedExactly(std::string_view text)
 
 const Protocol& protocolOfChannel(std::string_view type)
 {
-    return firstOr(protocols(), NO_PROTOCOL, [=](const Protocol& one) { return beginsWith(one.name, type); });
+    return firstOr(protocols(), NO_PROTOCOL,
+                   [=](const Protocol& one) { return !type.empty() && beginsWith(one.name, type); });
 }

@@ -136,6 +136,16 @@ TEST_F(LocalChannels, TheModeSaysWhichIdsAChannelShows)
     EXPECT_EQ(channels().channelCount, 16u);
 }
 
+TEST_F(LocalChannels, TheTypeSaysWhichProtocolAChannelShows)
+{
+    const std::pair<const char*, uint32_t> CASES[] = {
+        {"NIC", CHANNEL_NIC}, {"NIC+RoCE", CHANNEL_ROCE}, {"iscsi", CHANNEL_ISCSI}, {"N/A", 0}, {"", 0}};
+    for (const auto& [type, protocol] : CASES) {
+        service.at(converged::PORT).set("ChannelManagement/Channel0/Type", type);
+        EXPECT_EQ(channels().channels[0].functionType, protocol) << type;
+    }
+}
+
 TEST_F(LocalChannels, BandwidthMovesBetweenChannelsThatUseAllOfIt)
 {
     EXPECT_EQ(write(withBandwidths({{60, 70}, {10, 20}, {0, 0}, {30, 30}})), 0u);
