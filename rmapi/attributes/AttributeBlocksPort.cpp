@@ -214,13 +214,15 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
     const uint8_t* name = port.wwn;
     trace(TRACE_DETAIL, "\nRizCNAGetPortState : ObjectPort = %02X-%02X-%02X-%02X-%02X-%02X\n", name[0], name[1],
           name[2], name[3], name[4], name[5]);
+    RM_STATUS status = RM_STATUS_OK;
     for (const auto& state : STATES) {
         uint32_t value = 0;
-        if (RizGetCNAAttrInt32(port, state.tag, &value) != RM_STATUS_OK)
+        status = RizGetCNAAttrInt32(port, state.tag, &value);
+        if (status != RM_STATUS_OK)
             continue;
         trace(TRACE_DETAIL, "\nRizCNAGetPortState : %s = %d", state.name, value);
         if (const RM_STATUS failed = append(state.tag, value))
             return failed;
     }
-    return RM_STATUS_OK;
+    return used ? RM_STATUS{RM_STATUS_OK} : status;
 }

@@ -95,6 +95,7 @@ TEST_F(PortAttributes, StateAlone)
 {
     EXPECT_EQ(buildState(port(0xF100)).tags(), Tags{PortState});
     EXPECT_EQ(buildState(port(0xE260)).tags(), Tags{});
+    EXPECT_EQ(buildState(port(0xE260)).status, RM_STATUS_ERROR);
     EXPECT_EQ(buildState(port(0xF100), 8).status, RM_STATUS_OK);
     EXPECT_EQ(buildState(port(0xF100), 7).status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 }
