@@ -82,8 +82,7 @@ static bool hasNicSide(const Record& adapter)
     return isJX(adapter) || isQuostin(adapter);
 }
 
-constexpr XmlElement FillQuostinFirmwareXML = {
-    "NICFirmware", {NIC_FIRMWARE, bootVersion.as("BootBiosVersion"), optionRomVersion}, {}, {}, isQuostin};
+constexpr XmlElement FillQuostinFirmwareXML = {"NICFirmware", {NIC_FIRMWARE, optionRomVersion}, {}, {}, isQuostin};
 
 constexpr XmlElement ADAPTER_ELEMENT = {
     "Adapter",

@@ -65,11 +65,10 @@ std::optional<std::string> adapterTypeName(uint32_t adapterType)
 
 static void takeAdapterName(sAdapter& adapter, const AttributeValues& values)
 {
-    const auto family = values.find(FamilyCode);
-    if (!family)
-        return;
+    const auto family = values.find(FamilyCode);  // an overheated adapter does not tell it
     const std::string model = adapter.get({ADAPTER, "Model"});
-    const std::string name = adapterTypeName(*family).value_or(model.empty() ? "Unknown" : model);
+    const std::string name =
+        (family ? adapterTypeName(*family) : std::nullopt).value_or(model.empty() ? "Unknown" : model);
     adapter.set(adapterName, values.findText(VpdModelName).value_or(name));
 }
 
@@ -100,6 +99,7 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
         adapter.fill(NIC_FIRMWARE, block);
     takeAdapterName(adapter, block.values());
     takeBootVersion(adapter, block.values());
+    adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
     if (block.values().findText(FCEFIBIOSVersion) == "")
         adapter.set(fcEfiBios, NA);
     return RM_STATUS_OK;
@@ -107,11 +107,15 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
 
 RM_STATUS HBAINFO_GetFCHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOSTINFO& host)
 {
+    constexpr Fields DRIVER = {ADAPTER, "DriverName", "DriverVersion"};
+    adapter.set(DRIVER, "");  // what the NIC half has told does not hold for this one
+    adapter.set(bootVersion, "");
     const Block block(host, RM_GetHBAAttributes, port);
     if (!block.describesAdapter())
         return block.status();
     adapter.fill({FIRMWARE, "CurrentVersion", "KernelVersion"}, block);
-    adapter.fill(installedDriverType, block);
+    adapter.fill(DRIVER, block);
+    takeBootVersion(adapter, block.values());
     return RM_STATUS_OK;
 }
 

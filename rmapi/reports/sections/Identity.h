@@ -115,6 +115,7 @@ inline constexpr Fields firmwareVersion{FIRMWARE, "CurrentVersion"},
 inline constexpr Field NIC_FIRMWARE[] = {
     {"CurrentVersion", FirmwareVersion, TEXT, "FlashFirmwareVersion"},
     {"OperationalName", OperationalName, TEXT, "ActiveFirmwareVersion"},
+    {"BootBiosVersion"},
 };
 
 // ---- Ports
@@ -227,7 +228,10 @@ inline constexpr View FcoeFirmwareRow = {
     {FIRMWARE, "ServiceProcessorFWName", "ULPFwVersion"},
 };
 inline constexpr View QuostinFirmwareHeader = {
-    adapterName, portWwn, NIC_FIRMWARE, bootVersion.as("BootBiosVersion"), optionRomVersion,
+    adapterName,
+    portWwn,
+    NIC_FIRMWARE,
+    optionRomVersion,
 };
 
 inline constexpr View FcFirmware = {{FIRMWARE, "CurrentVersion", "KernelVersion"}};

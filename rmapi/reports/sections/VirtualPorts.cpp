@@ -22,8 +22,11 @@ void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
         Record& vport = port.add(List::vports);
         vport.fillFrom(sVPortEntry, entry);
         const Listing<RM_VPORT_TARGET_LIST> targets(1, host, RM_VPListTargets, port.name, entry.wwpn);
+        std::set<HBA_NAME> names;  // a target has an entry for each of its LUNs
+        for (const RM_FcpScsiEntry& target : targets)
+            names.insert(target.PortWWN);
         if (targets.status() == RM_STATUS_OK)
-            vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(targets.entries().size()));
+            vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(names.size()));
     }
 }
 

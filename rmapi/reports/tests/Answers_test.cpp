@@ -169,9 +169,9 @@ TEST_F(ReportOfAnswers, AVirtualPortOrMachineThatFailsHidesNoOther)
         return report(format);
     };
     const Document csv = reportWithFailures(CSV), xml = reportWithFailures(XML);
-    const auto ports = ElementsAre("29:00:00:00:00:00:00:01|28:00:00:00:00:00:00:01|4|",
+    const auto ports = ElementsAre("29:00:00:00:00:00:00:01|28:00:00:00:00:00:00:01|2|",
                                    "29:00:00:00:00:00:00:02|28:00:00:00:00:00:00:02||",
-                                   "29:00:00:00:00:00:00:03|28:00:00:00:00:00:00:03|4|");
+                                   "29:00:00:00:00:00:00:03|28:00:00:00:00:00:00:03|2|");
     const Texts titles = {"VportNodeWWN", "VportPortWWN", "NumberOfTargets", "VportName"};
     EXPECT_THAT(csv.cells("VPorts row", titles), ports);
     EXPECT_THAT(xml.cells("/VPort/VPort", titles), ports);

@@ -69,6 +69,10 @@ TEST_F(ReportOfConverged, EachKindOfAdapterHasItsLayout)
     EXPECT_THAT(xml.cells("/DiscoveryInformation"), ElementsAre("1|1|4|8|4"));
     EXPECT_THAT(csv.cells("QuostinFirmware row", {"CurrentVersion"}), ElementsAre("10.6.228.0", "10.6.228.0"));
     EXPECT_THAT(csv.cells("Firmware row", {"CurrentVersion"}, "AdapterName", "KZ16204"), Each("12.8.351.47"));
+    const Texts ofHalf = {"BootVersion", "DriverVersion", "DriverName"};
+    EXPECT_THAT(csv.cells("PortInformation row", ofHalf, "AdapterName", "KZ16204"),
+                Each("12.8.351.40|14.0.326.24|frfc"));
+    EXPECT_THAT(csv.cells("QuostinFirmware row", {"BootBiosVersion"}), Each("10.6.210.1"));
     EXPECT_THAT(csv.cells("DCB row", {"Adapter"}), ElementsAre("KZ10102", "KZ16204", "KZ10103"));
     EXPECT_THAT(csv.cells("NIC row", {"MACAddress", "CurrentMTU"}, "AdapterName", "KZ10102"),
                 ElementsAre("02-D0-F0-51-00-10|1500", "02-D0-F0-51-00-11|1500"));

@@ -9,7 +9,7 @@ TEST_F(ReportOfOddPorts, AnOverheatedPortStaysAndATargetPortHasItsCounters)
     listHosts("10.75.0.2 # hot\n");
     agent.tell("target-mode 100002d0f0200001");
     const Document csv = report(CSV);
-    EXPECT_THAT(csv.cells("AdapterInformation row", {"Model", "HBA Temperature"}),
+    EXPECT_THAT(csv.cells("AdapterInformation row", {"AdapterName", "HBA Temperature"}),
                 ElementsAre("KZ64000|Exceeded operational range - Adapter stopped. See the product documentation.",
                             "KZ8000|Normal"));
     const Items rows = csv.at("PortStatistics row");
