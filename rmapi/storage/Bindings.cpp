@@ -74,7 +74,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
     bool methodMet = false, automapMet = false;
     const RM_STATUS failed = changeFrfcConf([&](const std::string& option, std::string& line) {
         if (methodMet && automapMet)
-            return;
+            return true;
         if (option == methodKey) {
             methodMet = true;
             if (method)
@@ -83,6 +83,7 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
             automapMet = true;
             line = lineFor(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
+        return methodMet || automapMet;
     });
     return !failed && methodMet && automapMet ? RM_STATUS_OK : RM_STATUS_ERROR;
 }

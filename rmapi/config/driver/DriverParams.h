@@ -71,17 +71,19 @@ int32_t* readVMwareConfFile(const char* name, int32_t* value);
 #define FRFC_CONF_FILE "/etc/frfc.conf"
 
 // Changes options in FRFC_CONF_FILE, under DRIVER_CONF_LOCK; the old file stays beside it as ".old". The function is
-// called for each line that sets an option and may replace the line. It never sees comments and other lines.
+// called for each line that sets an option, may replace the line, and tells whether it is one that it looks for. It
+// never sees comments and other lines.
 //
 //     changeFrfcConf([&](const std::string& option, std::string& line) {
-//         if (option == "frfc0_automap")
-//             line = "int frfc0_automap = 0;\n";
+//         if (option != "frfc0_automap")
+//             return false;
+//         line = "int frfc0_automap = 0;\n";
+//         return true;
 //     });
 //
-// 0; 160 when there is no such file, 159 when it cannot be written or is no link, or when found, which the function may
-// set, is false after the last line: nothing has changed then.
-RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change,
-                         const bool& found = true);
+// 0; 160 when there is no such file, 159 when it has no line that the function looks for, cannot be written or is no
+// link: nothing has changed then.
+RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std::string& line)>& change);
 
 // Replaces FRFC_CONF_FILE, or the options of modprobe, by these lines, which have line ends; the old file stays as
 // ".old". 0, 159 or 160. The caller holds DRIVER_CONF_LOCK. The options line goes to the end, under a header of its

@@ -68,8 +68,7 @@ RM_STATUS LinuxWriteConfFile(const std::vector<std::string>& lines)
     return written ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
-RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std::string& line)>& change,
-                         const bool& found)
+RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std::string& line)>& change)
 {
     const FileLock lock(DRIVER_CONF_LOCK);
     if (!lock)
@@ -77,9 +76,10 @@ RM_STATUS changeFrfcConf(const std::function<void(const std::string& option, std
     Lines lines;
     if (!readLines(FRFC_CONF_FILE, lines))
         return RM_STATUS_ERROR_PARAM_FILE_OPEN;
+    bool found = false;
     for (std::string& line : lines)
         if (const std::string option = optionOf(line); !option.empty())
-            change(option, line);
+            found |= change(option, line);
     return found ? LinuxWriteConfFile(lines) : RM_STATUS{RM_STATUS_ERROR_PARAM_FILE_WRITE};
 }
 
@@ -113,16 +113,14 @@ RM_STATUS SdpLinuxPermGlobalV1(HBA_NAME port, const char* request, uint32_t)
     if (!param.isInRange())
         return RM_STATUS_ERROR_PARAM_RANGE;
     const std::string name = confName(param.record);
-    bool found = false;
-    const auto change = [&](const std::string& option, std::string& line) {
-        if (option == "frfc_" + name) {
-            found = true;
+    return changeFrfcConf([&](const std::string& option, std::string& line) {
+        const bool isForAll = option == "frfc_" + name;
+        if (isForAll)
             setValue(line, param.value, isHex(line));
-        } else if (isOfInstance(option, name)) {
+        else if (isOfInstance(option, name))
             setValue(line, AS_THE_OTHERS, false);
-        }
-    };
-    return changeFrfcConf(change, found);
+        return isForAll;
+    });
 }
 
 RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
@@ -137,14 +135,12 @@ RM_STATUS SdpLinuxPermSpecific(HBA_NAME port, const char* request, uint32_t)
         return status;
     const std::string name = confName(param.record);
     const std::string own = "frfc" + std::to_string(adapters[board].driverInstance) + '_' + name;
-    bool hex = false, found = false;
-    const auto change = [&](const std::string& option, std::string& line) {
-        if (option == "frfc_" + name) {
+    bool hex = false;
+    return changeFrfcConf([&](const std::string& option, std::string& line) {
+        if (option == "frfc_" + name)
             hex = isHex(line);
-        } else if (option == own) {
-            found = true;
+        else if (option == own)
             setValue(line, param.value, hex);
-        }
-    };
-    return changeFrfcConf(change, found);
+        return option == own;
+    });
 }

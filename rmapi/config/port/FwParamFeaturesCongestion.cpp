@@ -128,22 +128,33 @@ static bool setMode(std::vector<uint8_t>& object, int value)
     return true;
 }
 
-static RM_STATUS change(HBA_NAME port, std::vector<uint8_t>& object, RM_FwParam param)
+// False for a value outside its limits.
+static bool setLimited(HBA_NAME port, RM_FwParam param, uint8_t& byte)
 {
-    const bool isMode = isNamed(param, "CGN-MODE"), isBurstSize = isNamed(param, "CGN-BS");
-    if (!isMode && !isBurstSize && !isNamed(param, "CGN-BW")) {
+    GetFwParamDefaultInfo(port, &param);
+    if (param.value < param.minimum || param.value > param.maximum)
+        return false;
+    byte = static_cast<uint8_t>(param.value);
+    return true;
+}
+
+static RM_STATUS change(HBA_NAME port, std::vector<uint8_t>& object, const RM_FwParam& param)
+{
+    bool isTaken;
+    if (isNamed(param, "CGN-MODE")) {
+        isTaken = setMode(object, param.value);
+    } else if (isNamed(param, "CGN-BS")) {
+        isTaken = setLimited(port, param, object[BURST_SIZE]);
+    } else if (isNamed(param, "CGN-BW")) {
+        isTaken = setLimited(port, param, object[RX_BANDWIDTH_MAX]);
+    } else {
         LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s )\n", param.name);
         return RM_STATUS_ERROR_INVALID_ARG;
     }
-    GetFwParamDefaultInfo(port, &param);
-    const bool isInRange = param.value >= param.minimum && param.value <= param.maximum;
-    if (isMode ? !setMode(object, param.value) : !isInRange) {
-        LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s ) value\n", param.name);
-        return RM_STATUS_ERROR_INVALID_ARG;
-    }
-    if (!isMode)
-        object[isBurstSize ? BURST_SIZE : RX_BANDWIDTH_MAX] = static_cast<uint8_t>(param.value);
-    return RM_STATUS_OK;
+    if (isTaken)
+        return RM_STATUS_OK;
+    LogMessage2(LogFp, "\n[CRM_SetCgnParam] - Invalid Congestion parameter ( %.24s ) value\n", param.name);
+    return RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS CRM_SetCgnParam(HBA_NAME port, const RM_FwParam* param)

@@ -93,13 +93,14 @@ RM_STATUS HBAINFO_GetHBAAttributes(const HBA_NAME& port, sAdapter& adapter, _HOS
         return block.status();
     adapter.fill(ADAPTER, block);
     adapter.fill({FIRMWARE, "SLI-1Name", "ULPFwVersion"}, block);
-    if (!adapter.quostinAdapter)
-        adapter.fill({FIRMWARE, "CurrentVersion", "OperationalName"}, block);
-    else if (adapter.count(List::nicPorts))
-        adapter.fill(NIC_FIRMWARE, block);
     takeAdapterName(adapter, block.values());
     takeBootVersion(adapter, block.values());
-    adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
+    if (!adapter.quostinAdapter) {
+        adapter.fill({FIRMWARE, "CurrentVersion", "OperationalName"}, block);
+    } else if (adapter.count(List::nicPorts)) {
+        adapter.fill(NIC_FIRMWARE, block);
+        adapter.set({NIC_FIRMWARE, "BootBiosVersion"}, adapter.get(bootVersion));
+    }
     if (block.values().findText(FCEFIBIOSVersion) == "")
         adapter.set(fcEfiBios, NA);
     return RM_STATUS_OK;

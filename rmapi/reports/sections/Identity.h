@@ -227,12 +227,7 @@ inline constexpr View FcoeFirmwareRow = {
     operationalFirmwareName,
     {FIRMWARE, "ServiceProcessorFWName", "ULPFwVersion"},
 };
-inline constexpr View QuostinFirmwareHeader = {
-    adapterName,
-    portWwn,
-    NIC_FIRMWARE,
-    optionRomVersion,
-};
+inline constexpr View QuostinFirmwareHeader = {adapterName, portWwn, NIC_FIRMWARE, optionRomVersion};
 
 inline constexpr View FcFirmware = {{FIRMWARE, "CurrentVersion", "KernelVersion"}};
 inline constexpr View E200Firmware = {

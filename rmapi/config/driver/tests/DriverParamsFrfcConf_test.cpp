@@ -131,9 +131,10 @@ TEST_F(FrfcConf, ChangesAtTheSameTimeAllLast)
         const std::string own = "option" + std::to_string(i);
         for (int round = 1; round <= ROUNDS; ++round)
             changeFrfcConf([&](const std::string& option, std::string& line) {
-                if (option == own)
-                    line =
-                        "int " + own + " = " + std::to_string(std::stoi(line.substr(line.find('=') + 1)) + 1) + ";\n";
+                if (option != own)
+                    return false;
+                line = "int " + own + " = " + std::to_string(std::stoi(line.substr(line.find('=') + 1)) + 1) + ";\n";
+                return true;
             });
         _exit(0);
     }
