@@ -34,8 +34,8 @@ static RM_STATUS stopLibrary()
 RM_STATUS RM_InitLib()
 {
     std::lock_guard lock(useLock);
-    if (!readDirectories(__func__))
-        return RM_STATUS_ERROR;
+    if (!readDirectories(__func__))  // strangers cannot read the settings at all
+        return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     RM_STATUS status = SM_Init();
     if (!getSecureEnabled() && !IsPrivilegedUser())
         return RM_STATUS_ERROR_NOT_PRIVILEGED;

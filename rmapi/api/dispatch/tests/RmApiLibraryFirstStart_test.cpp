@@ -35,6 +35,7 @@ static RM_STATUS startAsNobody()
 
 TEST(FirstStart, IsForRootUnlessManagementIsSecure)
 {
+    EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 65; })) << "who cannot even read the settings";
     ASSERT_EQ(chmod(MAIN_SETTINGS_FILE, 0664), 0);
     EXPECT_TRUE(inOtherProcess([] { return startAsNobody() == 65 && RM_InitLib() == 65 && !isUp() && !isSecure(); }));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
