@@ -213,10 +213,8 @@ static bool canReadNote()
 
 RM_STATUS AddGroupPrivileges_Linux(void)
 {
-    if (geteuid() != 0) {
-        grantAll(Installation(false));
-        return RM_STATUS_OK;
-    }
+    if (geteuid() != 0)
+        return RM_STATUS_ERROR_WRITING_FILE;
     const RootLock lock("groups", LONGEST_CHANGE);
     if (lock.isBusy() || (!canReadNote() && (errno != ENOENT || !writeSettingsNote())))
         return RM_STATUS_ERROR_WRITING_FILE;
@@ -226,10 +224,12 @@ RM_STATUS AddGroupPrivileges_Linux(void)
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
 {
-    const RootLock lock("groups", LONGEST_CHANGE);
-    if (lock.isBusy())
+    if (geteuid() != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
-    const bool isNoted = geteuid() == 0 && canReadNote();
+    const RootLock lock("groups", LONGEST_CHANGE);
+    const bool isNoted = canReadNote();
+    if (lock.isBusy() || (!isNoted && errno != ENOENT))
+        return RM_STATUS_ERROR_WRITING_FILE;
     stripAll(Installation(isNoted));
     if (!isNoted)
         return RM_STATUS_OK;

@@ -1,8 +1,11 @@
 // Access of the management groups to the installed files, through access-control lists.
 #pragma once
 
-#include "RmTypes.h"
+#include <unistd.h>
+
+#include "RmServices.h"
 #include "common/Files.h"
+#include "common/SettingsNote.h"
 
 // Accounts may come from a directory service, which only getent asks as a whole.
 inline bool hasManagementGroup()
@@ -10,12 +13,12 @@ inline bool hasManagementGroup()
     return runProgram({"/bin/sh", "-c", "getent group | grep vtm >/dev/null"}) == 0;
 }
 
-// 0, or 701 when the host has no management group. Root first notes the paths that it relies on (SettingsNote.h); when
-// it cannot, nothing is granted: 179.
-RM_API RM_STATUS AddGroupPrivileges(void);
-// 0 or 701. Root then puts the noted paths back into the settings; when it cannot, the note stays: 179.
-RM_API RM_STATUS RemoveGroupPrivileges(void);
+// There is a note of root's settings from before the first grant until after the last removal.
+inline bool isOpenToGroups()
+{
+    return access(SETTINGS_NOTE_FILE, F_OK) == 0;
+}
 
-// The same without asking for a group.
+// AddGroupPrivileges and RemoveGroupPrivileges without asking for a group.
 RM_API RM_STATUS AddGroupPrivileges_Linux(void);
 RM_API RM_STATUS RemoveGroupPrivileges_Linux(void);

@@ -104,7 +104,7 @@ TEST_F(SettingsNote, RootKeepsItsPathsWhateverAMemberSets)
         replaceKeyValue(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7");
         std::ofstream(DISC_SETTINGS_FILE, std::ios::app) << "LOG_P:" << VICTIM << "\n";  // answers for LOG_PATH too
         return valueOf(MAIN_SETTINGS_FILE, "OptDir") == PRIVATE && !std::ofstream(SETTINGS_NOTE_FILE) &&
-               RemoveGroupPrivileges() == 0 && AddGroupPrivileges() == 0;
+               RemoveGroupPrivileges() == 179 && AddGroupPrivileges() == 179;
     }));
     EXPECT_EQ(values(), before);
     start();

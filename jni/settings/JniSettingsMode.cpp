@@ -1,4 +1,6 @@
 // How this host takes part in remote management: six modes, each a combination of keys in two settings files.
+#include <unistd.h>
+
 #include "common/DiscSettings.h"
 #include "common/HostAddress.h"
 #include "common/Settings.h"
@@ -178,6 +180,16 @@ bool writeKeys(const Management& wanted, jint presentPort)
            (wanted.port == presentPort || setDiscConfigIntValue(wanted.port, AGENT_PORT_KEY) == 0);
 }
 
+// Also where the mode stays what it was: an earlier change may have been cut off.
+RM_STATUS adjustAccess(bool isForGroups)
+{
+    if (isForGroups)
+        return AddGroupPrivileges();
+    if (isOpenToGroups())
+        return RemoveGroupPrivileges();
+    return RM_STATUS_OK;
+}
+
 // Going without daemons stops none that runs: they stay away from the next boot on.
 void adjustServices(const Management& before, const Management& now)
 {
@@ -202,13 +214,17 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
     if (!isMode(now.mode))
         now.mode = before.mode;  // its keys stay
 
-    const bool changesAccess = (before.mode == SECURED) != (now.mode == SECURED);
+    const bool isForGroups = now.mode == SECURED, isRoot = geteuid() == 0;
+    const bool changesAccess = isForGroups != (before.mode == SECURED);
     if (changesAccess && !hasManagementGroup())
         return RM_STATUS_ERROR_NO_MANAGEMENT_GROUP;
+    if (!isRoot && isForGroups != isOpenToGroups())
+        return RM_STATUS_ERROR_WRITING_FILE;
     if (!writeKeys(wanted, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
-    if (changesAccess)
-        if (const RM_STATUS failed = now.mode == SECURED ? AddGroupPrivileges() : RemoveGroupPrivileges())
+    if (isRoot)
+        if (const RM_STATUS failed = adjustAccess(isForGroups);
+            failed && (changesAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP))
             return failed;
     adjustServices(before, now);
     java.traceName(" SUCCESS");

@@ -1,14 +1,25 @@
 // run: simhost --net jni-mode=10.81.0.1
+#include <grp.h>
 #include <sys/xattr.h>
 
+#include <climits>
+#include <filesystem>
 #include <thread>
 
+#include "common/SettingsNote.h"
+#include "jni/settings/tests/CutOff.h"
 #include "jni/settings/tests/SettingsTest.h"
 #include "platform/testing/TestAccounts.h"
 
 namespace {
 
 constexpr char RESTART[] = "stop_vorevuzad.sh -w\nstart_vorevuzad.sh -w\n";
+constexpr const char* KEYS[] = {
+    "disabled,disabled,disabled,false,,enabled",        "disabled,enabled,disabled,false,10.81.0.7,enabled",
+    "enabled,enabled,disabled,false,10.81.0.7,enabled", "enabled,disabled,disabled,true,,enabled",
+    "enabled,disabled,enabled,false,,enabled",          "disabled,disabled,disabled,false,,disabled",
+};
+
 constexpr char RESTART_ALL[] = "stop_vorevuzad.sh -g\nstart_vorevuzad.sh\nstart_tvxdiscovery.sh\n";
 
 class ManagementMode : public SettingsTest {
@@ -48,6 +59,7 @@ protected:
         return all;
     }
     static std::string files() { return contentOf(MAIN_SETTINGS_FILE) + contentOf(DISC_SETTINGS_FILE); }
+    static bool isNoted() { return std::filesystem::exists(SETTINGS_NOTE_FILE); }
     static bool groupsHaveAccess() { return getxattr(MAIN_SETTINGS_FILE, "system.posix_acl_access", nullptr, 0) > 0; }
 };
 
@@ -55,11 +67,6 @@ protected:
 
 TEST_F(ManagementMode, EachChangeWritesItsKeysAndTouchesItsServices)
 {
-    const char* const KEYS[] = {
-        "disabled,disabled,disabled,false,,enabled",        "disabled,enabled,disabled,false,10.81.0.7,enabled",
-        "enabled,enabled,disabled,false,10.81.0.7,enabled", "enabled,disabled,disabled,true,,enabled",
-        "enabled,disabled,enabled,false,,enabled",          "disabled,disabled,disabled,false,,disabled",
-    };
     // From mode 1, it makes each of the 36 changes once.
     int from = 1;
     for (const char digit : std::string_view("121314151622324252633435364454655661")) {
@@ -122,6 +129,78 @@ TEST_F(ManagementMode, ANumberThatIsNoModeLeavesTheModeAndItsAccess)
     EXPECT_EQ(shown()[0], 5);
     EXPECT_TRUE(groupsHaveAccess());
     EXPECT_EQ(takeStarted(), "");
+}
+
+TEST_F(ManagementMode, TheAccessIsLeftAloneWhereTheModeStaysAndTheGroupsAreGone)
+{
+    for (const int mode : {5, 1}) {
+        ASSERT_EQ(set(wanted(mode)), 0);
+        shell("cp /etc/group /tmp/group && sed -i /vtm/d /etc/group");
+        EXPECT_EQ(set(wanted(mode).set("readOnly", true)), 0);
+        EXPECT_EQ(shown()[1], true);
+        shell("cp /tmp/group /etc/group");
+        EXPECT_EQ(groupsHaveAccess(), mode == 5);
+    }
+}
+
+// Access lists, keys and note: what a member of the groups can do, and what root goes by.
+TEST_F(ManagementMode, AChangeThatWasCutOffIsCompletedByRepeatingIt)
+{
+    const auto accessLists = [] {
+        shell("find /etc/dovove /opt/dovove /var/opt/dovove | sort | getfacl -ps - >/tmp/lists");
+        return contentOf("/tmp/lists");
+    };
+    std::string lists[6];
+    for (const int mode : {5, 1}) {
+        ASSERT_EQ(set(wanted(mode)), 0);
+        lists[mode] = accessLists();
+    }
+    ASSERT_NE(lists[5], lists[1]);
+
+    for (const auto& [from, to] : {std::pair(1, 5), std::pair(5, 1)}) {
+        bool isCut = true;
+        const int alike = to == 5 ? 12 : INT_MAX;  // from here on it grants and grants
+        for (int steps = 0; isCut; steps += steps < alike ? 1 : 9) {
+            SCOPED_TRACE(testing::Message() << from << " to " << to << ", cut off after " << steps << " steps");
+            ASSERT_EQ(set(wanted(from)), 0);
+            {
+                const CutOff cutOff(steps);
+                set(wanted(to));
+                isCut = cutOff.isReached();
+            }
+            EXPECT_TRUE(isNoted() || accessLists() == lists[1]);
+            ASSERT_EQ(set(wanted(to)), 0);
+            EXPECT_EQ(keys(), KEYS[to - 1]);
+            EXPECT_EQ(accessLists(), lists[to]);
+            EXPECT_EQ(isNoted(), to == 5);
+        }
+    }
+}
+
+TEST_F(ManagementMode, AMemberSavesAllButTheAccess)
+{
+    const auto asMember = [](const Java& mode) {
+        const gid_t group = getgrnam("vtmlocaluser")->gr_gid;
+        EXPECT_TRUE(setgroups(1, &group) == 0 && seteuid(1234) == 0);
+        const Java status = set(mode);
+        EXPECT_TRUE(seteuid(0) == 0 && setgroups(0, nullptr) == 0);
+        return status;
+    };
+    shell("chmod 666 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
+    const std::string closed = files();
+    EXPECT_EQ(asMember(wanted(5)), 179);
+    EXPECT_EQ(files(), closed);
+    EXPECT_EQ(asMember(wanted(2)), 0);
+    EXPECT_EQ(keys(), KEYS[1]);
+    shell("chmod 660 " MAIN_SETTINGS_FILE " " DISC_SETTINGS_FILE);
+
+    ASSERT_EQ(set(wanted(5)), 0);
+    const std::string open = files();
+    EXPECT_EQ(asMember(wanted(1)), 179);
+    EXPECT_EQ(files(), open);
+    EXPECT_EQ(asMember(wanted(5).set("readOnly", true)), 0);
+    EXPECT_EQ(shown()[1], true);
+    EXPECT_TRUE(groupsHaveAccess());
 }
 
 TEST_F(ManagementMode, KeysThatFitNoModeAreReadByTwoRules)

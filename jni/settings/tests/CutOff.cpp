@@ -1,0 +1,59 @@
+#include "jni/settings/tests/CutOff.h"
+
+#include <dlfcn.h>
+#include <spawn.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+
+static std::atomic<int> stepsLeft = INT_MAX;
+
+CutOff::CutOff(int steps)
+{
+    stepsLeft = steps;
+}
+
+CutOff::~CutOff()
+{
+    stepsLeft = INT_MAX;
+}
+
+bool CutOff::isReached()
+{
+    return stepsLeft < 0;
+}
+
+static bool mayStep()
+{
+    errno = EIO;
+    return --stepsLeft >= 0;
+}
+
+// The libraries find these before those of the C library.
+template <typename Function>
+static Function* next(Function*, const char* name)
+{
+    return reinterpret_cast<Function*>(dlsym(RTLD_NEXT, name));
+}
+
+extern "C" [[gnu::visibility("default")]] int renameat(int from, const char* oldName, int to,
+                                                       const char* newName) noexcept
+{
+    return mayStep() ? next(renameat, "renameat")(from, oldName, to, newName) : -1;
+}
+
+extern "C" [[gnu::visibility("default")]] int unlink(const char* path) noexcept
+{
+    return mayStep() ? next(unlink, "unlink")(path) : -1;
+}
+
+extern "C" [[gnu::visibility("default")]] int posix_spawn(pid_t* child, const char* path,
+                                                          const posix_spawn_file_actions_t* actions,
+                                                          const posix_spawnattr_t* attributes, char* const arguments[],
+                                                          char* const environment[])
+{
+    return mayStep() ? next(posix_spawn, "posix_spawn")(child, path, actions, attributes, arguments, environment) : EIO;
+}
