@@ -13,7 +13,8 @@ enum {
     BOE_RSLT_NO_HOSTS = 6002,
     BOE_RSLT_ADD_JOB_FAILED = 6003,
     BOE_RSLT_NO_SUCH_JOB = 6004, /* from every call that takes an id */
-    BOE_RSLT_BUSY = 6006         /* a phase of the job is running */
+    BOE_RSLT_BUSY = 6006         /* a phase of the job is running, or one of a job with another firmware file of the
+                                  * same name: hosts know a file by its name alone. Try again after its end */
 };
 
 enum BoeJobType {
@@ -92,7 +93,8 @@ typedef struct BOE_PARAM_FILE_HEADER {
 
 static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEADER, count) == 56, "in files");
 
-/* type: a BoeJobType. The file is read, or imported into the repository, now; if that fails, every port fails later. */
+/* type: a BoeJobType. The file is read, or imported into the repository, now; if that fails, every port fails later.
+ * Firmware is imported again when another job has used a file of the same name since. */
 RM_API BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* jobId);
 RM_API BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, void* userData);
 RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port); /* one that is there already is dropped */
@@ -100,7 +102,8 @@ RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port); /*
 /* Copies the firmware file to the other hosts, and ends with BOE_CB_PREEXEC_DONE. With wait it returns at that end, and
  * tells the callback nothing. Parameter jobs have no such phase. */
 RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
-/* Starts the work on the ports, which ends with BOE_CB_JOB_DONE; a file that was never copied is copied first. */
+/* Starts the work on the ports, which ends with BOE_CB_JOB_DONE; a file that was never copied is copied first. Later
+ * runs copy it to the hosts that lack it, and tell the callback only of the ports. */
 RM_API BOE_RESULT BOE_ExecuteBatchJob(uint32_t jobId);
 
 /* What is being written to a port is finished first; its result is told after the job was resumed. */

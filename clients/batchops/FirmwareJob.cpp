@@ -1,20 +1,31 @@
 #include "clients/batchops/FirmwareJob.h"
 
-#include <cstring>
-
 #include "RmAttributes.h"
 #include "RmChip.h"
 #include "RmFirmware.h"
 #include "common/CallAnswers.h"
 
-// A name without a directory that is no file here names one of the repository.
+// While another job works with a file of that name, the import is left to the first phase.
 void CBOE_FwDl_Job::TakeFile(const char* fileName)
 {
-    constexpr RM_STATUS CANNOT_BE_OPENED = RM_STATUS_ERROR;
     m_FileName = fileName;
-    m_ImportStatus = RM_ImportHBAFileA(fileName);
-    if (m_ImportStatus == CANNOT_BE_OPENED && !strchr(fileName, '/'))
-        m_ImportStatus = RM_STATUS_OK;
+    m_Name.emplace(m_FileName);
+    if (!m_Name->Take())
+        return;
+    ImportFile();
+    m_Name->GiveBack();
+}
+
+// Unless it is still the one that the repositories have under its name.
+void CBOE_FwDl_Job::ImportFile()
+{
+    if (!m_Name->HasChangedHands())
+        return;
+    if (m_Name->IsFileHere())
+        m_ImportStatus = RM_ImportHBAFileA(m_FileName.c_str());
+    m_HostList.SelectFirstEntry();
+    while (CBoeHost* host = m_HostList.GetNextEntry())
+        host->copyStatus.reset();
 }
 
 size_t CBOE_FwDl_Job::OtherHosts()
@@ -34,9 +45,27 @@ bool CBOE_FwDl_Job::ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, c
 
 void CBOE_FwDl_Job::PreExecute(bool silently)
 {
+    ImportFile();
     ForEachHost(OtherHosts(), [&](CBoeHost& host) {
         if (!host.IsLocal())
             CopyFwFile(host, silently);
+    });
+}
+
+// To hosts that came after the last copies, and to all when another file had the name since.
+void CBOE_FwDl_Job::CopyWhereMissing()
+{
+    ImportFile();
+    const auto lacksFile = [](const CBoeHost& host) {
+        return !host.IsLocal() && host.DoDownload() && !host.copyStatus;
+    };
+    size_t lacking = 0;
+    m_HostList.SelectFirstEntry();
+    while (const CBoeHost* host = m_HostList.GetNextEntry())
+        lacking += lacksFile(*host);
+    ForEachHost(lacking, [&](CBoeHost& host) {
+        if (lacksFile(host))
+            CopyFwFile(host, true);
     });
 }
 
@@ -62,6 +91,7 @@ void CBOE_FwDl_Job::CopyFwFile(CBoeHost& host, bool silently)
 
 void CBOE_FwDl_Job::DoBatchDownload()
 {
+    CopyWhereMissing();
     ForEachHost(OtherHosts(), [&](const CBoeHost& host) {
         if (!host.IsLocal() && host.DoDownload())
             DownloadHost(host);
@@ -84,7 +114,7 @@ void CBOE_FwDl_Job::DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host)
     if (!CheckThreadExec())
         return;
     // Where the file did not arrive, the repository may hold an older one of its name.
-    const RM_STATUS missing = m_ImportStatus ? m_ImportStatus : host.copyStatus;
+    const RM_STATUS missing = m_ImportStatus ? m_ImportStatus : host.copyStatus.value_or(RM_STATUS_OK);
     const bool isMissing = missing && !TakesPathAsGiven(port);
     const RM_STATUS status = isMissing ? missing : Download(port);
     if (CheckThreadExec())

@@ -1,6 +1,9 @@
 // Jobs that write a firmware file: it is copied to each other host once, then written there, and on this host last.
 #pragma once
 
+#include <optional>
+
+#include "clients/batchops/FileName.h"
 #include "clients/batchops/Job.h"
 
 class CBOE_FwDl_Job : public CBOE_Job {
@@ -14,16 +17,21 @@ protected:
 
 private:
     void TakeFile(const char* fileName) override;
+    bool BeginPhase() override { return m_Name->Take(); }
+    void LeavePhase() override { m_Name->GiveBack(); }
     bool HasPreExecute() const override { return true; }
     void PreExecute(bool silently) override;
     void DoBatchDownload() override;
     void DoHbaDownload(const CBoeHbaInfo& port, const CBoeHost& host) override;
 
+    void ImportFile();
     size_t OtherHosts();
+    void CopyWhereMissing();
     void CopyFwFile(CBoeHost& host, bool silently);
     void DownloadLocalHost();
     bool ReportStatus(BOE_CALLBACK_REASON reason, RM_STATUS status, const CBoeHost& host, const HBA_NAME& port = {});
 
+    std::optional<CBoeFileName> m_Name;
     RM_STATUS m_ImportStatus = RM_STATUS_OK;
 };
 

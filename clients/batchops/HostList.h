@@ -2,6 +2,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 
@@ -29,7 +30,7 @@ public:
     void VoidDownload() { m_Void = true; }  // for the rest of the job
     bool DoDownload() const { return !m_Void; }
 
-    RM_STATUS copyStatus = RM_STATUS_OK;  // of the last attempt to bring it the job's file
+    std::optional<RM_STATUS> copyStatus;  // of the last attempt to bring it the job's file; none: it lacks that
 
 private:
     std::string m_HostName;

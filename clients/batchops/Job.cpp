@@ -16,6 +16,7 @@ bool CBOE_Job::CreateBatchJob(const char* fileName)
     const auto run = [](void* share) -> void* {
         const std::unique_ptr<Share> job(static_cast<Share*>(share));
         (*job)->RunPhases();
+        (*job)->LeavePhase();
         return nullptr;
     };
     auto share = std::make_unique<Share>(shared_from_this());
@@ -50,6 +51,8 @@ BOE_RESULT CBOE_Job::BatchJobOp(CURR_OP operation)
         return BOE_RSLT_BUSY;
     if (m_HostList.GetCount() == 0)
         return BOE_RSLT_NO_HOSTS;
+    if (!BeginPhase())
+        return BOE_RSLT_BUSY;
     m_CurrOp = operation;
     m_StateChange.notify_all();
     return BOE_RSLT_SUCCESS;
@@ -145,8 +148,10 @@ bool CBOE_Job::EndPhase(bool isPreExecute, bool isLast)
     if (m_Cancelled)
         return false;
     m_PreExecutesDone += isPreExecute;
-    if (isLast)
+    if (isLast) {
         m_CurrOp = CURR_OP::None;
+        LeavePhase();
+    }
     m_StateChange.notify_all();
     return true;
 }

@@ -29,6 +29,9 @@ protected:
     // ---- What a kind of job does. The phases run on the job thread.
 
     virtual void TakeFile(const char* fileName) = 0;
+    // Before each phase, false when it cannot start now; and after it, however it ended.
+    virtual bool BeginPhase() { return true; }
+    virtual void LeavePhase() {}
     virtual bool HasPreExecute() const { return false; }
     virtual void PreExecute(bool /* silently */) {}
     virtual void DoBatchDownload() = 0;

@@ -1,0 +1,82 @@
+#include "clients/batchops/FileName.h"
+
+#include <pthread.h>
+#include <unistd.h>
+
+#include <map>
+#include <mutex>
+#include <set>
+#include <utility>
+
+#include "common/Settings.h"
+
+struct CBoeFileName::Use {
+    std::string path;      // of the file that has the name
+    uint64_t changes = 0;  // of that file
+    std::set<const CBoeFileName*> phases;
+};
+
+namespace {
+
+// Entries stay: a job may come back to its file at any time.
+struct Names {
+    Names();
+
+    std::mutex mutex;
+    std::map<std::string, CBoeFileName::Use> uses;
+};
+
+}  // namespace
+
+// Made before any thread can fork, and never destroyed: jobs may still run while the process ends.
+static Names& gNames = *new Names;
+
+Names::Names()
+{
+    const auto inChild = [] {
+        for (auto& [name, use] : gNames.uses)
+            use.phases.clear();  // their threads are the parent's
+        gNames.mutex.unlock();
+    };
+    pthread_atfork([] { gNames.mutex.lock(); }, [] { gNames.mutex.unlock(); }, inChild);
+}
+
+static CBoeFileName::Use& useOf(const std::string& path)
+{
+    char inRepository[256];
+    GenerateRepositoryNameUNIX(path.c_str(), inRepository);
+    const std::lock_guard lock(gNames.mutex);
+    return gNames.uses[inRepository];
+}
+
+CBoeFileName::CBoeFileName(const std::string& path)
+    : m_Path(path),
+      m_IsFileHere(path.find('/') != std::string::npos || access(path.c_str(), R_OK) == 0),
+      m_Use(useOf(path))
+{
+}
+
+bool CBoeFileName::Take()
+{
+    const std::lock_guard lock(gNames.mutex);
+    if (m_IsFileHere && m_Use.path != m_Path) {
+        if (!m_Use.phases.empty())
+            return false;
+        m_Use.path = m_Path;
+        ++m_Use.changes;
+    }
+    m_Use.phases.insert(this);
+    return true;
+}
+
+void CBoeFileName::GiveBack()
+{
+    const std::lock_guard lock(gNames.mutex);
+    m_Use.phases.erase(this);
+}
+
+bool CBoeFileName::HasChangedHands()
+{
+    const std::lock_guard lock(gNames.mutex);
+    return std::exchange(m_Change, m_Use.changes) != m_Use.changes;
+}
