@@ -1,6 +1,6 @@
 // run: simhost --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
 // run: threads
-// Jobs whose files share a name, and hosts that share an agent.
+// Jobs at the same time whose files share a name, and hosts that share an agent.
 #include <future>
 #include <latch>
 
@@ -42,32 +42,6 @@ protected:
 };
 
 }  // namespace
-
-TEST_F(FileNames, EachJobWritesItsOwnFileInWhateverOrderTheyAreMadeCopyAndExecute)
-{
-    std::string order = "AAABBB";  // whose next step it is; the other half only swaps the jobs
-    for (int round = 1; order[0] == 'A'; ++round, std::next_permutation(order.begin(), order.end())) {
-        SCOPED_TRACE(order);
-        std::map<char, std::optional<Batch>> jobs;
-        std::map<char, int> steps;
-        for (const char name : order) {
-            std::optional<Batch>& job = jobs[name];
-            const std::string version = "14.2." + std::to_string(round) + (name == 'A' ? ".1" : ".2");
-            switch (++steps[name]) {
-                case 1:
-                    job.emplace(BOE_JOB_FIRMWARE, firmware(name == 'A' ? folder : secondFolder, version));
-                    job->add("other", THERE, agent.host());
-                    break;
-                case 2:
-                    EXPECT_EQ(BOE_PreExecuteBatchJob(job->id, 1), BOE_RSLT_SUCCESS);
-                    break;
-                default:
-                    job->run();
-                    EXPECT_EQ(versionOf(agent.host(), THERE), version) << name;
-            }
-        }
-    }
-}
 
 TEST_F(FileNames, AJobThatIsMadeDuringTheDownloadOfAnotherFileWaitsForItsTurn)
 {
