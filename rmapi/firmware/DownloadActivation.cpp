@@ -1,6 +1,7 @@
 // A download to one board, and the reset that its result asks for.
 #include <algorithm>
 #include <mutex>
+#include <optional>
 #include <set>
 #include <vector>
 
@@ -11,6 +12,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/UncutWork.h"
@@ -55,46 +57,30 @@ private:
     bool m_set;
 };
 
+bool isLinkDown(int board)
+{
+    HBA_HANDLE handle = 0;
+    if (OpenLocalAdapter(RizBrdNumToHbaApiBrdNum(board), &handle) != 0)
+        return false;
+    const LocalAdapter adapter(handle);
+    HBA_PORTATTRIBUTES port{};
+    HBA_RefreshInformation(handle);
+    return HBA_GetAdapterPortAttributes(handle, 0, &port) == HBA_STATUS_OK && port.PortState == HBA_PORTSTATE_LINKDOWN;
+}
+
 // A port whose link is down keeps its firmware busy with looking for one. In loopback it has time for the download.
-class QuietLink {
-public:
-    QuietLink(int board, bool wanted) : m_board(board)
-    {
-        constexpr uint32_t TIMEOUT_SECONDS = 15, SETTLING_US = 500'000;
-        if (!wanted || !isLinkDown() || HasExpansionRom(AdapterFamily(board)) != 0)
-            return;
-        trace(TRACE_ADAPTER, "*** PORTSTATE: Link Down. Adapter has Exp ROM (new)");
-        m_inLoopback = KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT_SECONDS) == KDL_OK;
-        if (m_inLoopback)
-            trace(TRACE_ADAPTER, "Entered Loopback mode\n");
-        riz_usleep(SETTLING_US);
-    }
-    ~QuietLink()
-    {
-        if (m_inLoopback)
-            KDL_EndLoopback(m_board);
-    }
-    QuietLink(const QuietLink&) = delete;
-    QuietLink& operator=(const QuietLink&) = delete;
-
-    void endedByReset() { m_inLoopback = false; }
-
-private:
-    bool isLinkDown() const
-    {
-        HBA_HANDLE handle = 0;
-        if (OpenLocalAdapter(RizBrdNumToHbaApiBrdNum(m_board), &handle) != 0)
-            return false;
-        const LocalAdapter adapter(handle);
-        HBA_PORTATTRIBUTES port{};
-        HBA_RefreshInformation(handle);
-        return HBA_GetAdapterPortAttributes(handle, 0, &port) == HBA_STATUS_OK &&
-               port.PortState == HBA_PORTSTATE_LINKDOWN;
-    }
-
-    int m_board;
-    bool m_inLoopback = false;
-};
+void quietenLink(int board, std::optional<LoopbackMode>& loopback)
+{
+    constexpr uint32_t SETTLING_US = 500'000;
+    if (!isLinkDown(board) || HasExpansionRom(AdapterFamily(board)) != 0)
+        return;
+    trace(TRACE_ADAPTER, "*** PORTSTATE: Link Down. Adapter has Exp ROM (new)");
+    // Only the reset that follows a whole download may come: with its flash half written the adapter would not start.
+    loopback.emplace(board, std::nullopt, Reset::Never);
+    if (loopback->enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
+        trace(TRACE_ADAPTER, "Entered Loopback mode\n");
+    riz_usleep(SETTLING_US);
+}
 
 // Their next holder would reset such ports, and an older adapter whose flash is half written does not survive that. The
 // reset that ends the download makes up for them.
@@ -265,9 +251,11 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     if (!mark)
         return RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
 
-    QuietLink link(board, kind.isLegacy());
-    trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
     forgetDueResets(board, kind);
+    std::optional<LoopbackMode> loopback;
+    if (kind.isLegacy())
+        quietenLink(board, loopback);
+    trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
     const uint32_t written = UpdateDraxilFirmware(board, request->path);
     trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", written);
 
@@ -279,7 +267,7 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         return statusOfFailure(result);
     }
     const bool wasReset = reset(board, resetKind);
-    if (wasReset)
-        link.endedByReset();
+    if (wasReset && loopback)
+        loopback->dismiss();
     return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS{RM_STATUS_ERROR_REBOOT_REQUIRED};
 }

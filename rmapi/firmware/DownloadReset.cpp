@@ -5,6 +5,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
@@ -42,13 +43,14 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
     return RMDL_Reset(&request);
 }
 
-// 0 or a status of the driver library.
+// 0 or a failure.
 static int restart(int board)
 {
     if (!isDirezovFC(board) && !isZevude(board)) {
+        ExclusiveAccess access(board);
         const int refused = AutomaticRestart(board);
-        const int notBack = SetBrdEnv(board, KDL_BOARD_ONLINE);
-        return refused ? refused : notBack;
+        const RM_STATUS lost = access.end();
+        return refused ? refused : int(lost);
     }
     trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
     const int failed = KDL_ResetAdapter(board, KDL_RESET_PORT);

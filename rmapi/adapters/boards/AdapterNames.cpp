@@ -5,6 +5,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
@@ -244,10 +245,10 @@ RM_STATUS NvMailbox::issue(MailboxCommand command, uint32_t delay)
     return static_cast<RM_STATUS>(result);
 }
 
-// Moves an adapter into a state for the driver's dumps, in which it takes volatile names.
-RM_STATUS enter(int board, int state, const char* failure, const char* success)
+// Into a state for the driver's dumps, in which an adapter takes volatile names.
+RM_STATUS enter(DumpEnvironment& environment, int state, const char* failure, const char* success)
 {
-    const int reached = KDL_SetDumpEnv(board, state);
+    const int reached = environment.enter(state);
     if (reached != state) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Failed to put HBA %s. KDL_SetDumpEnv(board, %d) returned %d\n",
               failure, state, reached);
@@ -258,13 +259,13 @@ RM_STATUS enter(int board, int state, const char* failure, const char* success)
     return RM_STATUS_OK;
 }
 
-RM_STATUS enterWarmStart(int board)
+RM_STATUS enterWarmStart(DumpEnvironment& environment)
 {
-    if (KDL_SetDumpEnv(board, KDL_ENV_QUERY) == KDL_ENV_WARM_START)
+    if (environment.enter(KDL_ENV_QUERY) == KDL_ENV_WARM_START)
         return RM_STATUS_OK;
-    if (const RM_STATUS failed = enter(board, KDL_ENV_OFFLINE, "offline", "offline"))
+    if (const RM_STATUS failed = enter(environment, KDL_ENV_OFFLINE, "offline", "offline"))
         return failed;
-    return enter(board, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
+    return enter(environment, KDL_ENV_WARM_START, "in WarmStart", "WarmStart");
 }
 
 RM_STATUS restartWithoutSelfTest(int board)
@@ -317,11 +318,11 @@ void waitUntilReady(int board)
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] waittime spent=%d (x100 ms). Calling MBX_WRITE_VOLATILE...\n", waits);
 }
 
-RM_STATUS writeAfterWarmStart(int board, NvMailbox& parameters)
+RM_STATUS writeAfterWarmStart(int board, DumpEnvironment& environment, NvMailbox& parameters)
 {
     trace(TRACE_ADAPTER,
           "[ChangeAdapterWWN] Step 3: Put adapter in Port Ready state (off-line, WarmStart, and Restart skip post)\n");
-    if (const RM_STATUS failed = enterWarmStart(board))
+    if (const RM_STATUS failed = enterWarmStart(environment))
         return failed;
     if (const RM_STATUS failed = restartWithoutSelfTest(board)) {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_RESTART with skip_post(1) failed. Status=%d\n", failed);
@@ -329,18 +330,6 @@ RM_STATUS writeAfterWarmStart(int board, NvMailbox& parameters)
     }
     waitUntilReady(board);
     return parameters.writeVolatile();
-}
-
-// A port that stays offline is lost to the host, so one failure is not the end.
-bool bringOnline(int board)
-{
-    constexpr int ATTEMPTS = 3;
-    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        if (KDL_SetDumpEnv(board, KDL_ENV_ONLINE) == KDL_ENV_ONLINE)
-            return true;
-        riz_usleep(500'000);
-    }
-    return false;
 }
 
 RM_STATUS changeFlashNames(int board, const Names& names)
@@ -369,10 +358,12 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
               "skip post).\n");
         return parameters.writeVolatile();
     }
-    const RM_STATUS status = writeAfterWarmStart(board, parameters);
-    if (!bringOnline(board) && status == RM_STATUS_OK)
-        return RM_STATUS_ERROR;
-    return status;
+    DumpEnvironment environment(board);
+    const RM_STATUS status = writeAfterWarmStart(board, environment, parameters);
+    environment.end();
+    // After a reset nobody knows whether the adapter has kept the names.
+    const bool hasNames = environment.onlineResult() == KDL_ENV_ONLINE;
+    return status == RM_STATUS_OK && !hasNames ? RM_STATUS(RM_STATUS_ERROR) : status;
 }
 
 }  // namespace

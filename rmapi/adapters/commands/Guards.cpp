@@ -1,5 +1,6 @@
 #include "rmapi/adapters/commands/Guards.h"
 
+#include "common/Settings.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
@@ -35,15 +36,21 @@ int DumpEnvironment::enter(uint32_t mode)
     return KDL_SetDumpEnv(m_board, mode);
 }
 
-RM_STATUS DumpEnvironment::end(Reset reset)
+RM_STATUS DumpEnvironment::end()
 {
+    constexpr int ATTEMPTS = 3;
+    constexpr uint32_t PAUSE = 500'000;  // microseconds
     if (!disarm())
         return RM_STATUS_OK;
-    m_online = KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE);
-    if (m_online == KDL_ENV_ONLINE)
-        return ended(RM_STATUS_OK);
-    return reset == Reset::Never ? RM_STATUS(RM_STATUS_ERROR_LIBKDL)
-                                 : ended(statusOf(KDL_ResetAdapter(m_board, KDL_RESET_PORT)));
+    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+        if (attempt)
+            riz_usleep(PAUSE);
+        m_online = KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE);
+        if (m_online == KDL_ENV_ONLINE)
+            return ended(RM_STATUS_OK);
+    }
+    return m_reset == Reset::Never ? RM_STATUS(RM_STATUS_ERROR_LIBKDL)
+                                   : ended(statusOf(KDL_ResetAdapter(m_board, KDL_RESET_PORT)));
 }
 
 // ---- Exclusive access
@@ -68,7 +75,7 @@ int LoopbackMode::enter(uint32_t mode)
     return m_link ? KDL_ConfigLoopbackV2(m_board, *m_link, mode, TIMEOUT) : KDL_ConfigLoopback(m_board, mode, TIMEOUT);
 }
 
-RM_STATUS LoopbackMode::end(Reset reset)
+RM_STATUS LoopbackMode::end()
 {
     if (!disarm())
         return RM_STATUS_OK;
@@ -77,7 +84,7 @@ RM_STATUS LoopbackMode::end(Reset reset)
     m_ending.mode = KDL_EndLoopback(m_board);
     if (m_ending.mode == KDL_OK)
         return ended(RM_STATUS_OK);
-    if (reset == Reset::Never)
+    if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
     m_ending.reset = KDL_ResetAdapter(m_board, KDL_RESET_PORT);
     return ended(statusOf(m_ending.reset));

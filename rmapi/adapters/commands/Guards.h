@@ -6,9 +6,9 @@
 //         ...
 //     return loopback.end();  // or left to the destructor, when nobody asks
 //
-// end() brings the port back, by a reset when nothing else helps, and gives 0 when that worked; 0 also the second time.
-// Where the state is meant to stay, or has ended in another way, the guard is dismissed. Whoever has a guard holds the
-// port's semaphore, but for the firmware log, which is the driver's.
+// end() brings the port back, by a reset when nothing else helps, unless the guard was made to do without. It gives 0
+// when that worked; 0 also the second time. Where the state is meant to stay, or has ended in another way, the guard is
+// dismissed. Whoever has a guard holds the port's semaphore, but for the firmware log, which is the driver's.
 //
 // A process that is killed ends no guard, and an end may fail. So the port is marked before it enters a state, until it
 // is back (common/locks/SemaphoresMarks.h), and its next holder, in whichever process, ends what is marked. The guard
@@ -22,6 +22,8 @@
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/Kdl.h"
 
+enum class Reset { WhenNeeded, Never };
+
 class PortGuard {
 public:
     PortGuard(const PortGuard&) = delete;
@@ -30,7 +32,9 @@ public:
     void dismiss();  // takes away the mark that this guard has set
 
 protected:
-    PortGuard(int board, uint8_t mark) : m_board(board), m_mark(mark) {}
+    PortGuard(int board, uint8_t mark, Reset reset = Reset::WhenNeeded) : m_board(board), m_reset(reset), m_mark(mark)
+    {
+    }
     ~PortGuard() = default;
 
     void setMark();
@@ -39,6 +43,7 @@ protected:
     RM_STATUS ended(RM_STATUS status) const;  // passes it on; with 0 the port is back
 
     const int m_board;
+    const Reset m_reset;
 
 private:
     const uint8_t m_mark;
@@ -46,17 +51,17 @@ private:
     bool m_isArmed = true;
 };
 
-enum class Reset { WhenNeeded, Never };
-
 // An adapter that is off line or warm-started, for a dump, its self test or other names.
 class DumpEnvironment : public PortGuard {
 public:
-    explicit DumpEnvironment(int board) : PortGuard(board, IN_DUMP_ENVIRONMENT) {}
+    explicit DumpEnvironment(int board, Reset reset = Reset::WhenNeeded) : PortGuard(board, IN_DUMP_ENVIRONMENT, reset)
+    {
+    }
     ~DumpEnvironment() { end(); }
 
-    int enter(uint32_t mode);                        // KDL_ENV_*; the mode that was reached
-    RM_STATUS end(Reset reset = Reset::WhenNeeded);  // 12
-    int onlineResult() const { return m_online; }    // the mode that end() reached before it thought of a reset
+    int enter(uint32_t mode);                      // KDL_ENV_*; the mode that was reached
+    RM_STATUS end();                               // 12
+    int onlineResult() const { return m_online; }  // the mode that end() reached before it thought of a reset
 
 private:
     int m_online = KDL_ENV_ONLINE;
@@ -80,12 +85,15 @@ public:
         int link, mode, reset;
     };
 
-    explicit LoopbackMode(int board, std::optional<uint32_t> link = {}) : PortGuard(board, IN_LOOPBACK), m_link(link) {}
+    explicit LoopbackMode(int board, std::optional<uint32_t> link = {}, Reset reset = Reset::WhenNeeded)
+        : PortGuard(board, IN_LOOPBACK, reset), m_link(link)
+    {
+    }
     ~LoopbackMode() { end(); }
 
     bool isTrunked() const { return m_link.has_value(); }
     int enter(uint32_t mode);  // KDL_LOOPBACK_*; the driver library's result. It may be tried again
-    RM_STATUS end(Reset reset = Reset::WhenNeeded);  // 12
+    RM_STATUS end();           // 12
     const Ending& ending() const { return m_ending; }
 
 private:

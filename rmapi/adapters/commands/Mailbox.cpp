@@ -393,13 +393,13 @@ RM_STATUS GetResetNeededStatus_V1(int board, uint8_t record[4])
 
 int Restart(int board, int, int)
 {
-    SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
-    SetBrdEnv(board, KDL_BOARD_ONLINE);
+    ExclusiveAccess(board).enter();
     return 0;
 }
 
 int AutomaticRestart(int board, int, int)
 {
+    markHeldPort(board, IN_EXCLUSIVE_ACCESS);
     const int refused = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     GetAdapterState(board);
     return refused;

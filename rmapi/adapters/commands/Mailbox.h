@@ -142,10 +142,10 @@ int WriteUla(int board, const uint32_t in[2]);
 
 // ---- restart and state
 int Restart(int board, int unused = 0, int unused2 = 0);
-// Leaves the adapter to the caller, who brings it back with SetBrdEnv; so does InitializeDraxil.
+// Leaves the adapter to the caller, whose ExclusiveAccess (Guards.h) gives it back.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
-int InitializeDraxil(int board);
-int SetPolledMode(int board);  // MBX_REGISTER_WRITE_FAILED
+int InitializeDraxil(int board);  // the caller gives it back with SetBrdEnv
+int SetPolledMode(int board);     // MBX_REGISTER_WRITE_FAILED
 // 2: up and ready, 1: its mailbox is not, 3: its firmware is not. Otherwise the result of CheckPostStatus or
 // MBX_REGISTER_READ_FAILED.
 int GetAdapterState(int board);

@@ -1,7 +1,7 @@
 #include "rmapi/api/local/PortRecovery.h"
 
-#include <atomic>
 #include <chrono>
+#include <optional>
 
 #include "common/Log.h"
 #include "common/locks/SemaphoresHolders.h"
@@ -37,8 +37,8 @@ constexpr struct {
     RM_STATUS (*end)(int board);
 } STATES[] = {
     {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board).end(); }},
-    {IN_DUMP_ENVIRONMENT, false, [](int board) { return DumpEnvironment(board).end(Reset::Never); }},
-    {IN_LOOPBACK, false, [](int board) { return LoopbackMode(board).end(Reset::Never); }},
+    {IN_DUMP_ENVIRONMENT, false, [](int board) { return DumpEnvironment(board, Reset::Never).end(); }},
+    {IN_LOOPBACK, false, [](int board) { return LoopbackMode(board, {}, Reset::Never).end(); }},
     {IN_LINK_TEST, true, endLinkTest},
     {RESET_DUE, true, makeUpForReset},
 };
@@ -61,11 +61,11 @@ bool endState(int board, const auto& state)
 
 void bringPortBack(int board, uint8_t marks)
 {
-    static std::atomic<Clock::time_point> nextTries[HolderLock::PORTS];
-    constexpr std::chrono::seconds PAUSE(10);  // a broken adapter must not slow every call
+    static Clock::time_point nextTries[HolderLock::PORTS];  // each belongs to the port's holder
+    constexpr std::chrono::seconds PAUSE(10);               // a broken adapter must not slow every call
 
-    std::atomic<Clock::time_point>& nextTry = nextTries[board];
-    if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry.load())
+    Clock::time_point& nextTry = nextTries[board];
+    if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;
     std::optional<HolderLock> test;
     if (marks & IN_LINK_TEST &&

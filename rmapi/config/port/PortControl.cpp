@@ -5,6 +5,7 @@
 #include <cstring>
 #include <optional>
 
+#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/commands/Kdl.h"
@@ -119,13 +120,16 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
     return statusOfSetting(failed, RM_STATUS_ERROR);
 }
 
-static RM_STATUS holdLinkDown(int board, bool hold)
+static RM_STATUS checkDriver(int board)
 {
     KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
     if (KDL_GetDrvInfo(board, &driver) != KDL_OK)
         return RM_STATUS_ERROR_LIBKDL;
-    if (!(driver.features & KDL_FEATURE_PERSIST_LINK_DOWN))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    return driver.features & KDL_FEATURE_PERSIST_LINK_DOWN ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+static RM_STATUS holdLinkDown(int board, bool hold)
+{
     return statusOfSetting(KDL_SetPersistLinkDown(board, hold), RM_STATUS_ERROR_LIBKDL);
 }
 
@@ -148,15 +152,30 @@ static RM_STATUS refuseBootPort(const HBA_NAME& port)
     return !failed && boots ? RM_STATUS(RM_STATUS_ERROR_BOOT_ENABLED) : failed;
 }
 
+// Between the change of the setting and the reset nothing else would tell that the link has to come up.
+static RM_STATUS releaseLink(int board)
+{
+    markHeldPort(board, RESET_DUE);
+    if (const RM_STATUS failed = holdLinkDown(board, false)) {
+        uint8_t isHeld = 0;
+        if (CRM_GetPersistLinkDownCfg(board, &isHeld) == RM_STATUS_OK && isHeld)
+            clearHeldPort(board, RESET_DUE);
+        return failed;
+    }
+    const RMDL_ResetRequest request{.board = uint32_t(board), .control = 1};
+    if (RMDL_Reset(&request) == RM_STATUS_OK)
+        clearHeldPort(board, RESET_DUE);
+    return RM_STATUS_OK;  // the setting has changed in any case
+}
+
 static RM_STATUS changeLocked(int board, bool enable, uint8_t state, uint8_t* activation)
 {
-    if (const RM_STATUS failed = holdLinkDown(board, !enable))
+    if (const RM_STATUS refused = checkDriver(board))
+        return refused;
+    const bool isDown = state == FC_PORT_HELD_DOWN;
+    if (const RM_STATUS failed = enable && isDown ? releaseLink(board) : holdLinkDown(board, !enable))
         return failed;
     *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
-    if (enable && state == FC_PORT_HELD_DOWN) {
-        const RMDL_ResetRequest request{.board = uint32_t(board), .control = 1};
-        RMDL_Reset(&request);  // the setting has changed in any case
-    }
     return RM_STATUS_OK;
 }
 

@@ -1,7 +1,7 @@
 // run: simhost --scenario out_of_service.scn --speed 10
 //
 // Ports that somebody has left out of service, as a process that is killed leaves them.
-#include <thread>
+#include <chrono>
 
 #include "RmAttributes.h"
 #include "RmLibrary.h"
@@ -149,7 +149,7 @@ TEST_F(KilledHolder, APortThatDoesNotComeBackIsNotReset)
 {
     killIn(port(0xF100), selfTest, {.command = 0x1A});
     killIn(port(0xE300), loopback, {.call = "KDL_RunLoopbackTest"});
-    sim::inject({.call = "KDL_SetDumpEnv", .result = KDL_ENV_WARM_START});
+    sim::inject({.call = "KDL_SetDumpEnv", .times = 0, .result = KDL_ENV_WARM_START});
     sim::inject({.call = "KDL_EndLoopback", .result = KDL_FAILED});
     for (const uint16_t device : {0xF100, 0xE300}) {
         EXPECT_GT(callsOfNextHolder(port(device)), 0u);
@@ -227,18 +227,18 @@ TEST_F(KilledHolder, ALinkTestOfTheLivingGoesOn)
 
 TEST_F(KilledHolder, AFailedAttemptIsRepeatedButNotAtOnce)
 {
+    using Clock = std::chrono::steady_clock;
     const sim::Port& adapter = port(0xE300);
     killIn(adapter, loopback, {.call = "KDL_RunLoopbackTest"});
     sim::inject({.call = "KDL_EndLoopback", .result = KDL_FAILED});
+    const Clock::time_point start = Clock::now();
     EXPECT_TRUE(Actor([&] {
                     RM_InitLib();
-                    const auto attempts = [&] {
+                    EXPECT_TRUE(eventually([&] {
                         takeAndGiveBack(nameOf(adapter));
-                        return sim::callCount(adapter->board, "KDL_EndLoopback");
-                    };
-                    takeAndGiveBack(nameOf(adapter));
-                    EXPECT_EQ(attempts(), 1u);
-                    EXPECT_TRUE(eventually([&] { return attempts() == 2; }));
+                        return sim::callCount(adapter->board, "KDL_EndLoopback") == 2;
+                    }));
                 }).endsWell());
+    EXPECT_GE(Clock::now() - start, std::chrono::seconds(10));
     EXPECT_TRUE(carriesTraffic(adapter));
 }

@@ -76,7 +76,7 @@ TEST_F(DumpFailures, AnOlderPortEndsOnline)
                     .sampleAbove = 8});
     }
     const sim::Port& adapter = port(0xF100);
-    sim::inject({.call = "KDL_SetDumpEnv", .skip = 4, .result = -1});
+    sim::inject({.call = "KDL_SetDumpEnv", .skip = 4, .times = 3, .result = -1});
     sim::inject({.call = "KDL_ResetAdapter", .result = 1});
     EXPECT_EQ(dump(adapter), 12u);
 }

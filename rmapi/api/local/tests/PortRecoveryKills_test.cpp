@@ -1,0 +1,97 @@
+// run: simhost --scenario out_of_service.scn --speed 50
+//
+// A process is killed at each step of what takes a port out of service for a moment.
+#include "RmPortControl.h"
+#include "platform/adapters/FcPort.h"
+#include "platform/testing/KillSweep.h"
+#include "rmapi/config/names/tests/WwnTest.h"
+
+namespace {
+
+class KilledChange : public WwnTest {
+protected:
+    static constexpr uint16_t KINDS[] = {0xF100, 0xE300};  // below SLI-4, and above
+
+    static bool isInService(const sim::Port& port)
+    {
+        const std::lock_guard lock(port);
+        return sim::isOnline(port);
+    }
+
+    // Afterwards the port is in service, and the operation does its work.
+    static void sweep(
+        const char* what, const std::function<RM_STATUS(const sim::Port&)>& operation,
+        const std::function<void(sim::Port&)>& prepare = [](sim::Port&) {})
+    {
+        for (const uint16_t kind : KINDS) {
+            sim::Port& port = AdapterTest::port(kind);
+            SCOPED_TRACE(testing::Message() << what << " of 0x" << std::hex << kind);
+            sim::sweepKills({
+                .prepare = [&] { store().reset(), prepare(port); },
+                .operation = [&] { return operation(port); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_EQ(outcome.status, 0u);
+                        EXPECT_TRUE(isInService(port) || port->persistLinkDown);
+                        EXPECT_EQ(operation(port), 0u);
+                        EXPECT_TRUE(isInService(port));
+                    },
+            });
+        }
+    }
+};
+
+}  // namespace
+
+TEST_F(KilledChange, Reset)
+{
+    sweep("reset", [](const sim::Port& port) { return RM_ResetHBA(HERE, nameOf(port)); });
+}
+
+TEST_F(KilledChange, Enabling)
+{
+    const auto enable = [](const sim::Port& port) {
+        uint8_t activation = 0;
+        return RM_SetPortEnabled(HERE, nameOf(port), 1, &activation);
+    };
+    sweep("enabling", enable, [](const sim::Port& port) {
+        EXPECT_EQ(KDL_SetPersistLinkDown(port->board, 1), KDL_OK);
+        EXPECT_EQ(KDL_ResetAdapter(port->board, KDL_RESET_PORT), KDL_OK);
+        EXPECT_FALSE(isInService(port));
+    });
+}
+
+TEST_F(KilledChange, VolatileNames)
+{
+    sweep("names", [](const sim::Port& port) { return change(port, NEW, WWN_CHANGE_VOLATILE).first; });
+}
+
+TEST_F(KilledChange, RestoredNames)
+{
+    for (const uint32_t kind : {WWN_RESTORE_FACTORY, WWN_RESTORE_NON_VOLATILE})
+        sweep("restored names", [=](const sim::Port& port) { return restore(port, kind).first; });
+}
+
+TEST_F(KilledChange, APortThatDoesNotGoOnLineIsLeftToTheNextProcess)
+{
+    const sim::Port& older = port(0xF100);
+    for (const bool canBeReset : {true, false}) {
+        store().reset();
+        constexpr uint32_t STEPS_BEFORE = 3;
+        EXPECT_TRUE(
+            Actor([&] {
+                RM_InitLib();
+                sim::inject({.call = "KDL_SetDumpEnv", .skip = STEPS_BEFORE, .times = 3, .result = KDL_ENV_WARM_START});
+                sim::inject(
+                    {.call = "KDL_ResetAdapter", .result = canBeReset ? KDL_OK : KDL_FAILED, .execute = canBeReset});
+                EXPECT_EQ(change(older, NEW, WWN_CHANGE_VOLATILE).first, RM_STATUS_ERROR);
+                EXPECT_EQ(isInService(older), canBeReset);
+            }).endsWell());
+        sim::withdrawAll();
+        EXPECT_TRUE(Actor([&] {
+                        RM_InitLib();
+                        EXPECT_TRUE(AdapterLock(older->board));
+                    }).endsWell());
+        EXPECT_TRUE(isInService(older));
+    }
+}

@@ -1,0 +1,41 @@
+// run: simhost --scenario firmware.scn --speed 100
+#include "common/locks/SemaphoresMarks.h"
+#include "platform/testing/FirmwareTest.h"
+#include "platform/testing/KillSweep.h"
+
+class DownloadKills : public FirmwareTest {};
+
+// Its flash is rewritten in place: between two steps the adapter runs, but would not survive a reset. One is due when
+// the download begins.
+TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
+{
+    sim::Port& adapter = port(0xF100);
+    const std::string file = prg(0xF100, Firmware, {"3.21a5", "6.13b2", {}, 512});
+    const auto update = [&] { return download(adapter, "a.prg", file); };
+    const size_t kills = sim::sweepKills({
+        .prepare =
+            [&] {
+                store().reset();
+                adapter.changeSetting("flash-capacity", "0x21000");
+                sim::setLink(adapter, sim::LinkState::Unplugged);
+                HolderLock(unsigned(adapter->board), HolderLock::Clock::now()).setMarks(RESET_DUE);
+            },
+        .operation =
+            [&] {
+                sim::inject({.call = "SetBrdEnv", .times = 0, .result = 1});  // the due reset fails
+                return update();
+            },
+        .check =
+            [&](const sim::Outcome& outcome) {
+                EXPECT_EQ(outcome.status, 0u);
+                EXPECT_EQ(adapter->link, sim::LinkState::Unplugged);
+                EXPECT_EQ(sim::callCount(adapter->board, "KDL_ResetAdapter"),
+                          outcome.failed.name == "KDL_ResetAdapter");
+                EXPECT_EQ(update(), 0u);
+                EXPECT_TRUE(comesUp(adapter));
+                EXPECT_EQ(adapter->firmwareVersion, NEW.version);
+            },
+        .only = [](const sim::Call& call) { return call.name != "SetBrdEnv"; },
+    });
+    EXPECT_GT(kills, 10u);
+}
