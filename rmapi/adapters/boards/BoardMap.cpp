@@ -12,6 +12,7 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -21,6 +22,7 @@ BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
 int boardMapInitialized;
 KdlAdapter adapters[MAX_BOARDS];
+static Learned<uint32_t> families[MAX_BOARDS];
 
 static std::mutex issueMgmtCmdMutex;    // opening and closing HBA API adapters
 static std::mutex getNumAdaptersMutex;  // counting them
@@ -189,8 +191,8 @@ static void readPortNames(std::span<BoardMapEntry> boards)
     readPatiently([&] {
         bool haveAll = true;
         for (size_t board = 0; board < boards.size(); ++board) {
-            KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
-            if (boards[board].wwpn == HBA_NAME{} && KDL_GetDrvInfo(int(board), &info) == KDL_OK)
+            KdlDrvInfo info;
+            if (boards[board].wwpn == HBA_NAME{} && readDriver(int(board), info) == KDL_OK)
                 boards[board].wwpn = info.wwpn;
             haveAll &= !(boards[board].wwpn == HBA_NAME{});
         }
@@ -238,12 +240,12 @@ RM_STATUS RizInitBoardMap(int count)
     if (_gBoardMapCount != 0)
         return RM_STATUS_OK;
     std::ranges::fill(_gBoardNumberMap, BoardMapEntry{});
+    std::ranges::for_each(families, &Learned<uint32_t>::forget);
     const std::span boards(_gBoardNumberMap, size_t(std::clamp(count, 0, MAX_BOARDS)));
     readPortNames(boards);
     const std::vector<ListedPort> ports = readListedPorts();
     for (BoardMapEntry& board : boards) {
         board.hbaapi_boardNumber = -1;
-        board.adapter_family = GetAdapterFamily(int(&board - boards.data()));
         takeListedPort(board, ports);
     }
     _gBoardMapCount = uint32_t(boards.size());  // last: who asks for a capability meanwhile builds an inventory of it
@@ -329,12 +331,19 @@ int RizHbaApiBrdNumToBrdNum(int hbaIndex)
     return -1;
 }
 
+Answer<uint32_t> askFamily(int board)
+{
+    return families[board].ask([=](uint32_t& family) { return readFamily(board, family); });
+}
+
 uint32_t AdapterFamily(int board)
 {
-    if (isMapped(board))
-        return _gBoardNumberMap[board].adapter_family;
     HBA_NAME function;
     uint32_t family = 0;
+    if (isMapped(board)) {
+        const Answer<uint32_t> told = askFamily(board);
+        return told ? *told : 0;
+    }
     if (!findFunction(board, function) || RizGetCNAAttrInt32(function, FamilyCode, &family) != RM_STATUS_OK)
         return 0;
     return family;
@@ -396,7 +405,7 @@ uint32_t PrintRizBoardTable()
         printf("\t\tDovove board # = %d\n", i);
         printf("\t\t_gBoardNumberMap[%d].hbaapi_boardNumber = %d\n", i, entry.hbaapi_boardNumber);
         printf("\t\t_gBoardNumberMap[%d].wwpn = %s\n", i, Convert::toString(&entry.wwpn).c_str());
-        printf("\t\t_gBoardNumberMap[%d].adapter_family = %d\n", i, entry.adapter_family);
+        printf("\t\t_gBoardNumberMap[%d].adapter_family = %d\n", i, AdapterFamily(i));
         printf("\t\t_gBoardNumberMap[%d].target_mode = %d\n", i, entry.target_mode);
     }
     return _gBoardMapCount;

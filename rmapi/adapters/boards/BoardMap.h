@@ -7,6 +7,7 @@
 #include "RmStorage.h"
 #include "RmTypes.h"
 #include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/adapters/commands/Kdl.h"
 
 constexpr int MAX_BOARDS = 256;
@@ -14,11 +15,9 @@ constexpr int MAX_BOARDS = 256;
 struct BoardMapEntry {
     int32_t hbaapi_boardNumber;  // -1: the HBA API does not know it
     HBA_NAME wwpn;
-    uint32_t adapter_family;
     uint32_t target_mode;
     char serial_number[64];
 };
-static_assert(sizeof(BoardMapEntry) == 84);
 
 extern BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 extern uint32_t _gBoardMapCount;
@@ -55,7 +54,8 @@ int RizGetWwpn(int board, HBA_NAME* port);
 int RizGetHbaApiBoardNumber(const HBA_NAME* port);
 int RizBrdNumToHbaApiBrdNum(int board);
 int RizHbaApiBrdNumToBrdNum(int hbaIndex);
-uint32_t AdapterFamily(int board);
+uint32_t AdapterFamily(int board);      // 0 also while the adapter does not tell it
+Answer<uint32_t> askFamily(int board);  // of a board of the map
 // Of a board of the map: 0, 4 for any other, 1 before there is a map.
 RM_STATUS GetSerialNumUsingBoardNum(int board, char serial[64]);
 

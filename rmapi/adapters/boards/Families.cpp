@@ -375,10 +375,15 @@ static int isDeviceOf(int board, int (*isDevice)(uint32_t device))
     return getPciIds(board, ids) && isDevice(ids.device);
 }
 
+static int isVariant(uint32_t variants, const PciIds& ids)
+{
+    return isVariant(variants, ids.device, ids.subsystem, ids.subsystemVendor);
+}
+
 static int isVariantOf(int board, uint32_t variants)
 {
     PciIds ids;
-    return getPciIds(board, ids) && isVariant(variants, ids.device, ids.subsystem, ids.subsystemVendor);
+    return getPciIds(board, ids) && isVariant(variants, ids);
 }
 
 // clang-format off
@@ -402,16 +407,29 @@ int isDirezovCnaUsingBoardNum(int board)  { return isDeviceOf(board, isDirezovCN
 int isDirezovFCoEUsingBoardNum(int board) { return isDeviceOf(board, isDirezovFCoEBoard); }
 // clang-format on
 
+bool isQuostin(const PciIds& ids)
+{
+    return isVariant(QUOSTIN, ids);
+}
+
+bool isQuenor(const PciIds& ids)
+{
+    return isVariant(QUENOR, ids);
+}
+
+uint32_t silvarFamilyOf(const PciIds& ids)
+{
+    if (!is<0xE100, 0xE131, 0xFC50>(ids.device))
+        return 0;
+    return isVariant(SILVAR_A, ids) ? 0xE10A : isVariant(SILVAR_C, ids) ? 0xE10C : ids.device;
+}
+
 int IsSilvar(int board, uint32_t* family)
 {
     PciIds ids;
-    if (!family || !getPciIds(board, ids) || !is<0xE100, 0xE131, 0xFC50>(ids.device))
+    if (!family || !getPciIds(board, ids) || !silvarFamilyOf(ids))
         return 0;
-    *family = ids.device;
-    if (isVariant(SILVAR_A, ids.device, ids.subsystem, ids.subsystemVendor))
-        *family = 0xE10A;
-    if (isVariant(SILVAR_C, ids.device, ids.subsystem, ids.subsystemVendor))
-        *family = 0xE10C;
+    *family = silvarFamilyOf(ids);
     return 1;
 }
 

@@ -17,16 +17,18 @@ struct PciIds {
     uint8_t singleFunction;
 };
 
-// The family of a board of the driver library's table, found out by asking the adapter; AdapterFamily (BoardMap.h)
-// remembers it.
-uint32_t GetAdapterFamily(int board);
+// The family of a board of the driver library's table, found out by asking the adapter where its device id does not
+// tell; AdapterFamily (BoardMap.h) remembers it. 0 for one of no family.
+RM_STATUS readFamily(int board, uint32_t& family);
+uint32_t GetAdapterFamily(int board);  // 0 also when it cannot be read
 // The id of the adapter's chip, 0 when it does not answer.
 uint16_t ReadJedecID(int board);
 // Size of the adapter's memory and the word behind it. 0, or what DumpMemory answers.
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second);
 
-// The ids in a board's configuration space: 0, a status of the driver library, or -1 for a board that is none or a
-// missing output. Outputs are written on success only.
+// The ids in a board's configuration space: 0 or a status of the driver library.
+int readPciIds(int board, PciIds& ids);
+// The same; -1 for a board that is none or a missing output. Outputs are written on success only.
 int ReadHbaPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                   uint8_t* revision, uint8_t* singleFunction);
 // The same as the inventory knows them, for functions of converged adapters too; while it does not know the board, from
@@ -112,6 +114,10 @@ int isDualDualChannelCaskel(uint16_t device, uint16_t vendor, uint16_t subsystem
 int isBandcoreCopperPhyBoard(uint16_t device, uint16_t subsystem);
 int isDrusselZJxAVBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
 int isDirezovFCNICBoard(uint16_t device, uint16_t vendor, uint16_t subsystem, uint16_t subsystemVendor);
+
+bool isQuostin(const PciIds& ids);
+bool isQuenor(const PciIds& ids);
+uint32_t silvarFamilyOf(const PciIds& ids);  // 0: of none
 
 // By board number.
 int isFCorFCoEAdapterByBoardNum(int board);  // a board of the map, no function of a converged adapter

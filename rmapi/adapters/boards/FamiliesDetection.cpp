@@ -1,10 +1,11 @@
 // Which family a board belongs to, told by its chip, its device id and, for some, by a closer look.
-#include <linux/pci_regs.h>
-
+#include <algorithm>
 #include <cstdio>
+#include <optional>
 
 #include "common/Bytes.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
@@ -24,9 +25,8 @@ static bool hasChip(uint32_t word)
 
 static bool isSli4(int board)
 {
-    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
-    const uint32_t level =
-        KDL_GetDrvInfo(board, &info) == KDL_OK ? info.sliMode : sliLevelOfDevice(placeOf(board).device);
+    KdlDrvInfo info;
+    const uint32_t level = readDriver(board, info) == KDL_OK ? info.sliMode : sliLevelOfDevice(placeOf(board).device);
     return level == KDL_SLI_4;
 }
 
@@ -45,36 +45,64 @@ uint16_t ReadJedecID(int board)
 
 // ---- Closer looks
 
-static int isVariant(int board)
-{
-    return (adapters[board].flags & KDL_BOARD_VARIANT) != 0;
-}
+namespace {
+// A board that is looked at more closely. When something cannot be read, no answer counts.
+class Look {
+public:
+    explicit Look(int board) : m_board(board) {}
 
-static int isMultiFunction(int board)
-{
-    uint8_t config[PCI_CFG_SPACE_SIZE];
-    return ReadPciCfg(board, config, 0, sizeof config) == KDL_OK && config[PCI_HEADER_TYPE] == MULTI_FUNCTION_HEADER;
-}
+    bool hasFailed() const { return m_hasFailed; }
 
-// Another function of the same PCI device is a board too.
-static int isDualChannel(int board)
-{
-    const BoardPlace own = placeOf(board);
-    for (int each = 0; each < MAX_BOARDS; ++each) {
-        const BoardPlace other = placeOf(each);
-        if (other.device && other.bus == own.bus && other.slot == own.slot && other.function != own.function)
-            return 1;
+    bool isVariant() const { return adapters[m_board].flags & KDL_BOARD_VARIANT; }
+    // Another function of the same PCI device is a board too.
+    bool isDualChannel() const
+    {
+        const BoardPlace own = placeOf(m_board);
+        for (int each = 0; each < MAX_BOARDS; ++each) {
+            const BoardPlace other = placeOf(each);
+            if (other.device && other.bus == own.bus && other.slot == own.slot && other.function != own.function)
+                return true;
+        }
+        return false;
     }
-    return 0;
-}
+    bool isMultiFunction() { return !ids().singleFunction; }
+    bool isPellixBlade()
+    {
+        return isPellixBladeBoard(ids().device, ids().vendor, ids().subsystem, ids().subsystemVendor);
+    }
+    bool isGastrelBlade()
+    {
+        return isPellixGastrelBladeBoard(ids().device, ids().vendor, ids().subsystem, ids().subsystemVendor);
+    }
+    bool isQuostin() { return ::isQuostin(ids()); }
+    template <uint32_t FAMILY>
+    bool isSilvarOf()
+    {
+        return silvarFamilyOf(ids()) == FAMILY;
+    }
+    bool hasLargeSram()
+    {
+        constexpr uint32_t LARGE = 0x7FFFC;
+        uint32_t size = 0, second = 0;
+        m_hasFailed |= GetMaxSramSize(m_board, &size, &second) != 0;
+        return size == LARGE;
+    }
 
-static int hasLargeSram(int board)
-{
-    constexpr uint32_t LARGE = 0x7FFFC;
-    uint32_t size = 0;
-    uint32_t second = 0;
-    return GetMaxSramSize(board, &size, &second) == 0 && size == LARGE;
-}
+private:
+    const PciIds& ids()
+    {
+        if (!m_ids) {
+            m_ids.emplace();
+            m_hasFailed |= !getPciIds(m_board, *m_ids);
+        }
+        return *m_ids;
+    }
+
+    int m_board;
+    std::optional<PciIds> m_ids;
+    bool m_hasFailed = false;
+};
+}  // namespace
 
 int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
 {
@@ -88,13 +116,6 @@ int GetMaxSramSize(int board, uint32_t* size, uint32_t* second)
     return 0;
 }
 
-template <uint32_t FAMILY>
-static int isSilvarOf(int board)
-{
-    uint32_t family = 0;
-    return IsSilvar(board, &family) && family == FAMILY;
-}
-
 // ---- Family
 
 namespace {
@@ -102,11 +123,17 @@ struct Rule {
     int chip;
     int device;
     uint32_t family;
-    int (*test)(int board) = nullptr;
+    bool (*test)(Look& look) = nullptr;
 };
 }  // namespace
 
 static constexpr int ANY = -1;
+
+template <auto QUESTION>
+static bool ask(Look& look)
+{
+    return (look.*QUESTION)();
+}
 
 // The first row that fits tells the family.
 // clang-format off
@@ -114,16 +141,16 @@ static constexpr Rule RULES[] = {
     {0x4838, ANY, 0xFB00},
 
     {0x2634, 0xFC50, 0xFC50},
-    {0x2634, 0xE100, 0xE10A, isSilvarOf<0xE10A>},
-    {0x2634, 0xE100, 0xE10C, isSilvarOf<0xE10C>},
+    {0x2634, 0xE100, 0xE10A, ask<&Look::isSilvarOf<0xE10A>>},
+    {0x2634, 0xE100, 0xE10C, ask<&Look::isSilvarOf<0xE10C>>},
     {0x2634, 0xE131, 0xE131},
     {0x2634, ANY, 0xE100},
 
     {0x1ACC, ANY, 0x1AE5},
 
-    {0x1004, 0xF100, 0xF10B, isPellixBlade},
-    {0x1004, 0xF100, 0xF10A, isQuostin},
-    {0x1004, 0xF100, 0x338F, isGastrelBlade},
+    {0x1004, 0xF100, 0xF10B, ask<&Look::isPellixBlade>},
+    {0x1004, 0xF100, 0xF10A, ask<&Look::isQuostin>},
+    {0x1004, 0xF100, 0x338F, ask<&Look::isGastrelBlade>},
     {0x1004, 0xF015, 0xF015},
     {0x1004, 0xF011, 0xF011},
     {0x1004, 0xF104, 0xF104},
@@ -133,10 +160,10 @@ static constexpr Rule RULES[] = {
     {0x1004, 0xFC40, 0xFC40},
     {0x1004, ANY, 0xF100},
 
-    {0x0577, 0xFE00, 0xFE0D, isMultiFunction},
-    {0x0577, 0xFC20, 0xFC2D, isMultiFunction},
+    {0x0577, 0xFE00, 0xFE0D, ask<&Look::isMultiFunction>},
+    {0x0577, 0xFC20, 0xFC2D, ask<&Look::isMultiFunction>},
     {0x0577, 0xFC20, 0xFC20},
-    {0x0577, 0xFE05, 0xFED5, isMultiFunction},
+    {0x0577, 0xFE05, 0xFED5, ask<&Look::isMultiFunction>},
     {0x0577, 0xFE05, 0xFE05},
     {0x0577, 0xF0E5, 0xF0E5},
     {0x0577, 0xF0E1, 0xF0E1},
@@ -149,8 +176,8 @@ static constexpr Rule RULES[] = {
     {0x0510, 0xF0F7, 0xF0F7},
     {0x0510, ANY, 0xF0F5},
 
-    {0x0364, 0xFD00, 0xFD0D, isMultiFunction},
-    {0x0364, 0xFC10, 0xFC1D, isMultiFunction},
+    {0x0364, 0xFD00, 0xFD0D, ask<&Look::isMultiFunction>},
+    {0x0364, 0xFC10, 0xFC1D, ask<&Look::isMultiFunction>},
     {0x0364, 0xFC10, 0xFC10},
     {0x0364, 0xF0D5, 0xF0D5},
     {0x0364, 0xF0D1, 0xF0D1},
@@ -159,21 +186,21 @@ static constexpr Rule RULES[] = {
     {0x0364, ANY, 0xFD00},
 
     {0x0012, 0xF0A1, 0xF0A1},
-    {0x0012, 0xF0A5, 0xFDA5, isDualChannel},
+    {0x0012, 0xF0A5, 0xFDA5, ask<&Look::isDualChannel>},
     {0x0012, 0xF0A5, 0xF0A5},
     {0x0012, 0xFC00, 0xFC00},
-    {0x0012, ANY, 0xFA0D, isDualChannel},
+    {0x0012, ANY, 0xFA0D, ask<&Look::isDualChannel>},
     {0x0012, ANY, 0xFA00},
 
     {0x0020, ANY, 0xF700},
 
-    {0x0021, ANY, 0xF185, isVariant},
+    {0x0021, ANY, 0xF185, ask<&Look::isVariant>},
     {0x0021, ANY, 0xF800},
 
-    {0x0025, ANY, 0xF185, isVariant},
+    {0x0025, ANY, 0xF185, ask<&Look::isVariant>},
     {0x0025, ANY, 0xF802},
 
-    {0x0026, ANY, 0xF912, isVariant},
+    {0x0026, ANY, 0xF912, ask<&Look::isVariant>},
     {0x0026, 0xF095, 0xF295},
     {0x0026, ANY, 0xF902},
 
@@ -181,38 +208,46 @@ static constexpr Rule RULES[] = {
     {0x0028, ANY, 0xF900},
 
     {0x0038, 0xF098, 0xF098},
-    {0x0038, ANY, 0xF98D, hasLargeSram},
+    {0x0038, ANY, 0xF98D, ask<&Look::hasLargeSram>},
     {0x0038, ANY, 0xF980},
-
-    {ANY, 0x0704, 0x0704},
-    {ANY, 0x0214, 0x0214},
-    {ANY, 0x0714, 0x0714},
-    {ANY, 0x0724, 0x0724},
-    {ANY, 0xE200, 0xE200},
-    {ANY, 0xE260, 0xE260},
-    {ANY, 0xE300, 0xE300},
-    {ANY, 0xF400, 0xF400},
-    {ANY, 0xF500, 0xF500},
 };
 // clang-format on
+
+// Of SLI-4 boards; those that are not here are of no family.
+static constexpr uint16_t FAMILIES_BY_DEVICE[] = {
+    0x0704, 0x0214, 0x0714, 0x0724, 0xE200, 0xE260, 0xE300, 0xF400, 0xF500,
+};
+
+RM_STATUS readFamily(int board, uint32_t& family)
+{
+    family = 0;
+    const uint16_t device = placeOf(board).device;
+    Look look(board);
+    if (device >> 8 == 0xF3)
+        family = 0xF300;
+    else if (device == 0xF085)
+        family = look.isVariant() ? 0xF185 : 0xF085;
+    else if (sliLevelOfDevice(device) == KDL_SLI_4)
+        family = std::ranges::count(FAMILIES_BY_DEVICE, device) ? device : 0;
+    if (family || !device || sliLevelOfDevice(device) == KDL_SLI_4)
+        return RM_STATUS_OK;
+
+    const uint16_t chip = ReadJedecID(board);
+    for (const Rule& rule : RULES)
+        if (!family && rule.chip == chip && (rule.device == ANY || rule.device == device) &&
+            (!rule.test || rule.test(look)))
+            family = rule.family;
+    if (chip && !look.hasFailed())
+        return RM_STATUS_OK;
+    family = 0;
+    const RM_STATUS silence = whyUnanswered();
+    return silence ? silence : RM_STATUS(RM_STATUS_ERROR_MAILBOX_FAILED);
+}
 
 uint32_t GetAdapterFamily(int board)
 {
     if (board >= MAX_BOARDS)
         printf("GetAdapterFamily: board >= MAXHOSTADAPTERS. board=%d\n", board);
-    if (!isFCorFCoEAdapterByBoardNum(board))
-        return 0;
-
-    const uint16_t device = placeOf(board).device;
-    if (device >> 8 == 0xF3)
-        return 0xF300;
-    if (device == 0xF085)
-        return isVariant(board) ? 0xF185 : 0xF085;
-
-    const uint16_t chip = ReadJedecID(board);
-    for (const Rule& rule : RULES)
-        if ((rule.chip == ANY || rule.chip == chip) && (rule.device == ANY || rule.device == device) &&
-            (!rule.test || rule.test(board)))
-            return rule.family;
-    return 0;
+    uint32_t family = 0;
+    return isFCorFCoEAdapterByBoardNum(board) && readFamily(board, family) == RM_STATUS_OK ? family : 0;
 }

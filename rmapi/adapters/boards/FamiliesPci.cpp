@@ -43,14 +43,18 @@ struct PciIdPointers {
 };
 }  // namespace
 
-static int readPciIds(int board, PciIds& ids)
+int readPciIds(int board, PciIds& ids)
 {
-    uint8_t config[PCI_CFG_SPACE_SIZE];
-    const int status = KDL_ReadPciCfg(board, config, 0, sizeof config);
+    constexpr uint16_t NOTHING = 0, NO_DEVICE = 0xFFFF;
+    uint8_t config[PCI_CFG_SPACE_SIZE] = {};
+    int status = KDL_ReadPciCfg(board, config, 0, sizeof config);
+    const auto vendor = loadLe<uint16_t>(config + PCI_VENDOR_ID);
+    if (status == KDL_OK && (vendor == NOTHING || vendor == NO_DEVICE))
+        status = KDL_FAILED;
     if (status == KDL_OK)
         ids = {
             .device = loadLe<uint16_t>(config + PCI_DEVICE_ID),
-            .vendor = loadLe<uint16_t>(config + PCI_VENDOR_ID),
+            .vendor = vendor,
             .subsystem = loadLe<uint16_t>(config + PCI_SUBSYSTEM_ID),
             .subsystemVendor = loadLe<uint16_t>(config + PCI_SUBSYSTEM_VENDOR_ID),
             .revision = config[PCI_REVISION_ID],

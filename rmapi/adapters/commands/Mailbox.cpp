@@ -64,6 +64,7 @@ int issueExtended(int board, Sli4Mailbox& mailbox, uint32_t retries)
 {
     constexpr uint32_t DELAY_MS = 100;
     const int result = KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, retries, DELAY_MS);
+    noteOutcome(result, mailbox.status());
     if (result)
         recordFailure(mailbox);
     return result;
@@ -177,6 +178,7 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
 int issueRecorded(int board, SliMailbox& mailbox, int outSize)
 {
     const int result = IssueMboxWithRetry(board, &mailbox, sizeof mailbox, outSize);
+    noteOutcome(result, mailbox.status());
     if (result)
         recordFailure(mailbox);
     return result;
@@ -197,6 +199,23 @@ RM_STATUS mailboxFailure(int status, RM_STATUS otherwise)
         default:
             return otherwise;
     }
+}
+
+static thread_local RM_STATUS silence = RM_STATUS_OK;
+
+RM_STATUS whyUnanswered()
+{
+    return silence;
+}
+
+void noteOutcome(int result, uint16_t mailboxStatus)
+{
+    const bool isRefusal = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
+    silence = isRefusal ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
+    if (result == KDL_OVERHEATED)
+        silence = RM_STATUS_ERROR_HBA_OVERHEAT;
+    else if (result != KDL_OK)  // the driver library may give the mailbox status as its result
+        silence = mailboxFailure(result, mailboxFailure(mailboxStatus, silence));
 }
 
 // ---- rings, links, configuration

@@ -95,6 +95,12 @@ inline void recordFailure(SliMailbox& mailbox)
     gErrorData = {mailbox.command(), mailbox.status()};
 }
 
+// Why the adapter did not answer this thread's last command: too hot (231), busy (150), timed out (254), or a call that
+// failed on the way (148). 0: it has answered, if only with a refusal.
+RM_STATUS whyUnanswered();
+// For those who send commands of their own: the result of the driver library and the status in the mailbox.
+void noteOutcome(int result, uint16_t mailboxStatus);
+
 // 1: big-endian adapter data, 0: little-endian host. Set when the adapters are enumerated.
 extern uint32_t gHostEndian;
 

@@ -1,4 +1,5 @@
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 
 #include "common/Log.h"
 #include "rmapi/adapters/commands/ConfigMailbox.h"
@@ -114,10 +115,15 @@ private:
 
 RM_STATUS Exchange::issue(int board)
 {
-    if (m_command.asksDriver && !IsIssueMboxV2ExtSupported(board))
+    if (m_command.asksDriver && !IsIssueMboxV2ExtSupported(board)) {
+        KdlDrvInfo driver;
+        const bool lacksIt = readDriver(board, driver) == KDL_OK && !(driver.features & KDL_FEATURE_EXTENDED_MAILBOX);
+        noteOutcome(lacksIt ? KDL_NOT_SUPPORTED : KDL_FAILED, 0);
         return RM_STATUS_ERROR_NOT_SUPPORTED;
+    }
     traceStep("Entered");
     m_kdlStatus = ConfigMailbox::issue(board);
+    noteOutcome(m_kdlStatus, status());
     const RM_STATUS result =
         SC_ProcessSliConfigResponseStatus(m_kdlStatus, status(), responseStatus(), additionalStatus());
     if (result)
@@ -198,11 +204,20 @@ RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id)
     return status;
 }
 
-int SLI_CFG_GetOEMIndicator(int board)
+RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
 {
     Exchange exchange(GET_OEM);
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
-    return exchange.issue(board) == RM_STATUS_OK && exchange.payload()[8] & 1;
+    const RM_STATUS status = exchange.issue(board);
+    isSet = status == RM_STATUS_OK && exchange.payload()[8] & 1;
+    return status;
+}
+
+int SLI_CFG_GetOEMIndicator(int board)
+{
+    bool isSet = false;
+    SC_GetOEMIndicator(board, isSet);
+    return isSet;
 }
 
 int SLI_CFG_GetPortNumber(int board)

@@ -47,8 +47,9 @@ RM_STATUS SC_PerformCommonGetCntlAddlAttributes(int board, ControllerBootAttribu
 
 // ---- what an adapter is
 RM_API RM_STATUS SLI_CFG_GetFlashPart(int board, uint32_t* id);  // 2: the driver lacks the extended mailbox
-RM_API int SLI_CFG_GetOEMIndicator(int board);                   // 1 or 0; 0 also when it cannot be read
-RM_API int SLI_CFG_GetPortNumber(int board);                     // the physical port; -1: cannot be read
+RM_STATUS SC_GetOEMIndicator(int board, bool& isSet);
+RM_API int SLI_CFG_GetOEMIndicator(int board);  // 1 or 0; 0 also when it cannot be read
+RM_API int SLI_CFG_GetPortNumber(int board);    // the physical port; -1: cannot be read
 // One character for each port of the adapter, or with a set linkType for each of its links; zeros after a failure. 1:
 // the driver lacks the extended mailbox.
 RM_API RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType);

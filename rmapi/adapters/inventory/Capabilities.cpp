@@ -68,7 +68,7 @@ RM_STATUS RizUpdateDriverType(int board, uint32_t type)
 
 static uint32_t functionTypeOf(const HbaPort& port)
 {
-    if (port.m_drvInfoVer == 0)
+    if (!port.Driver())
         return FUNCTION_TYPE_FC;
     if (port.m_FcoeMapped)
         return FUNCTION_TYPE_FCOE;
@@ -94,7 +94,7 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             *value = port->m_DevId;
             return RM_STATUS_OK;
         case SliMode:
-            *value = port->m_SliMode;
+            *value = port->SliMode();
             return RM_STATUS_OK;
         case PciBusNumber:
             *value = port->m_PciBus;
@@ -106,12 +106,19 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
         case PciFunctionNumber:
             *value = port->m_PciFunc;
             return RM_STATUS_OK;
-        case RevisionId:
-            *value = port->m_RevisionId;
-            return RM_STATUS_OK;
-        case OemIndicator:
-            *value = port->m_pAdapter ? uint32_t(port->m_pAdapter->m_OemIndicator) : 0;
-            return RM_STATUS_OK;
+        case RevisionId: {
+            const Answer<PciIds> ids = port->Ids();
+            *value = ids ? ids->revision : *value;
+            return ids.status;
+        }
+        case OemIndicator: {
+            static constexpr int32_t NONE = 0;
+            const HbaAdapter* adapter = port->m_pAdapter;
+            const bool canHaveIt = adapter && (adapter->m_bHasDirezovFC || adapter->m_bHasZevude);
+            const Answer<int32_t> flag = canHaveIt ? adapter->OemFlag() : Answer<int32_t>{&NONE};
+            *value = flag ? uint32_t(*flag) : *value;
+            return flag.status;
+        }
         default:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
@@ -121,7 +128,7 @@ RM_STATUS GetFCAttrInt64(const HbaPort* port, uint32_t tag, uint64_t* value)
 {
     if (!port || !value)
         return RM_STATUS_ERROR_INVALID_ARG;
-    if (tag != DriverFeatureList || port->m_drvInfoVer == 0)
+    if (tag != DriverFeatureList || !port->Driver())
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     *value = port->m_drvFeatureList;
     return RM_STATUS_OK;
@@ -141,9 +148,36 @@ static RM_STATUS copyText(const TextOut& out, const std::string& value)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, const std::string& value)
+static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, std::string PortVpd::*text)
 {
-    return port.m_VpdValid && !value.empty() ? copyText(out, value) : RM_STATUS(RM_STATUS_ERROR);
+    const Answer<PortVpd> vpd = port.Vpd();
+    if (!vpd)
+        return vpd.status;
+    const std::string& value = (*vpd).*text;
+    return value.empty() ? RM_STATUS(RM_STATUS_ERROR) : copyText(out, value);
+}
+
+static RM_STATUS copyVpdNumber(const TextOut& out, const HbaPort& port)
+{
+    int32_t number = -1;
+    const RM_STATUS failed = port.ReadVpdNumber(number);
+    copyText(out, failed || number == -1 ? "" : std::to_string(number));
+    return !failed && number == -1 ? RM_STATUS(RM_STATUS_ERROR) : failed;
+}
+
+// Adapters that share a serial number are told apart by the names of their ports.
+static RM_STATUS copyPortNames(const TextOut& out, const HbaAdapter* adapter)
+{
+    if (!adapter || !adapter->m_pAsicContainer)
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    std::string names;
+    for (const HbaPort* port : adapter->m_Ports) {
+        int32_t name = -1;
+        if (const RM_STATUS failed = port->ReadName(name))
+            return failed;
+        names += name >= 'A' ? std::string(1, char(name)) : std::to_string(name);
+    }
+    return copyText(out, names);
 }
 
 RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_t size)
@@ -156,19 +190,14 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
         case SerialNumber:
             return copyText(out, adapter ? adapter->m_SerialNumber : port->m_SerialNumber);
         case VpdModelName:
-            return copyVpdText(out, *port, port->m_VpdModel);
+            return copyVpdText(out, *port, &PortVpd::model);
         case VpdV3Text:
             return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS(RM_STATUS_ERROR)
-                                                               : copyVpdText(out, *port, port->m_VpdV3);
+                                                               : copyVpdText(out, *port, &PortVpd::v3);
         case VpdPortNumber:
-            if (port->m_PortNumValid && port->m_VpdPortNum != -1)
-                return copyText(out, std::to_string(port->m_VpdPortNum));
-            copyText(out, "");
-            return RM_STATUS_ERROR;
+            return copyVpdNumber(out, *port);
         case AdapterIdString:
-            if (!adapter || adapter->m_PortNames.empty())
-                return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-            return copyText(out, adapter->m_PortNames);
+            return copyPortNames(out, adapter);
         default:
             return RM_STATUS_ERROR_NOT_SUPPORTED;
     }
@@ -219,6 +248,16 @@ int RizGetPortNumber(int board)
     return mainFeatureList().GetPortNumber(unsigned(board));
 }
 
+RM_STATUS askPortNumber(int board, uint32_t& number)
+{
+    const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
+    if (!port)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    const Answer<int32_t> told = port->Number();
+    number = told && *told > 0 ? uint32_t(*told) : 0;
+    return told.status;
+}
+
 int RizIsFCoEMapped(int board)
 {
     const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board));
@@ -230,7 +269,7 @@ RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
     if (!text)
         return RM_STATUS_ERROR_INVALID_ARG;
     if (const HbaPort* found = mainFeatureList().GetHbaPortObject(port))
-        return copyVpdText({text, size}, *found, found->m_VpdSerialNumber);
+        return copyVpdText({text, size}, *found, &PortVpd::serialNumber);
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
     return model ? model->GetSerialNumber(port, text, size) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
 }
@@ -238,23 +277,26 @@ RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
 RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,
                        uint8_t* revision, uint8_t* singleFunction)
 {
-    const auto tell = [&](const auto& owner, uint8_t isSingle) {
-        *device = owner.m_DevId;
-        *vendor = owner.m_VendorId;
-        *subsystem = owner.m_SubDeviceId;
-        *subsystemVendor = owner.m_SubVendorId;
-        *revision = owner.m_RevisionId;
-        *singleFunction = isSingle;
+    const auto tell = [&](const PciIds& ids) -> RM_STATUS {
+        *device = ids.device;
+        *vendor = ids.vendor;
+        *subsystem = ids.subsystem;
+        *subsystemVendor = ids.subsystemVendor;
+        *revision = ids.revision;
+        *singleFunction = ids.singleFunction;
         return RM_STATUS_OK;
     };
-    if (const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board)))
-        return tell(*port, port->m_SingleFunction);
+    if (const HbaPort* port = mainFeatureList().GetHbaPortObject(unsigned(board))) {
+        const Answer<PciIds> ids = port->Ids();
+        return ids ? tell(*ids) : ids.status;
+    }
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
     const CnaFunction* function = model ? model->GetCnaFunction(unsigned(board)) : nullptr;
     if (!function)
         return RM_STATUS_ERROR;
     const auto fields = lockFields(function->m_pAdapter);
-    return tell(*function, 0);
+    return tell({function->m_DevId, function->m_VendorId, function->m_SubDeviceId, function->m_SubVendorId,
+                 function->m_RevisionId, 0});
 }
 
 RM_STATUS RizGetFunction0(HBA_NAME port, HBA_NAME* function0)

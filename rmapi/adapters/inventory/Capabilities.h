@@ -37,7 +37,10 @@ RM_API RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* 
 RM_API RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
-RM_API int RizGetPortNumber(int board);  // -1: unknown
+RM_API int RizGetPortNumber(int board);  // -1: it has none, or it cannot be told
+// For callers whose command would else go to another port: 0 with the number, 190, or why it could not be read. A port
+// of a kind that has none has the number 0.
+[[nodiscard]] RM_STATUS askPortNumber(int board, uint32_t& number);
 // 0 or 1. Unlike GetPciIds (Families.h), which asks here first, it knows nothing before there is an inventory.
 RM_API RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem,
                               uint16_t* subsystemVendor, uint8_t* revision, uint8_t* singleFunction);

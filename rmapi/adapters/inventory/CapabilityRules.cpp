@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "MakerIds.h"
+#include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -15,19 +16,24 @@ static bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values)
     return std::find(values.begin(), values.end(), value) != values.end();
 }
 
-static uint32_t familyOf(const HbaPort& port)
+uint32_t PortFacts::family()
 {
-    return uint32_t(port.m_AdapterFamily);
+    if (!m_family)
+        m_family = askFamily(port.m_BoardNum);
+    if (!*m_family)
+        m_failure = m_family->status;
+    return *m_family ? **m_family : 0;
 }
 
-static bool isConverged(const HbaPort& port)
+bool PortFacts::driverOffers(uint64_t feature)
 {
-    return isTamrelBoard(familyOf(port));
+    driver();
+    return (port.m_drvFeatureList & feature) != 0;
 }
 
-static bool isSli4Fc(const HbaPort& port)
+static bool isConverged(PortFacts& facts)
 {
-    return port.m_PortType == PORT_TYPE_DIREZOV_FC || port.m_PortType == PORT_TYPE_ZEVUDE;
+    return isTamrelBoard(facts.family());
 }
 
 // ---- Common capabilities: a port has them unless something speaks against it
@@ -50,182 +56,194 @@ static constexpr struct {
     {FEATURE_ENABLEBFS, {1, 0, 0}},
 };
 
-static List listOf(const HbaPort& port)
+static List listOf(PortFacts& facts)
 {
-    if (isOneOf(port.m_DevId, {0xE180, 0xE100, 0xE10A, 0xE10C, 0xFC50, 0xE131}))
+    if (isOneOf(facts.port.m_DevId, {0xE180, 0xE100, 0xE10A, 0xE10C, 0xFC50, 0xE131}))
         return SILVAR;
-    if (isOneOf(port.m_DevId, {0x0704, 0x0714, 0x0214}))
+    if (isOneOf(facts.port.m_DevId, {0x0704, 0x0714, 0x0214}))
         return BANDCORE;
-    return port.m_drvType == DRIVER_TYPE_COMSTAR ? COMSTAR : NO_LIST;
+    return facts.driver().driverType == DRIVER_TYPE_COMSTAR ? COMSTAR : NO_LIST;
 }
 
-static bool isExcluded(const HbaPort& port, uint32_t tag)
+static bool isExcluded(PortFacts& facts, uint32_t tag)
 {
     switch (tag) {
         case FEATURE_CEEDOWNLOAD:
         case FEATURE_CEECONFIG:
-            return !isConverged(port);
+            return !isConverged(facts);
         case FEATURE_INTLOOP:
-            return isOneOf(familyOf(port), {0xFE0D, 0xFE00}) && isOneOf(port.m_SubDeviceId, {0xFE22, 0xFE24});
+            return isOneOf(facts.family(), {0xFE0D, 0xFE00}) && isOneOf(facts.ids().subsystem, {0xFE22, 0xFE24});
         case FEATURE_PORTDISABLE:
-            return isOneOf(familyOf(port), {0xE10A, 0xE10C});
+            return isOneOf(facts.family(), {0xE10A, 0xE10C});
         case FEATURE_ENABLEBFS:
-            return familyOf(port) == 0xE131;
+            return facts.family() == 0xE131;
         case FEATURE_POSTTEST:
         case FEATURE_FLASHLOADLIST:
         case FEATURE_WAKEUPS:
-            return isSli4Fc(port);
+            return facts.port.IsSli4Fc();
         default:
             return false;
     }
 }
 
-uint8_t SearchCommonHbaFeatureList(const HbaPort& port, uint32_t tag)
+uint8_t SearchCommonHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
-    if (isExcluded(port, tag))
+    if (isExcluded(facts, tag))
         return 0;
-    const List list = listOf(port);
     const auto* exception =
         std::find_if(std::begin(EXCEPTIONS), std::end(EXCEPTIONS), [&](const auto& row) { return row.feature == tag; });
-    return list == NO_LIST || exception == std::end(EXCEPTIONS) ? 1 : exception->values[list];
+    const List list = exception == std::end(EXCEPTIONS) ? NO_LIST : listOf(facts);
+    return list == NO_LIST ? 1 : exception->values[list];
 }
 
 // ---- Special capabilities: a port has them when their rule says so
 
-static bool isOemBlade(const HbaPort& port)
+static bool isOemBlade(PortFacts& facts)
 {
     constexpr struct {
         uint16_t family, subVendorId, subDeviceId;
     } BLADES[] = {OEM_BLADES};
     return std::any_of(std::begin(BLADES), std::end(BLADES), [&](const auto& blade) {
-        return blade.family == familyOf(port) && blade.subVendorId == port.m_SubVendorId &&
-               blade.subDeviceId == port.m_SubDeviceId;
+        return blade.family == facts.family() && blade.subVendorId == facts.ids().subsystemVendor &&
+               blade.subDeviceId == facts.ids().subsystem;
     });
 }
 
-static bool isBlade(const HbaPort& port)
+static bool isPellixBlade(PortFacts& facts)
 {
-    const int board = port.m_BoardNum;
-    if (isPellixBlade(board) || isDirezovFCBlade(board) || isOemBlade(port))
+    const PciIds& ids = facts.ids();
+    return isPellixBladeBoard(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor);
+}
+
+static bool isBlade(PortFacts& facts)
+{
+    const PciIds& ids = facts.ids();
+    if (isPellixBlade(facts) || isDirezovFCBladeBoard(ids.device, ids.vendor, ids.subsystem, ids.subsystemVendor) ||
+        isOemBlade(facts))
         return true;
-    if (familyOf(port) == 0xFD0D)
-        return isOneOf(port.m_SubDeviceId, {0xFD22, 0xFD23, 0xFD24});
-    return familyOf(port) == 0xFE0D &&
-           (isOneOf(port.m_SubDeviceId, {0xFE22, 0xFE24, 0xFE25, 0xFE26}) ||
-            (port.m_SubDeviceId == 0xFE00 && port.m_VpdModel.find("KZe7743") != std::string::npos));
+    if (facts.family() == 0xFD0D)
+        return isOneOf(ids.subsystem, {0xFD22, 0xFD23, 0xFD24});
+    return facts.family() == 0xFE0D &&
+           (isOneOf(ids.subsystem, {0xFE22, 0xFE24, 0xFE25, 0xFE26}) ||
+            (ids.subsystem == 0xFE00 && facts.vpd().model.find("KZe7743") != std::string::npos));
 }
 
-static bool hasSensor(const HbaPort& port)
+static bool hasSensor(PortFacts& facts)
 {
-    return isPellixBoard(familyOf(port)) || isSilvarBoard(familyOf(port));
+    return isPellixBoard(facts.family()) || isSilvarBoard(facts.family());
 }
 
-static bool isComstar(const HbaPort& port)
+static bool isComstar(PortFacts& facts)
 {
-    return port.m_drvType == DRIVER_TYPE_COMSTAR;
+    return facts.driver().driverType == DRIVER_TYPE_COMSTAR;
 }
 
-static bool isZovVorsta(const HbaPort& port)
+static bool isZovVorsta(PortFacts& facts)
 {
-    return port.m_IsZov && isOneOf(familyOf(port), {0xF100, 0xFE00, 0xFE0D, 0xFD00, 0xFD0D});
+    return isOneOf(facts.family(), {0xF100, 0xFE00, 0xFE0D, 0xFD00, 0xFD0D}) && facts.vpd().isZov;
 }
 
-static bool isSilvar(const HbaPort& port)
+static bool hasDynamicDPort(PortFacts& facts)
 {
-    uint32_t family;
-    return IsSilvar(port.m_BoardNum, &family) != 0;
+    return facts.port.IsSli4Fc() && facts.has([](int board) {
+        uint8_t valid = 0, dynamic = 0;
+        return SC_Perform_FcoeSetDPortMode(board, DPORT_MODE_QUERY, DPORT_STOP, &valid, &dynamic);
+    });
 }
 
-static bool hasDynamicDPort(const HbaPort& port)
-{
-    uint8_t valid = 0, dynamic = 0;
-    return isSli4Fc(port) &&
-           SC_Perform_FcoeSetDPortMode(port.m_BoardNum, DPORT_MODE_QUERY, DPORT_STOP, &valid, &dynamic) == RM_STATUS_OK;
-}
-
-static bool canTrunk(const HbaPort& port)
+static bool canTrunk(PortFacts& facts)
 {
     constexpr size_t TRUNKING = 50;
     uint8_t topology[52] = {};
-    return port.m_PortType == PORT_TYPE_ZEVUDE && ReadTopology(port.m_BoardNum, topology) == 0 &&
-           (topology[TRUNKING] & 1);
+    return facts.port.m_PortType == PORT_TYPE_ZEVUDE &&
+           facts.has([&](int board) { return RM_STATUS(ReadTopology(board, topology)); }) && (topology[TRUNKING] & 1);
 }
 
-static bool isG6OrZevude(const HbaPort& port)
+static bool isG6OrZevude(PortFacts& facts)
 {
-    return isDirezovG6(port.m_BoardNum) || isZevude(port.m_BoardNum);
+    return isDirezovG6Board(facts.port.m_DevId) || isZevudeBoard(facts.port.m_DevId);
+}
+
+static bool isSli4Fc(PortFacts& facts)
+{
+    return facts.port.IsSli4Fc();
 }
 
 template <uint64_t BIT>
-static bool driverOffers(const HbaPort& port)
+static bool driverOffers(PortFacts& facts)
 {
-    return (port.m_drvFeatureList & BIT) != 0;
+    return facts.driverOffers(BIT);
 }
 
-static bool keepsTopology(const HbaPort& port)
+static bool keepsTopology(PortFacts& facts)
 {
-    return port.m_PortType != PORT_TYPE_DIREZOV_FCOE && port.m_SliMode == KDL_SLI_4 &&
-           driverOffers<KDL_FEATURE_PERSIST_TOPOLOGY>(port);
+    return facts.port.m_PortType != PORT_TYPE_DIREZOV_FCOE && facts.port.SliMode() == KDL_SLI_4 &&
+           facts.driverOffers(KDL_FEATURE_PERSIST_TOPOLOGY);
 }
 
-template <int (*PREDICATE)(int board)>
-static bool onBoard(const HbaPort& port)
+template <int (*IS_FAMILY)(uint32_t device)>
+static bool isDevice(PortFacts& facts)
 {
-    return PREDICATE(port.m_BoardNum) != 0;
+    return IS_FAMILY(facts.port.m_DevId) != 0;
 }
 
 // A named capability that is not here is one of converged adapters.
 static constexpr struct {
     RM_Capability feature;
-    bool (*holds)(const HbaPort& port);
+    bool (*holds)(PortFacts& facts);
 } SPECIAL_RULES[] = {
     {FEATURE_BLADE, isBlade},
-    {FEATURE_NVLOG, onBoard<IsPellixEnterprise>},
+    {FEATURE_NVLOG,
+     [](PortFacts& facts) {
+         return isOneOf(facts.port.m_DevId, {0xF100, 0xFC40});
+     }},
     {FEATURE_TEMPERATURE, hasSensor},
     {FEATURE_COMSTAR, isComstar},
     {FEATURE_FCOE, isConverged},
     {FEATURE_ZOV_VORSTA, isZovVorsta},
     {FEATURE_TAMREL, isConverged},
     {FEATURE_PELLIXENTERPRISE,
-     [](const HbaPort& port) {
-         return isOneOf(familyOf(port), {0xF100, 0xFC40});
+     [](PortFacts& facts) {
+         return isOneOf(facts.family(), {0xF100, 0xFC40});
      }},
-    {FEATURE_PELLIXBLADE, onBoard<isPellixBlade>},
-    {FEATURE_SILVAR, isSilvar},
-    {FEATURE_QUOSTIN, onBoard<isQuostin>},
-    {FEATURE_QUENOR, onBoard<isQuenor>},
-    {FEATURE_PELLIX, [](const HbaPort& port) { return isPellixBoard(familyOf(port)) != 0; }},
-    {FEATURE_DIREZOV_FC, [](const HbaPort& port) { return port.m_PortType == PORT_TYPE_DIREZOV_FC; }},
-    {FEATURE_DIREZOV_G6, onBoard<isDirezovG6>},
-    {FEATURE_ZEVUDE, onBoard<isZevude>},
-    {FEATURE_ZEVUDE_PLUS, onBoard<isZevudePlus>},
+    {FEATURE_PELLIXBLADE, isPellixBlade},
+    {FEATURE_SILVAR, [](PortFacts& facts) { return silvarFamilyOf(facts.ids()) != 0; }},
+    {FEATURE_QUOSTIN, [](PortFacts& facts) { return isQuostin(facts.ids()); }},
+    {FEATURE_QUENOR, [](PortFacts& facts) { return isQuenor(facts.ids()); }},
+    {FEATURE_PELLIX, [](PortFacts& facts) { return isPellixBoard(facts.family()) != 0; }},
+    {FEATURE_DIREZOV_FC, isDevice<isDirezovFCBoard>},
+    {FEATURE_DIREZOV_G6, isDevice<isDirezovG6Board>},
+    {FEATURE_ZEVUDE, isDevice<isZevudeBoard>},
+    {FEATURE_ZEVUDE_PLUS, isDevice<isZevudePlusBoard>},
     {FEATURE_FEC_ENABLE, isSli4Fc},
     {FEATURE_OAS_SUPPORTED, driverOffers<KDL_FEATURE_OAS>},
     {FEATURE_QUORVAL_SUPPORTED, driverOffers<KDL_FEATURE_FRAME_PRIORITY>},
     {FEATURE_NVME_SUPPORTED, driverOffers<KDL_FEATURE_NVME>},
-    {FEATURE_SECURE_FW_SUPPORTED, onBoard<isDirezovG6>},
+    {FEATURE_SECURE_FW_SUPPORTED, isDevice<isDirezovG6Board>},
     {FEATURE_FA_PWWN_SUPPORTED, isSli4Fc},
     {FEATURE_GET_FW_PARAMS_SUPPORTED, isSli4Fc},
     {FEATURE_IS_SLI4_FC_ADAPTER,
-     [](const HbaPort& port) { return port.m_SliMode == KDL_SLI_4 && !isDirezovFCoEUsingBoardNum(port.m_BoardNum); }},
+     [](PortFacts& facts) {
+         return facts.port.SliMode() == KDL_SLI_4 && facts.port.m_PortType != PORT_TYPE_DIREZOV_FCOE;
+     }},
     {FEATURE_DYNAMIC_DPORT_SUPPORTED, hasDynamicDPort},
     {FEATURE_TRUNKING_SUPPORTED, canTrunk},
     {FEATURE_BEACON_DURATION_SUPPORTED, driverOffers<KDL_FEATURE_BEACON_DURATION>},
     {FEATURE_RAS_SUPPORTED, isG6OrZevude},
-    {FEATURE_TRUNKING_DIAG_SUPPORTED, [](const HbaPort&) { return true; }},
+    {FEATURE_TRUNKING_DIAG_SUPPORTED, [](PortFacts&) { return true; }},
     {FEATURE_FABL_SUPPORTED, isSli4Fc},
     {FEATURE_CONGESTION_PARAM_SUPPORTED,
-     [](const HbaPort& port) { return isSli4Fc(port) && driverOffers<KDL_FEATURE_CONGESTION>(port); }},
+     [](PortFacts& facts) { return isSli4Fc(facts) && facts.driverOffers(KDL_FEATURE_CONGESTION); }},
     {FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, keepsTopology},
     {FEATURE_LOOP_TOPOLOGY_SUPPORTED,
-     [](const HbaPort& port) { return isG6OrZevude(port) && driverOffers<KDL_FEATURE_LOOP_TOPOLOGY>(port); }},
+     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.driverOffers(KDL_FEATURE_LOOP_TOPOLOGY); }},
     {FEATURE_NVMEBOOTFROMSAN,
-     [](const HbaPort& port) { return isG6OrZevude(port) && CRM_QueryNVMeBootParamSupport(port.m_BoardNum) == 0; }},
+     [](PortFacts& facts) { return isG6OrZevude(facts) && facts.has(CRM_QueryNVMeBootParamSupport); }},
 };
 
-uint8_t SearchSpecialHbaFeatureList(const HbaPort& port, uint32_t tag)
+uint8_t SearchSpecialHbaFeatureList(PortFacts& facts, uint32_t tag)
 {
     const auto* rule = std::find_if(std::begin(SPECIAL_RULES), std::end(SPECIAL_RULES),
                                     [&](const auto& row) { return row.feature == tag; });
-    return rule != std::end(SPECIAL_RULES) && rule->holds(port);
+    return rule != std::end(SPECIAL_RULES) && rule->holds(facts);
 }

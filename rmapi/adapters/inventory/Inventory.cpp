@@ -142,25 +142,27 @@ HbaPort* CRizFeatureList::GetHbaPortObject(unsigned int board) const
 int32_t CRizFeatureList::GetPortNumber(unsigned int board) const
 {
     const HbaPort* port = GetHbaPortObject(board);
-    return port ? port->m_PortNumber : -1;
+    const Answer<int32_t> number = port ? port->Number() : Answer<int32_t>{};
+    return number ? *number : -1;
 }
 
 bool CRizFeatureList::IsComStarPort(HBA_NAME name) const
 {
     const HbaPort* port = GetHbaPortObject(name);
-    return port && port->m_drvType == DRIVER_TYPE_COMSTAR;
+    const Answer<KdlDrvInfo> driver = port ? port->Driver() : Answer<KdlDrvInfo>{};
+    return driver && driver->driverType == DRIVER_TYPE_COMSTAR;
 }
 
 bool CRizFeatureList::IsSLI4(HBA_NAME name) const
 {
     const HbaPort* port = GetHbaPortObject(name);
-    return port && port->m_SliMode == KDL_SLI_4;
+    return port && port->SliMode() == KDL_SLI_4;
 }
 
 bool CRizFeatureList::IsSLI4(unsigned int board) const
 {
     const HbaPort* port = GetHbaPortObject(board);
-    return port && port->m_SliMode == KDL_SLI_4;
+    return port && port->SliMode() == KDL_SLI_4;
 }
 
 const HbaPortList* CRizFeatureList::GetHbaPortList() const

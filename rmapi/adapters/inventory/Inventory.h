@@ -3,7 +3,7 @@
 // It is built at its first use, not while the library loads: by the first question for a capability or by
 // InitCNAMgmt, from the board map. Until then, and while it is built, every lookup answers that the port is unknown,
 // without waiting; afterwards ports and adapters stay as they are until ClearFeatureList, which only runs when no other
-// thread uses them.
+// thread uses them. What a port did not tell meanwhile is asked again when somebody needs it.
 //
 // m_Lock is held to build and to clear, never while a capability is asked. A port's m_CommandLock is held around the
 // adapter commands that tell its capabilities. Neither the build nor a capability takes an adapter semaphore.
@@ -22,6 +22,9 @@
 
 #include "RmAttributes.h"
 #include "common/Threads.h"
+#include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/Learned.h"
+#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/FeatureLog.h"
 
 class CRizCNAMgmt;
@@ -39,50 +42,64 @@ enum HbaPortType : uint8_t {
 
 constexpr uint8_t DRIVER_TYPE_COMSTAR = 22;
 
+// Vital product data, as far as somebody asks for them here.
+struct PortVpd {
+    bool isThere = false;  // some ports have none
+    bool isZov = false;
+    std::string model;
+    std::string v3;
+    std::string serialNumber;
+    int32_t portNumber = -1;  // keyword V4
+};
+
 struct HbaPort {
+    // Known from the start, and the same until the end.
     int32_t m_BoardNum = -1;
     HBA_NAME m_HbaName{};
     HBA_NAME m_DefaultWWPN{};
-    int32_t m_PortNumber = -1;
-    int32_t m_PortName = -1;
     std::string m_SerialNumber;
-    int32_t m_AdapterFamily = -1;
     uint16_t m_DevId = 0;
     uint16_t m_VendorId = 0;
-    uint16_t m_SubVendorId = 0;
-    uint16_t m_SubDeviceId = 0;
-    uint8_t m_RevisionId = 0;
     uint32_t m_PciBus = 0;
     uint16_t m_PciFunc = 0;
-    uint8_t m_SingleFunction = 255;
     std::string m_PcieLinkSpeed = "N/A";
     std::string m_PcieLinkWidth = "N/A";
     bool m_PcieInfoValid = false;
-    uint8_t m_drvType = 0;
-    uint8_t m_drvInfoVer = 0;
-    std::atomic<uint64_t> m_drvFeatureList{0};
-    uint32_t m_SliMode = 3;
-    bool m_VpdValid = false;
-    bool m_PortNumValid = false;
-    bool m_IsZov = false;
-    bool m_FcoeMapped = false;
-    std::string m_VpdModel;
-    std::string m_VpdV3;
-    int32_t m_VpdPortNum = -1;
-    std::string m_VpdSerialNumber;
     HbaAdapter* m_pAdapter = nullptr;
     uint8_t m_PortType = PORT_TYPE_OTHER;
-    std::atomic<bool> m_bFeaturesInit{false};                    // the list of capabilities has been asked
-    std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;  // FEATURE_VALUE_UNNAMED until one is asked
     uint32_t m_OrderKey = 0;
+
+    // By the model of converged adapters, for the FCoE ports that it claims.
+    bool m_FcoeMapped = false;
+    int32_t m_PortName = -1;
+
+    // What the port tells: the first question that it answers counts for all later ones.
+    Answer<PciIds> Ids() const;
+    Answer<PortVpd> Vpd() const;
+    Answer<KdlDrvInfo> Driver() const;
+    Answer<int32_t> Number() const;                  // of the physical port; -1: it has none
+    RM_STATUS ReadName(int32_t& name) const;         // a letter's code or a number; -1: it has none
+    RM_STATUS ReadVpdNumber(int32_t& number) const;  // as users know the port; -1: it has none
+    uint32_t SliMode() const;
+
+    // What the driver offers can change while the inventory lives. When it does not answer, what it last told holds.
+    void ReadDriverFeatures();
+    mutable std::atomic<uint64_t> m_drvFeatureList{0};
+
+    std::atomic<bool> m_bFeaturesInit{false};                    // the list of capabilities has been asked
+    std::array<std::atomic<uint8_t>, FEATURE_COUNT> m_Features;  // FEATURE_VALUE_UNNAMED until one is known
     std::mutex m_CommandLock;
+
+    mutable Learned<PciIds> m_Ids;
+    mutable Learned<PortVpd> m_Vpd;
+    mutable Learned<KdlDrvInfo> m_Driver;
+    mutable Learned<int32_t> m_Number;
 
     HbaPort();
     bool IsFcoe() const { return m_PortType == PORT_TYPE_BANDCORE_FCOE || m_PortType == PORT_TYPE_DIREZOV_FCOE; }
+    bool IsSli4Fc() const { return m_PortType == PORT_TYPE_DIREZOV_FC || m_PortType == PORT_TYPE_ZEVUDE; }
     // Takes speed and width from the link control and status registers; 1 when the speed is unknown.
     int SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl);
-    // What the driver offers can change while the inventory lives.
-    void ReadDriverFeatures();
 };
 
 // As the logs show a port: a line for each value.
@@ -116,10 +133,18 @@ public:
     HbaAdapter(const std::string& serialNumber, uint16_t pciBus);
     int GetAdapterType() const override { return 0; }
 
+    // Characters by which its first ports are known; zeros: it names none.
+    Answer<std::array<uint8_t, 4>> Names() const;
+    Answer<int32_t> OemFlag() const;
+
     HbaPortList m_Ports;
     HbaPort* m_pFunction0Port = nullptr;
     bool m_bHasDirezovFC = false;
     bool m_bHasZevude = false;
+
+private:
+    mutable Learned<std::array<uint8_t, 4>> m_Names;
+    mutable Learned<int32_t> m_OemFlag;
 };
 
 struct BySortKey {
@@ -178,7 +203,8 @@ public:
     bool IsSriovSupportedByOs() const;
 
     // What a port can do: 0 with the value, 4 for a tag or a count beyond 512, 186 without output, 190 or 1 for an
-    // unknown port. A list gets a byte for each tag from 0 on.
+    // unknown port, or why it could not be told just now. A list gets a byte for each tag from 0 on, and 0 for what
+    // could not be told.
     RM_STATUS GetHbaFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
     RM_STATUS GetHbaFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
     static const char* ConvertTagToString(uint32_t tag);  // "notfound" for a number without a name

@@ -5,7 +5,6 @@
 
 #include "common/Bytes.h"
 #include "common/HexText.h"
-#include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Cards.h"
 #include "rmapi/adapters/inventory/InventoryContents.h"
 
@@ -13,12 +12,6 @@ HbaAdapter::HbaAdapter(const std::string& serialNumber, uint16_t pciBus)
 {
     m_SerialNumber = serialNumber;
     m_PciBus = pciBus;
-    m_OemIndicator = 0;
-}
-
-static bool isLetter(int character)
-{
-    return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
 }
 
 // ---- Adapters: the FC ports on one bus with one serial number
@@ -43,36 +36,28 @@ static void makeAdapters(InventoryContents& contents)
 
 // ---- Names of ports
 
-static void takeName(HbaPort& port, uint8_t character)
-{
-    const bool isDigit = character >= '0' && character <= '9';
-    port.m_PortName = isLetter(character) ? character : isDigit ? character - '0' : port.m_PortNumber;
-    port.m_VpdPortNum = port.m_PortName;
-    port.m_PortNumValid = true;
-}
-
-// SLI-4 adapters name their first four ports themselves; on the others a port is known by its place.
 static void namePorts(HbaAdapter& adapter)
 {
-    uint8_t names[4] = {};
     if (adapter.m_bHasDirezovFC || adapter.m_bHasZevude) {
-        const int board = (*adapter.m_Ports.begin())->m_BoardNum;
-        SLI_CFG_GetPortName(board, names, 0);
-        adapter.m_OemIndicator = SLI_CFG_GetOEMIndicator(board);
-        adapter.m_bOemIndicatorRead = true;
+        adapter.Names();
+        adapter.OemFlag();
     }
-    size_t place = 0;
+    int32_t place = 0;
     for (HbaPort* port : adapter.m_Ports) {
         if (port->m_PortType == PORT_TYPE_OTHER)
-            port->m_PortName = port->m_PortNumber = int32_t(place);
-        else if (place < std::size(names))
-            takeName(*port, names[place]);
+            port->m_Number.ask([=](int32_t& number) {
+                number = place;
+                return RM_STATUS_OK;
+            });
         ++place;
-
-        if (port->m_PciFunc == 0) {
-            adapter.m_pFunction0Port = port;
-            adapter.m_SortKey = uint32_t(port->m_PortName);
-        }
+    }
+    for (HbaPort* port : adapter.m_Ports) {
+        if (port->m_PciFunc != 0)
+            continue;
+        int32_t name = -1;
+        port->ReadName(name);
+        adapter.m_pFunction0Port = port;
+        adapter.m_SortKey = uint32_t(name);
     }
 }
 
@@ -87,14 +72,6 @@ bool isMissingText(std::string_view text)
 static std::string serialNumberFrom(const HBA_NAME& name)
 {
     return "TSN-" + hexText(name.wwn + 2, sizeof name.wwn - 2);
-}
-
-static std::string joinPortNames(const HbaAdapter& adapter)
-{
-    std::string names;
-    for (const HbaPort* port : adapter.m_Ports)
-        names += isLetter(port->m_PortName) ? std::string(1, char(port->m_PortName)) : std::to_string(port->m_PortName);
-    return names;
 }
 
 void joinCard(Cards& cards, AdapterBase& adapter)
@@ -123,7 +100,6 @@ static void joinTwins(InventoryContents& contents, HbaAdapter& adapter)
     if (twins < 2)
         return;
     joinCard(contents.asicContainers, adapter);
-    adapter.m_PortNames = joinPortNames(adapter);
 }
 
 void groupPorts(InventoryContents& contents)

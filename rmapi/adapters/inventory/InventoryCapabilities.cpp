@@ -1,5 +1,6 @@
 // What a port can do. A capability is worked out when it is first asked, as some cost commands to the adapter, and
-// remembered. What depends on the driver is worked out each time, and in a list all from 451 to 467.
+// remembered once the port has told all that it depends on. What depends on the driver is worked out each time, and in
+// a list all from 451 to 467.
 #include <algorithm>
 #include <iterator>
 
@@ -55,27 +56,32 @@ static bool isRefreshedInLists(uint32_t tag)
     return tag >= FEATURE_OAS_SUPPORTED && tag <= FEATURE_LOOP_TOPOLOGY_SUPPORTED;
 }
 
-// The caller holds the port's m_CommandLock.
-static void evaluate(HbaPort& port, uint32_t tag, bool anew)
+// What the port remembers, or else its rule says; that is remembered only when the port has told all that the rule
+// looks at. The caller holds the port's m_CommandLock.
+static RM_STATUS evaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool anew, uint8_t& value)
 {
     constexpr uint32_t FIRST_SPECIAL = 100;
-    if (!isNamed(tag) || (!anew && port.m_Features[tag] != FEATURE_VALUE_UNNAMED))
-        return;
-    port.m_Features[tag] =
-        tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(port, tag) : SearchSpecialHbaFeatureList(port, tag);
+    value = port.m_Features[tag];
+    if (!isNamed(tag) || (!anew && value != FEATURE_VALUE_UNNAMED))
+        return RM_STATUS_OK;
+    facts.forgetFailure();
+    value = tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
+    if (!facts.failure())
+        port.m_Features[tag] = value;
+    return facts.failure();
 }
 
-// What the port remembers, or else its rule says.
-static uint8_t featureOf(HbaPort& port, uint32_t tag)
+static RM_STATUS askPort(HbaPort& port, uint32_t tag, uint8_t& value)
 {
     const bool onDemand = IsOnDemandDrvListFeature(tag);
-    if (isNamed(tag) && (onDemand || port.m_Features[tag] == FEATURE_VALUE_UNNAMED)) {
-        std::lock_guard commands(port.m_CommandLock);
-        if (onDemand)
-            port.ReadDriverFeatures();
-        evaluate(port, tag, onDemand);
-    }
-    return port.m_Features[tag];
+    value = port.m_Features[tag];
+    if (!isNamed(tag) || (!onDemand && value != FEATURE_VALUE_UNNAMED))
+        return RM_STATUS_OK;
+    std::lock_guard commands(port.m_CommandLock);
+    if (onDemand)
+        port.ReadDriverFeatures();
+    PortFacts facts(port);
+    return evaluate(port, facts, tag, onDemand, value);
 }
 
 // True for capabilities that do not depend on a port.
@@ -132,7 +138,10 @@ RM_STATUS CRizFeatureList::GetHbaFeature(HBA_NAME name, uint32_t tag, uint32_t* 
     if (!port)
         return RM_STATUS_ERROR;
     const bool cached = port->m_Features[tag] != FEATURE_VALUE_UNNAMED;
-    *value = featureOf(*port, tag);
+    uint8_t told = 0;
+    if (const RM_STATUS failed = askPort(*port, tag, told))
+        return failed;
+    *value = told;
     logEntry(m_pLog.get(), "[GetHbaFeature] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     logFeature(m_pLog.get(), tag, std::to_string(*value));
     return RM_STATUS_OK;
@@ -157,10 +166,10 @@ RM_STATUS CRizFeatureList::GetHbaFeatureList(HBA_NAME name, uint32_t count, uint
 
     std::lock_guard commands(port->m_CommandLock);
     port->ReadDriverFeatures();
-    for (uint32_t tag = 0; tag < count; ++tag) {
-        evaluate(*port, tag, isRefreshedInLists(tag));
-        values[tag] = port->m_Features[tag];
-    }
+    PortFacts facts(*port);
+    for (uint32_t tag = 0; tag < count; ++tag)
+        if (evaluate(*port, facts, tag, isRefreshedInLists(tag), values[tag]) != RM_STATUS_OK)
+            values[tag] = 0;  // a list has no room for "cannot be told"
     const bool cached = port->m_bFeaturesInit.exchange(true);
     logEntry(m_pLog.get(), "[GetHbaFeatureList] ", cached ? "Cached. " : "", "Board ", port->m_BoardNum);
     for (uint32_t tag = 0; m_pLog && tag < count; ++tag)

@@ -1,12 +1,14 @@
-// Reading one port for the inventory. What a port does not tell keeps its first value; only a port without a name is
-// left out. No adapter semaphore is taken: the inventory is built before there are any.
+// What the inventory reads of a port, and of an adapter. Only a port without a name is left out. No adapter semaphore
+// is taken: the inventory is built before there are any.
 #include <cstring>
 #include <ostream>
+#include <utility>
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
 #include "common/FieldText.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/commands/SliConfig.h"
@@ -30,35 +32,38 @@ int HbaPort::SetPCIELinkStatusCtlRegs(uint32_t linkStatusControl)
     return 0;
 }
 
+// ---- Driver and PCI
+
+Answer<KdlDrvInfo> HbaPort::Driver() const
+{
+    return m_Driver.ask([this](KdlDrvInfo& info) -> RM_STATUS {
+        if (readDriver(m_BoardNum, info) != KDL_OK)
+            return RM_STATUS_ERROR_MAILBOX_FAILED;
+        m_drvFeatureList = info.features;
+        return RM_STATUS_OK;
+    });
+}
+
 void HbaPort::ReadDriverFeatures()
 {
-    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
-    if (m_drvInfoVer == KDL_DRV_INFO_FEATURES && KDL_GetDrvInfo(m_BoardNum, &info) == KDL_OK)
+    KdlDrvInfo info;
+    if (!m_Driver.known())
+        Driver();
+    else if (readDriver(m_BoardNum, info) == KDL_OK && info.version == KDL_DRV_INFO_FEATURES)
         m_drvFeatureList = info.features;
 }
 
-// ---- Driver and PCI
-
-static bool readDriverInfo(int board, uint8_t version, KdlDrvInfo& info, HBAFeatureLogFile* log)
+uint32_t HbaPort::SliMode() const
 {
-    info = {.version = version};
-    const int failed = KDL_GetDrvInfo(board, &info);
-    if (failed)
-        logEntry(log, "[InitFeatureList]KDL_GetDrvInfo (v", int(version), ")returned: ", failed, " for board: ", board);
-    return !failed;
+    const KdlDrvInfo* driver = m_Driver.known();
+    return driver ? driver->sliMode : sliLevelOfDevice(m_DevId);
 }
 
-static void readDriver(HbaPort& port, HBAFeatureLogFile* log)
+Answer<PciIds> HbaPort::Ids() const
 {
-    KdlDrvInfo info;
-    if (readDriverInfo(port.m_BoardNum, KDL_DRV_INFO_FEATURES, info, log)) {
-        port.m_drvType = info.driverType;
-        port.m_drvFeatureList = info.features;
-        port.m_SliMode = info.sliMode;
-    } else if (!readDriverInfo(port.m_BoardNum, KDL_DRV_INFO_NAMES, info, log)) {
-        return;
-    }
-    port.m_drvInfoVer = info.version;
+    return m_Ids.ask([this](PciIds& ids) -> RM_STATUS {
+        return readPciIds(m_BoardNum, ids) == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
+    });
 }
 
 static uint8_t typeOf(uint16_t deviceId)
@@ -79,19 +84,13 @@ static void takePlace(HbaPort& port)
     port.m_PciFunc = uint16_t(place.slot * 8 + place.function);
     port.m_OrderKey = port.m_PciFunc;
     port.m_PortType = typeOf(place.device);
-    port.m_SliMode = sliLevelOfDevice(place.device);
 }
 
-static void readPciState(HbaPort& port)
+static void readLink(HbaPort& port)
 {
-    const int board = port.m_BoardNum;
-    uint16_t device, vendor;
-    ReadHbaPciIds(board, &device, &vendor, &port.m_SubDeviceId, &port.m_SubVendorId, &port.m_RevisionId,
-                  &port.m_SingleFunction);
-
     uint32_t link = 0;
-    if (IsPCIExpressUsingDeviceID(uint32_t(port.m_AdapterFamily)) >= BUS_DIREZOV &&
-        ReadPCIELinkStatusCtl(board, &link) == 0)
+    if (IsPCIExpressUsingDeviceID(AdapterFamily(port.m_BoardNum)) >= BUS_DIREZOV &&
+        ReadPCIELinkStatusCtl(port.m_BoardNum, &link) == 0)
         port.m_PcieInfoValid = port.SetPCIELinkStatusCtlRegs(link) == 0;
 }
 
@@ -112,12 +111,83 @@ static void readDefaultName(HbaPort& port, HBAFeatureLogFile* log)
     port.m_DefaultWWPN.wwn[0] = IEEE_NAME;
 }
 
-static void readPortNumber(HbaPort& port)
+static bool isLetter(int character)
 {
-    port.m_PortNumber = SLI_CFG_GetPortNumber(port.m_BoardNum);
-    port.m_VpdPortNum = port.m_PortNumber;
-    port.m_PortNumValid = true;
-    port.m_OrderKey = uint32_t(port.m_PortNumber);
+    return (character >= 'A' && character <= 'Z') || (character >= 'a' && character <= 'z');
+}
+
+Answer<int32_t> HbaPort::Number() const
+{
+    static constexpr int32_t NONE = -1;
+    if (m_PortType == PORT_TYPE_OTHER || m_PortType == PORT_TYPE_BANDCORE_FCOE)  // told by who groups or claims it
+        return {m_Number.known() ? m_Number.known() : &NONE};
+    return m_Number.ask([this](int32_t& number) {
+        bool has;
+        return askWhetherItHas(has, [&] {
+            number = SLI_CFG_GetPortNumber(m_BoardNum);
+            return number == NONE ? RM_STATUS(RM_STATUS_ERROR) : RM_STATUS(RM_STATUS_OK);
+        });
+    });
+}
+
+Answer<std::array<uint8_t, 4>> HbaAdapter::Names() const
+{
+    return m_Names.ask([this](std::array<uint8_t, 4>& names) {
+        bool has;
+        return askWhetherItHas(has,
+                               [&] { return SLI_CFG_GetPortName((*m_Ports.begin())->m_BoardNum, names.data(), 0); });
+    });
+}
+
+Answer<int32_t> HbaAdapter::OemFlag() const
+{
+    return m_OemFlag.ask([this](int32_t& flag) {
+        bool has, isSet = false;
+        const RM_STATUS failed =
+            askWhetherItHas(has, [&] { return SC_GetOEMIndicator((*m_Ports.begin())->m_BoardNum, isSet); });
+        flag = isSet;
+        return failed;
+    });
+}
+
+// The place of a port among those of its adapter, by their numbers.
+static RM_STATUS readPlace(const HbaPort& port, size_t& place)
+{
+    const auto keyOf = [](const HbaPort& each, const int32_t& number) { return std::pair(number, each.m_BoardNum); };
+    const Answer<int32_t> own = port.Number();
+    if (!own)
+        return own.status;
+    place = 0;
+    for (const HbaPort* each : port.m_pAdapter->m_Ports) {
+        const Answer<int32_t> number = each->Number();
+        if (!number)
+            return number.status;
+        place += keyOf(*each, *number) < keyOf(port, *own);
+    }
+    return RM_STATUS_OK;
+}
+
+// SLI-4 adapters name their first four ports themselves; on the others a port is known by its place.
+RM_STATUS HbaPort::ReadName(int32_t& name) const
+{
+    name = m_PortName;
+    const Answer<int32_t> number = Number();
+    if (!m_pAdapter || !number)
+        return number.status;
+    if (m_PortType == PORT_TYPE_OTHER) {
+        name = *number;
+        return RM_STATUS_OK;
+    }
+    size_t place = 0;
+    if (const RM_STATUS failed = readPlace(*this, place))
+        return failed;
+    const auto names = m_pAdapter->Names();
+    if (!names || place >= names->size())
+        return names.status;
+    const uint8_t character = (*names)[place];
+    const bool isDigit = character >= '0' && character <= '9';
+    name = isLetter(character) ? character : isDigit ? character - '0' : *number;
+    return RM_STATUS_OK;
 }
 
 // ---- Vital product data
@@ -136,60 +206,102 @@ static int32_t portOf(const std::string& text)
 
 static constexpr struct {
     const char* keyword;
-    void (*take)(HbaPort& port, const std::string& text);
+    void (*take)(PortVpd& vpd, const std::string& text);
 } VPD_KEYWORDS[] = {
-    {"VG", [](HbaPort& port, const std::string& text) { port.m_IsZov = port.m_IsZov || endsWithOemId(text); }},
-    {"V2", [](HbaPort& port, const std::string& text) { port.m_VpdModel = text; }},
-    {"SN", [](HbaPort& port, const std::string& text) { port.m_VpdSerialNumber = text; }},
-    {"V3", [](HbaPort& port, const std::string& text) { port.m_VpdV3 = text; }},
-    {"V4", [](HbaPort& port, const std::string& text) { port.m_VpdPortNum = portOf(text); }},
+    {"VG", [](PortVpd& vpd, const std::string& text) { vpd.isZov = vpd.isZov || endsWithOemId(text); }},
+    {"V2", [](PortVpd& vpd, const std::string& text) { vpd.model = text; }},
+    {"SN", [](PortVpd& vpd, const std::string& text) { vpd.serialNumber = text; }},
+    {"V3", [](PortVpd& vpd, const std::string& text) { vpd.v3 = text; }},
+    {"V4", [](PortVpd& vpd, const std::string& text) { vpd.portNumber = portOf(text); }},
 };
 
-static bool hasVpd(int board)
+// A driver that names no model may not have read the product data yet: only the third time it is an answer.
+static RM_STATUS findVpd(int board, bool& isThere)
 {
-    KdlVpdInfo info{.version = 1};
-    return TVXKDLGetVPD(board, &info, sizeof info) == 0 && info.model[0];
+    constexpr int TRIES = 3;
+    for (int i = 0; i < TRIES && !isThere; ++i) {
+        KdlVpdInfo info{.version = 1};
+        const int result = TVXKDLGetVPD(board, &info, sizeof info);
+        if (result != KDL_OK && result != KDL_NOT_SUPPORTED)
+            return RM_STATUS_ERROR_MAILBOX_FAILED;
+        isThere = result == KDL_OK && info.model[0];
+    }
+    return RM_STATUS_OK;
 }
 
-static void readVpd(HbaPort& port, HBAFeatureLogFile* log)
+Answer<PortVpd> HbaPort::Vpd() const
 {
-    port.m_VpdValid = port.m_PortNumValid = true;
-    uint8_t vpd[RM_VPD_SIZE];
-    uint32_t length = sizeof vpd;
-    if (const RM_STATUS failed = GetVPD(port.m_HbaName, vpd, &length)) {
-        logEntry(log, "[InitFeatureList] Failed getting VPD. GetVPD() returned: ", failed,
-                 " for board: ", port.m_BoardNum);
-        return;
+    return m_Vpd.ask([this](PortVpd& vpd) {
+        RM_STATUS failed = findVpd(m_BoardNum, vpd.isThere);
+        if (failed || !vpd.isThere)
+            return failed;
+        uint8_t data[RM_VPD_SIZE];
+        uint32_t length = sizeof data;
+        failed = GetVPD(m_HbaName, data, &length);
+        if (failed)
+            return failed;
+        char keyword[4];
+        uint8_t value[256];
+        const uint8_t* next = data;
+        while ((next = GetNextVpdEntry(next, keyword, sizeof keyword, value, sizeof value)))
+            for (const auto& known : VPD_KEYWORDS)
+                if (strcmp(keyword, known.keyword) == 0)
+                    known.take(vpd, Convert::toString(value, sizeof value));
+        return failed;
+    });
+}
+
+RM_STATUS HbaPort::ReadVpdNumber(int32_t& number) const
+{
+    number = -1;
+    if (IsSli4Fc())
+        if (const RM_STATUS failed = ReadName(number); failed || number != -1)
+            return failed;
+    const Answer<PortVpd> vpd = Vpd();
+    if (vpd && vpd->portNumber != -1) {
+        number = vpd->portNumber;
+        return RM_STATUS_OK;
     }
-    char keyword[4];
-    uint8_t value[256];
-    const uint8_t* next = vpd;
-    while ((next = GetNextVpdEntry(next, keyword, sizeof keyword, value, sizeof value)))
-        for (const auto& known : VPD_KEYWORDS)
-            if (strcmp(keyword, known.keyword) == 0)
-                known.take(port, Convert::toString(value, sizeof value));
+    if (m_PortType == PORT_TYPE_OTHER || !vpd)
+        return vpd.status;
+    const Answer<int32_t> physical = Number();
+    number = m_PortName != -1 ? m_PortName : physical ? *physical : -1;
+    return physical.status;
+}
+
+template <typename T>
+static void logFailure(HBAFeatureLogFile* log, const char* what, const HbaPort& port, const Answer<T>& answer)
+{
+    if (!answer)
+        logEntry(log, "[InitFeatureList] Failed getting ", what, ". Status: ", answer.status,
+                 " for board: ", port.m_BoardNum);
 }
 
 std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log)
 {
     auto port = std::make_unique<HbaPort>();
     port->m_BoardNum = board;
-    port->m_AdapterFamily = int32_t(AdapterFamily(board));
     if (RizGetWwpn(board, &port->m_HbaName) != 0 || port->m_HbaName == HBA_NAME{})
         return nullptr;
     takePlace(*port);
-    readDriver(*port, log);
-    readPciState(*port);
-    if (port->IsFcoe())
-        readDefaultName(*port, log);
-    if (port->m_PortType == PORT_TYPE_DIREZOV_FC || port->m_PortType == PORT_TYPE_DIREZOV_FCOE ||
-        port->m_PortType == PORT_TYPE_ZEVUDE)
-        readPortNumber(*port);
-    if (hasVpd(board))
-        readVpd(*port, log);
     char serialNumber[64] = "";
     if (GetSerialNumUsingBoardNum(board, serialNumber) == RM_STATUS_OK)
         port->m_SerialNumber = fieldText(serialNumber);
+    logFailure(log, "driver information", *port, port->Driver());
+    logFailure(log, "PCI ids", *port, port->Ids());
+
+    // Each command to an adapter that is busy takes its time, so one that keeps even its family to itself is left
+    // alone.
+    const Answer<uint32_t> family = askFamily(board);
+    logFailure(log, "adapter family", *port, family);
+    if (!family)
+        return port;
+    readLink(*port);
+    if (port->IsFcoe())
+        readDefaultName(*port, log);
+    if (const Answer<int32_t> number = port->Number(); number && *number != -1)
+        port->m_OrderKey = uint32_t(*number);
+    logFailure(log, "VPD", *port, port->Vpd());
     return port;
 }
 
@@ -198,30 +310,34 @@ std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log)
 // clang-format off
 std::ostream& operator<<(std::ostream& out, const HbaPort& port)
 {
+    const auto known = []<typename T>(const Learned<T>& learned) { return learned.known() ? *learned.known() : T{}; };
+    const PciIds ids = known(port.m_Ids);
+    const KdlDrvInfo driver = known(port.m_Driver);
+    const PortVpd vpd = known(port.m_Vpd);
     return out << std::dec
         <<   "Board           : " << uint32_t(port.m_BoardNum)
-        << "\nPort Number     : " << uint32_t(port.m_PortNumber)
+        << "\nPort Number     : " << uint32_t(port.m_Number.known() ? *port.m_Number.known() : -1)
         << "\nPort Name       : " << uint32_t(port.m_PortName)
         << "\nIs Init         : " << port.m_bFeaturesInit
         << std::hex
         << "\nm_DevId         : " << port.m_DevId
         << "\nm_VendorId      : " << port.m_VendorId
-        << "\nm_SubVendorId   : " << port.m_SubVendorId
-        << "\nm_SubDeviceId   : " << port.m_SubDeviceId
-        << "\nm_RevisionId    : " << uint32_t(port.m_RevisionId)
+        << "\nm_SubVendorId   : " << ids.subsystemVendor
+        << "\nm_SubDeviceId   : " << ids.subsystem
+        << "\nm_RevisionId    : " << uint32_t(ids.revision)
         << "\nm_drvFeatureList: " << port.m_drvFeatureList
         << std::dec
-        << "\nm_drvInfoVer    : " << Convert::toString(port.m_drvInfoVer)
-        << "\nm_drvType       : " << Convert::toString(port.m_drvType)
+        << "\nm_drvInfoVer    : " << Convert::toString(driver.version)
+        << "\nm_drvType       : " << Convert::toString(driver.driverType)
         << "\nm_HbaName       : " << Convert::toString(&port.m_HbaName)
         << "\nm_DefaultWWPN   : " << Convert::toString(&port.m_DefaultWWPN)
-        << "\nIs ZOV          : " << port.m_IsZov
-        << "\nSLI mode        : " << port.m_SliMode
+        << "\nIs ZOV          : " << vpd.isZov
+        << "\nSLI mode        : " << port.SliMode()
         << "\nPCI Bus . #     : " << port.m_PciBus
         << "\nPCI Func. #     : " << port.m_PciFunc
-        << "\nVPD Port# (V4)  : " << uint32_t(port.m_VpdPortNum)
-        << "\nVPD SN (SN)     : " << port.m_VpdSerialNumber
-        << "\nVPD Model (V2)  : " << port.m_VpdModel
+        << "\nVPD Port# (V4)  : " << uint32_t(vpd.portNumber)
+        << "\nVPD SN (SN)     : " << vpd.serialNumber
+        << "\nVPD Model (V2)  : " << vpd.model
         << "\nm_PortType       : " << Convert::toString(port.m_PortType);
 }
 // clang-format on

@@ -297,19 +297,16 @@ void CnaAdapter::MatchFCoEPort(HbaPort& known, CnaPort& port)
 {
     port.m_FCoEWWPN = known.m_HbaName;
     port.m_BoardNum = known.m_BoardNum;
-    if (known.m_VpdModel.empty()) {
-        known.m_VpdModel = m_ModelNumber;
-        known.m_VpdSerialNumber = m_SerialNumber;
-        known.m_VpdPortNum = int32_t(port.m_PortName);
-        known.m_PortNumValid = true;
-    } else {
-        m_ModelNumber = port.m_ModelText = known.m_VpdModel;
-    }
+    if (const Answer<PortVpd> vpd = known.Vpd(); vpd && !vpd->model.empty())
+        m_ModelNumber = port.m_ModelText = vpd->model;
     if (!m_bOemIndicatorRead) {
         m_OemIndicator = SLI_CFG_GetOEMIndicator(known.m_BoardNum);
         m_bOemIndicatorRead = true;
     }
-    known.m_PortNumber = int32_t(port.m_PortNumber);
+    known.m_Number.ask([&](int32_t& number) {
+        number = int32_t(port.m_PortNumber);
+        return RM_STATUS_OK;
+    });
     known.m_PortName = int32_t(port.m_PortName);
     if (!m_bPcieFromPort && known.m_PcieInfoValid) {
         m_PcieLinkSpeed = known.m_PcieLinkSpeed;
@@ -321,16 +318,21 @@ void CnaAdapter::MatchFCoEPort(HbaPort& known, CnaPort& port)
 void CnaAdapter::AddFCoE(const HbaPort& known, CnaPort& port)
 {
     FCoE& function = *m_FCoEs.emplace_back(std::make_unique<FCoE>(known.m_HbaName, m_pLog));
-    function.m_SerialNumber = known.m_VpdSerialNumber;
-    function.m_PortNumber = uint32_t(known.m_VpdPortNum);
+    const Answer<PortVpd> vpd = known.Vpd();
+    function.m_SerialNumber = vpd && !vpd->model.empty() ? vpd->serialNumber : m_SerialNumber;
+    int32_t number = -1;
+    known.ReadVpdNumber(number);
+    function.m_PortNumber = uint32_t(number);
     function.m_PortName = port.m_PortName;
     function.m_PortTag = port.GetHandle();
     function.m_BoardNum = port.m_BoardNum;
     function.m_DevId = known.m_DevId;
     function.m_VendorId = known.m_VendorId;
-    function.m_SubVendorId = known.m_SubVendorId;
-    function.m_SubDeviceId = known.m_SubDeviceId;
-    function.m_RevisionId = known.m_RevisionId;
+    if (const Answer<PciIds> ids = known.Ids()) {
+        function.m_SubVendorId = ids->subsystemVendor;
+        function.m_SubDeviceId = ids->subsystem;
+        function.m_RevisionId = ids->revision;
+    }
     function.m_PciBus = known.m_PciBus;
     function.m_PciDevice = known.m_PciFunc / PCI_FUNCTIONS_OF_DEVICE;
     function.m_PciFunc = known.m_PciFunc;

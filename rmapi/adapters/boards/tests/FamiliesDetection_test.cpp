@@ -153,7 +153,7 @@ TEST_F(FamiliesDetectionTest, MuchMemoryMakesAnotherFamily)
     board.changeSetting("sram-size", "0x7FFFC");
     EXPECT_EQ(familyOf(board), 0xF98Du);
     sim::inject({.call = "IssueMbox", .command = 0x17, .times = 0, .result = 2, .status = 1});
-    EXPECT_EQ(familyOf(board), 0xF980u);
+    EXPECT_EQ(familyOf(board), 0u) << "it cannot tell how much it has";
 }
 
 TEST_F(FamiliesDetectionTest, DeviceIdsThatNeedNoCommand)
@@ -161,12 +161,14 @@ TEST_F(FamiliesDetectionTest, DeviceIdsThatNeedNoCommand)
     sim::Port& board = port(0xF900);
     board->deviceId = 0xF3AB;
     EXPECT_EQ(familyOf(board), 0xF300u);
-    board->deviceId = 0xF085;
-    EXPECT_EQ(familyOf(board), 0xF085u);
+    for (const uint16_t device : {0xF085, 0xE200, 0x0714, 0xF400}) {
+        board->deviceId = device;
+        EXPECT_EQ(familyOf(board), device);
+    }
     EXPECT_EQ(sim::callCount(board->board), 0u);
 }
 
-TEST_F(FamiliesDetectionTest, WithoutAnswersTheDeviceIdDecides)
+TEST_F(FamiliesDetectionTest, WithoutAnswersOnlyADeviceIdThatDecidesAloneTells)
 {
     sim::Port& direzov = port(0xE200);
     sim::Port& twoPorts = port(0xFE00);
@@ -176,8 +178,9 @@ TEST_F(FamiliesDetectionTest, WithoutAnswersTheDeviceIdDecides)
     EXPECT_EQ(familyOf(twoPorts), 0u);
     sim::withdrawAll();
 
-    sim::inject({.call = "ReadPciCfg", .result = 1});
-    EXPECT_EQ(familyOf(twoPorts), 0xFE00u);  // it cannot tell how many functions it has
+    sim::inject({.call = "KDL_ReadPciCfg", .result = 1});
+    EXPECT_EQ(familyOf(twoPorts), 0u) << "it cannot tell how many functions it has";
+    EXPECT_EQ(familyOf(twoPorts), 0xFE0Du);
 }
 
 TEST_F(FamiliesDetectionTest, OldFirmwareAnswersTheOtherFormOfTheCommand)

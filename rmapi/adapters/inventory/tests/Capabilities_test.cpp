@@ -81,6 +81,15 @@ TEST_F(CapabilitiesTest, FunctionTypesOfAllKinds)
     EXPECT_EQ(RizIsFCoEMapped(board), 1);
 }
 
+template <typename T>
+static void tell(Learned<T>& learned, const T& value)
+{
+    learned.ask([&](T& told) {
+        told = value;
+        return RM_STATUS_OK;
+    });
+}
+
 // Ports such as the scenario has none.
 TEST_F(CapabilitiesTest, ValuesThatDependOnOthers)
 {
@@ -89,24 +98,22 @@ TEST_F(CapabilitiesTest, ValuesThatDependOnOthers)
     port.m_PortType = PORT_TYPE_DIREZOV_FC;
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FC));  // the driver did not tell anything
-    port.m_drvInfoVer = 4;
+    tell(port.m_Driver, KdlDrvInfo{.version = KDL_DRV_INFO_FEATURES});
     port.m_FcoeMapped = true;
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
     EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FCOE));
 
     char text[64] = "old";
-    port.m_VpdV3 = "V3 text";
-    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 1u);
-    port.m_VpdValid = true;
+    EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 148u);
+    tell(port.m_Vpd, PortVpd{.isThere = true, .v3 = "V3 text"});
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 0u);
     EXPECT_STREQ(text, "V3 text");
     port.m_PortType = PORT_TYPE_BANDCORE_FCOE;
     EXPECT_EQ(GetFCAttrString(&port, VpdV3Text, text, sizeof text), 1u);
 
-    port.m_PortNumValid = true;
     EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), 1u);
     EXPECT_STREQ(text, "");
-    port.m_VpdPortNum = 3;
+    port.m_PortName = 3;
     EXPECT_EQ(GetFCAttrString(&port, VpdPortNumber, text, sizeof text), 0u);
     EXPECT_STREQ(text, "3");
 
@@ -118,12 +125,15 @@ TEST_F(CapabilitiesTest, ValuesThatDependOnOthers)
 
 TEST_F(CapabilitiesTest, AdaptersOfOneSerialNumberAreTold)
 {
-    startLocalAdapters();
     const sim::Port& firstChip = port(0xE200, 2);
     const sim::Port& secondChip = port(0xE200, 3);
+    firstChip.changeSetting("port-names", "A");
+    secondChip.changeSetting("port-names", "B");
+    startLocalAdapters();
     ASSERT_STREQ(firstChip->serialNumber, secondChip->serialNumber);
     EXPECT_EQ(RizGetAsicNumber(nameOf(firstChip)) + RizGetAsicNumber(nameOf(secondChip)), 3u);
-    EXPECT_NE(textOf(firstChip, AdapterIdString), "status 251");
+    EXPECT_EQ(textOf(firstChip, AdapterIdString), "A");
+    EXPECT_EQ(textOf(secondChip, AdapterIdString), "B");
     EXPECT_EQ(RizGetAsicNumber(nameOf(port(0xE200))), 0u);
     EXPECT_EQ(textOf(port(0xE200), AdapterIdString), "status 251");
 }
@@ -131,7 +141,7 @@ TEST_F(CapabilitiesTest, AdaptersOfOneSerialNumberAreTold)
 TEST_F(CapabilitiesTest, MissingValuesHaveStatusesOfTheirOwn)
 {
     // The driver tells the name for the board map, and nothing to the inventory.
-    sim::inject({.board = port(0xE300)->board, .call = "KDL_GetDrvInfo", .skip = 2, .times = 0, .result = 1});
+    sim::inject({.board = port(0xE300)->board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = 1});
     startLocalAdapters();
     uint32_t value = 999;
     uint64_t wide = 999;

@@ -11,6 +11,7 @@
 #include "common/locks/Semaphores.h"
 #include "platform/testing/InventoryTest.h"
 #include "platform/testing/Timing.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 
 using Values = std::vector<uint8_t>;
@@ -224,6 +225,68 @@ TEST_F(CapabilityTest, APortThatTellsNoIdsHasTheExceptionsOfItsKind)
     inventory.ClearFeatureList();
     sim::inject({.board = port(0xE100)->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
     EXPECT_EQ(one(port(0xE100), FEATURE_BEACON), 0);
+}
+
+// Three capabilities are the adapter's own to tell. Firmware that does not know a command refuses it in its own way.
+TEST_F(CapabilityTest, OnlyARefusalThatLastsIsANo)
+{
+    const struct {
+        uint32_t tag;
+        int command;
+    } QUESTIONS[] = {
+        {FEATURE_DYNAMIC_DPORT_SUPPORTED, 0xC27}, {FEATURE_TRUNKING_SUPPORTED, 0x95}, {FEATURE_NVMEBOOTFROMSAN, 0x1BF}};
+    const struct {
+        int32_t result;
+        uint32_t status;
+        int64_t expected;
+    } SILENCES[] = {{KDL_OVERHEATED, 0xFA, -231}, {0xFD, 0xFD, -150}, {0xFE, 0xFE, -254}, {KDL_FAILED, 0, -148}};
+    const sim::Port& port = this->port(0xF400);
+    start();
+    const Values whole = all(port);
+    for (const auto& question : QUESTIONS) {
+        SCOPED_TRACE(question.tag);
+        const auto failing = [&](uint32_t times, int32_t result, uint32_t status) {
+            return sim::inject({.board = port->board,
+                                .command = question.command,
+                                .times = times,
+                                .result = result,
+                                .status = status,
+                                .response = 1});
+        };
+        startLocalAdapters();
+        for (const auto& silence : SILENCES) {
+            const int fault = failing(0, silence.result, silence.status);
+            EXPECT_EQ(one(port, question.tag), silence.expected);
+            bool has = true;
+            EXPECT_EQ(askFeature(nameOf(port), question.tag, has), RM_STATUS(-silence.expected));
+            EXPECT_FALSE(has || hasFeature(nameOf(port), question.tag) || lacksFeature(nameOf(port), question.tag));
+            EXPECT_EQ(all(port)[question.tag], 0);
+            sim::withdraw(fault);
+        }
+        EXPECT_EQ(all(port)[question.tag], whole[question.tag]);
+
+        startLocalAdapters();
+        failing(2, KDL_MAILBOX_FAILED, 1);
+        EXPECT_EQ(one(port, question.tag), whole[question.tag]);
+        startLocalAdapters();
+        failing(3, KDL_MAILBOX_FAILED, 1);
+        EXPECT_EQ(one(port, question.tag), 0);
+        EXPECT_EQ(one(port, question.tag), 0) << "it has said so";
+    }
+}
+
+TEST_F(CapabilityTest, NothingIsRememberedThatRestsOnUnknownIds)
+{
+    const sim::Port& blade = port(0xF100);
+    port(0xF100)->subsystemId = 0xF13C;
+    startLocalAdapters();
+    inventory.ClearFeatureList();
+    const int fault = sim::inject({.board = blade->board, .call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    EXPECT_EQ(one(blade, FEATURE_BLADE), -148);
+    EXPECT_EQ(one(blade, FEATURE_RESET), 1);
+    EXPECT_EQ(all(blade)[FEATURE_BLADE], 0);
+    sim::withdraw(fault);
+    EXPECT_EQ(one(blade, FEATURE_BLADE), 1);
 }
 
 TEST_F(CapabilityTest, HostAndModelAnswerSomeAlone)

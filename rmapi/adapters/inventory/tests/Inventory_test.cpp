@@ -23,30 +23,30 @@ TEST_F(InventoryTest, PortsAreDescribed)
     const HbaPort& g6 = known(port(0xE300));
     EXPECT_EQ(inventory.GetHbaPortObject(port(0xE300)->board), &g6);
     EXPECT_EQ(g6.m_PortType, PORT_TYPE_DIREZOV_FC);
-    EXPECT_EQ(g6.m_SliMode, KDL_SLI_4);
-    EXPECT_EQ(g6.m_VpdModel, "KZ32000");
-    EXPECT_EQ(g6.m_VpdSerialNumber, port(0xE300)->serialNumber);
-    EXPECT_TRUE(g6.m_IsZov);
-    EXPECT_FALSE(known(port(0xF400)).m_IsZov);
+    EXPECT_EQ(g6.SliMode(), KDL_SLI_4);
+    EXPECT_EQ(g6.Vpd()->model, "KZ32000");
+    EXPECT_EQ(g6.Vpd()->serialNumber, port(0xE300)->serialNumber);
+    EXPECT_TRUE(g6.Vpd()->isZov);
+    EXPECT_FALSE(known(port(0xF400)).Vpd()->isZov);
     EXPECT_EQ(g6.m_PcieLinkSpeed + " " + g6.m_PcieLinkWidth, "5 GHz x8");
     EXPECT_TRUE(g6.m_PcieInfoValid);
 
     const HbaPort& fcoe = known(port(0x0714));
     EXPECT_EQ(fcoe.m_PortType, PORT_TYPE_BANDCORE_FCOE);
-    EXPECT_EQ(fcoe.m_VpdPortNum, 'B');
+    EXPECT_EQ(fcoe.Vpd()->portNumber, 'B');
     EXPECT_EQ(fcoe.m_PcieLinkSpeed + " " + fcoe.m_PcieLinkWidth, "N/A x8");
     EXPECT_FALSE(fcoe.m_PcieInfoValid);
     EXPECT_EQ(known(port(0xE260)).m_PortType, PORT_TYPE_DIREZOV_FCOE);
-    EXPECT_EQ(known(port(0xE260)).m_VpdPortNum, 0x1F);
+    EXPECT_EQ(known(port(0xE260)).Vpd()->portNumber, 0x1F);
     HBA_NAME factoryName;
     std::copy_n(port(0xE260)->factoryWwpn, 8, factoryName.wwn);
     EXPECT_EQ(known(port(0xE260)).m_DefaultWWPN, factoryName);
 
-    EXPECT_EQ(known(port(0xE100)).m_VpdSerialNumber, port(0xE100)->serialNumber);
+    EXPECT_EQ(known(port(0xE100)).Vpd()->serialNumber, port(0xE100)->serialNumber);
     const HbaPort& old = known(port(0xF900));
     EXPECT_EQ(old.m_PortType, PORT_TYPE_OTHER);
-    EXPECT_EQ(old.m_SliMode, 3u);
-    EXPECT_FALSE(old.m_VpdValid);
+    EXPECT_EQ(old.SliMode(), 3u);
+    EXPECT_FALSE(old.Vpd()->isThere);
 }
 
 TEST_F(InventoryTest, ABoardThatAnswersNothingIsLeftOut)
@@ -64,7 +64,7 @@ TEST_F(InventoryTest, KindLevelAndPlaceAreKnownOfAPortThatTellsNothing)
 {
     sim::inject({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
     for (int board = 0; store().byBoard(board); ++board)  // the map gets the names, the inventory nothing
-        sim::inject({.board = board, .call = "KDL_GetDrvInfo", .skip = 2, .times = 0, .result = KDL_FAILED});
+        sim::inject({.board = board, .call = "KDL_GetDrvInfo", .skip = 1, .times = 0, .result = KDL_FAILED});
     start();
     for (const uint16_t device : {0xF900, 0xF100, 0xE100, 0xE200, 0xE260, 0x0714, 0xF400}) {
         SCOPED_TRACE(testing::Message() << std::hex << device);
@@ -79,15 +79,75 @@ TEST_F(InventoryTest, KindLevelAndPlaceAreKnownOfAPortThatTellsNothing)
     }
 }
 
+TEST_F(InventoryTest, WhatAPortDidNotTellAtTheStartIsAskedAgain)
+{
+    port(0xE300).changeSetting("vpd.VG", "xyFD3F");
+    start();
+    struct Told {
+        uint32_t family;
+        uint16_t subsystem;
+        uint8_t revision;
+        std::string model, serialNumber;
+        bool isZov;
+        int32_t number, name, shown;
+        bool operator==(const Told&) const = default;
+    };
+    const auto tell = [this](const HbaPort& port) {
+        int32_t name = -7, shown = -7;
+        port.ReadName(name);
+        port.ReadVpdNumber(shown);
+        const Answer<PciIds> ids = port.Ids();
+        const Answer<PortVpd> vpd = port.Vpd();
+        return Told{AdapterFamily(port.m_BoardNum),
+                    ids ? ids->subsystem : uint16_t(0),
+                    ids ? ids->revision : uint8_t(0),
+                    vpd ? vpd->model : "?",
+                    vpd ? vpd->serialNumber : "?",
+                    vpd && vpd->isZov,
+                    inventory.GetPortNumber(port.m_BoardNum),
+                    name,
+                    shown};
+    };
+    const struct {
+        uint16_t device;
+        int place;
+    } KINDS[] = {{0xF900, 0}, {0xF100, 0}, {0xE100, 0}, {0xFE00, 1}, {0xE200, 1},
+                 {0xE300, 0}, {0xE260, 0}, {0x0714, 0}, {0xF400, 0}};
+    std::vector<Told> expected;
+    for (const auto& kind : KINDS)
+        expected.push_back(tell(known(port(kind.device, kind.place))));
+
+    RizResetBoardMap();
+    for (const char* call : {"IssueMbox", "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2", "KDL_IssueDumpMBox",
+                             "KDL_IssueMboxWithRetryEx"})
+        sim::inject({.call = call, .times = 0, .result = KDL_OVERHEATED, .status = 0xFA});
+    for (const char* call : {"KDL_ReadPciCfg", "GetVPDInfo"})
+        sim::inject({.call = call, .times = 0, .result = KDL_FAILED});
+    start();
+    EXPECT_EQ(known(port(0xE300)).Number().status, 231u);
+    EXPECT_EQ(askFamily(port(0xF100)->board).status, 231u);
+    EXPECT_EQ(AdapterFamily(port(0xF100)->board), 0u);
+    sim::withdrawAll();
+    for (size_t i = 0; i < std::size(KINDS); ++i)
+        EXPECT_EQ(tell(known(port(KINDS[i].device, KINDS[i].place))), expected[i]) << std::hex << KINDS[i].device;
+}
+
 TEST_F(InventoryTest, AnOldDriverTellsNamesAlone)
 {
     const sim::Port& port = this->port(0xE300);
     port.changeSetting("driver-info-version", "2");
     start();
-    EXPECT_EQ(known(port).m_drvInfoVer, 2);
-    EXPECT_EQ(known(port).m_SliMode, KDL_SLI_4);
+    EXPECT_EQ(known(port).Driver()->version, 2);
+    EXPECT_EQ(known(port).SliMode(), KDL_SLI_4);
     EXPECT_EQ(known(port).m_drvFeatureList, 0u);
     EXPECT_EQ(known(port).m_PciBus, port->pciBus);
+}
+
+static int32_t nameIn(const HbaPort& port)
+{
+    int32_t name = -1;
+    EXPECT_EQ(port.ReadName(name), 0u);
+    return name;
 }
 
 // The two ports of the SLI-4 adapter are the other way round than their PCI functions.
@@ -104,13 +164,12 @@ TEST_F(InventoryTest, PortsAreOrderedAndNamed)
     EXPECT_EQ(
         std::vector<HbaPort*>(adapter->m_Ports.begin(), adapter->m_Ports.end()),
         (std::vector<HbaPort*>{inventory.GetHbaPortObject(first->board), inventory.GetHbaPortObject(second->board)}));
-    EXPECT_EQ(known(first).m_PortName, 'b');
-    EXPECT_EQ(known(second).m_PortName, 7);
-    EXPECT_EQ(known(second).m_VpdPortNum, 7);
+    EXPECT_EQ(nameIn(known(first)), 'b');
+    EXPECT_EQ(nameIn(known(second)), 7);
     EXPECT_EQ(adapter->m_pFunction0Port, &known(second));
 
     const sim::Port& older = port(0xFE00, 1);
-    EXPECT_EQ(known(older).m_PortName, 1);
+    EXPECT_EQ(nameIn(known(older)), 1);
     EXPECT_EQ(inventory.GetPortNumber(older->board), 1);
     EXPECT_EQ(inventory.GetPortNumber(999), -1);
     EXPECT_EQ(known(port(0xE260)).m_pAdapter, nullptr);
@@ -127,7 +186,6 @@ TEST_F(InventoryTest, ChipsOfOneCardAreNumbered)
     const HbaAdapter &b = *known(one).m_pAdapter, &a = *known(other).m_pAdapter;
     EXPECT_EQ(a.m_AsicNumber, 1);
     EXPECT_EQ(b.m_AsicNumber, 2);
-    EXPECT_EQ(a.m_PortNames + b.m_PortNames, "AB");
     EXPECT_EQ(a.m_pAsicContainer, b.m_pAsicContainer);
 
     const uint8_t* name = nameless->wwpn;
@@ -136,7 +194,6 @@ TEST_F(InventoryTest, ChipsOfOneCardAreNumbered)
              name[6], name[7]);
     EXPECT_EQ(known(nameless).m_pAdapter->m_SerialNumber, serialNumber);
     EXPECT_EQ(known(nameless).m_pAdapter->m_AsicNumber, 0);
-    EXPECT_EQ(known(port(0xE300)).m_pAdapter->m_PortNames, "");
 }
 
 TEST_F(InventoryTest, ThreadsThatAskDuringTheBuildWaitForIt)
@@ -144,7 +201,7 @@ TEST_F(InventoryTest, ThreadsThatAskDuringTheBuildWaitForIt)
     startLocalAdapters();
     inventory.ClearFeatureList();
     sim::resetCallCounts();
-    sim::inject({.call = "GetVPDInfo", .times = 0, .delayMs = 10});
+    sim::inject({.call = "GetVPDInfo", .times = 0, .delayMs = 10, .execute = true});
     const HBA_NAME name = nameOf(port(0xE300));
     uint32_t values[4] = {};
     std::vector<std::thread> threads;

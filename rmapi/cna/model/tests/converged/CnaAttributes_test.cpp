@@ -100,7 +100,7 @@ TEST_F(Attributes, Texts)
     // The FCoE port knows better than the service.
     EXPECT_EQ(RizRefreshCNAAttrs(FIRST_NIC, CNA_GROUP_ADAPTER), 0u);
     const HbaPort& known = *mainFeatureList().GetHbaPortObject(FCOE_FUNCTION);
-    EXPECT_EQ(text(FIRST_NIC, 516), known.m_VpdModel);
+    EXPECT_EQ(text(FIRST_NIC, 516), known.Vpd()->model);
     EXPECT_EQ(text(FIRST_NIC, 582) + text(FIRST_NIC, 583), known.m_PcieLinkSpeed + known.m_PcieLinkWidth);
     EXPECT_EQ(text(ROCE_NIC, 582) + text(ROCE_NIC, 583), "5GT/sx8");
 }
