@@ -31,7 +31,7 @@ void CRizAdapterDiagnostic::SetAdapterAddress(int board, HBA_NAME port)
 
 RM_STATUS CRizAdapterDiagnostic::QueueDiagnostic(Test test, uint8_t& slot)
 {
-    if (!m_isAvailable)
+    if (const Answer<bool> has = HasDiagnostics(); !has || !*has)
         return RM_STATUS_ERROR_NO_DIAGNOSTICS;
     test->SetBoardNumber(m_board);
 

@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "common/Threads.h"
+#include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/diag/DiagTests.h"
 
 // A handle holds the last three bytes of the port's name, and the slot in its lowest byte.
@@ -21,12 +22,11 @@ public:
 
     // Before other threads see it.
     void SetAdapterAddress(int board, HBA_NAME port);
-    void SetDiagnosticAvailable(bool isAvailable) { m_isAvailable = isAvailable; }
     void SetDiagVersion(uint32_t version) { m_version = version; }
 
     HBA_NAME GetAdapterAddress() const { return m_port; }
     int GetBoardNumber() const { return m_board; }
-    bool IsDiagnosticAvailable() const { return m_isAvailable; }
+    Answer<bool> HasDiagnostics();  // its driver tells
     uint32_t DiagVersion() const { return m_version; }
 
     // 63: the port has no diagnostics, 62: no slot is free.
@@ -61,7 +61,7 @@ private:
 
     int m_board = -1;
     HBA_NAME m_port{};
-    bool m_isAvailable = false;
+    Learned<bool> m_hasDiagnostics;
     uint32_t m_version = 0;
 
     CRizThreadLock m_lock;

@@ -5,13 +5,12 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
-#include <optional>
 
 #include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/UncutWork.h"
-#include "rmapi/config/driver/Driver.h"
 
 CRizDiagnostics& gMainDiagnostic()
 {
@@ -32,24 +31,24 @@ static bool olderDriverHasDiagnostics(const KdlDrvInfo& driver)
     return driver.driverType != FROM_6_1 || strncmp(driver.driverVersion, "6.1", 3) >= 0;
 }
 
-// Nothing when the driver does not answer.
-static std::optional<bool> hasDiagnostics(int board)
+static RM_STATUS readDiagnostics(int board, bool& has)
 {
     constexpr uint32_t FAMILY_WITHOUT = 0xF700;
-    if (AdapterFamily(board) == FAMILY_WITHOUT)
-        return false;
-    if (IsDrusselUsingBoardNum(board))
-        return true;
-    KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
-    if (KDL_GetDrvInfo(board, &driver) != KDL_OK)
-        return std::nullopt;
-    if (driver.version == KDL_DRV_INFO_FEATURES)
-        return (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0;
-    if (driver.version >= KDL_DRV_INFO_NAMES && driver.version < KDL_DRV_INFO_FEATURES)
-        return olderDriverHasDiagnostics(driver);
-    uint32_t type = 0;
-    GetDriverTypeByBoard(board, &type);
-    return type != 0;
+    if (AdapterFamily(board) == FAMILY_WITHOUT || IsDrusselUsingBoardNum(board)) {
+        has = AdapterFamily(board) != FAMILY_WITHOUT;
+        return RM_STATUS_OK;
+    }
+    KdlDrvInfo driver;
+    if (readDriver(board, driver) != KDL_OK)
+        return RM_STATUS_ERROR_MAILBOX_FAILED;
+    has = driver.version == KDL_DRV_INFO_FEATURES ? (driver.features & KDL_FEATURE_DIAGNOSTICS) != 0
+                                                  : olderDriverHasDiagnostics(driver);
+    return RM_STATUS_OK;
+}
+
+Answer<bool> CRizAdapterDiagnostic::HasDiagnostics()
+{
+    return m_hasDiagnostics.ask([this](bool& has) { return readDiagnostics(m_board, has); });
 }
 
 RM_STATUS CRizDiagnostics::DiagInit()
@@ -63,14 +62,10 @@ try {
     const Queues queues = std::make_shared<std::vector<CRizAdapterDiagnostic>>(boards.size());
     for (size_t i = 0; i < boards.size(); ++i) {
         const int board = int(boards[i]);
-        const std::optional<bool> isAvailable = hasDiagnostics(board);
-        if (!isAvailable)
-            return RM_STATUS_ERROR;
         HBA_NAME port{};
         RizGetWwpn(board, &port);
         CRizAdapterDiagnostic& queue = (*queues)[i];
         queue.SetAdapterAddress(board, port);
-        queue.SetDiagnosticAvailable(*isAvailable);
         queue.SetDiagVersion(VERSION);
     }
     m_queues = queues;
@@ -101,7 +96,8 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     *version = queue->DiagVersion();
-    return queue->IsDiagnosticAvailable() ? RM_STATUS_OK : RM_STATUS_ERROR_NO_DIAGNOSTICS;
+    const Answer<bool> has = queue->HasDiagnostics();
+    return has && !*has ? RM_STATUS(RM_STATUS_ERROR_NO_DIAGNOSTICS) : has.status;
 }
 
 // ---- The workers
@@ -129,6 +125,8 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (const Answer<bool> has = queue->HasDiagnostics(); !has)
+        return has.status;
     uint8_t slot;
     if (queue->QueueDiagnostic(std::move(test), slot) != RM_STATUS_OK)
         return RM_STATUS_ERROR_NO_DIAGNOSTICS;

@@ -18,7 +18,6 @@ public:
     using Queue = std::shared_ptr<CRizAdapterDiagnostic>;
 
     // Learns the ports, unless it knows them; those that come later stay unknown until Stop(). It takes no semaphore.
-    // 1: a driver did not answer, and the next lookup tries again.
     RM_STATUS DiagInit();
     void Stop();  // see stopDiagnostics (Diagnostics.h)
     Queue AdapterDiagnosticLookup(HBA_NAME port);

@@ -22,8 +22,9 @@ static RM_STATUS whenIdle(const CRizDiagnostics::Queue& queue, RM_STATUS unavail
 {
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (!queue->IsDiagnosticAvailable())
-        return unavailable;
+    const Answer<bool> has = queue->HasDiagnostics();
+    if (!has || !*has)
+        return has ? unavailable : has.status;
     if (queue->IsRunningDiagnostic())
         return RM_STATUS_ERROR_TEST_RUNNING;
     return work(queue->GetBoardNumber());

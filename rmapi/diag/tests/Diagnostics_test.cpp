@@ -28,9 +28,12 @@ TEST_F(Diagnostics, AreThereWhenTheDriverHasThem)
 {
     RM_WAKEUP_PARAMS wakeup;
     older->features &= ~KDL_FEATURE_DIAGNOSTICS;
-    sim::inject({.board = newer->board, .call = "KDL_GetDrvInfo", .result = 1});
-    EXPECT_EQ(_IntDiagAvailable(nameOf(newer), &version), 190u);
-    EXPECT_EQ(_IntDiagAvailable(nameOf(newer), &version), 0u) << "the next lookup asks again";
+    const int fault = sim::inject({.board = newer->board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+    EXPECT_EQ(_IntDiagAvailable(nameOf(newer), &version), 148u);
+    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(newer), &handle), 251u);
+    EXPECT_EQ(_IntDiagAvailable(nameOf(port(0xE300)), &version), 0u) << "one silent driver is nothing to the others";
+    sim::withdraw(fault);
+    EXPECT_EQ(_IntDiagAvailable(nameOf(newer), &version), 0u);
     EXPECT_EQ(version, 4u);
     EXPECT_EQ(_IntDiagAvailable(nameOf(older), &version), 63u);
     EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(older), &handle), 63u);
