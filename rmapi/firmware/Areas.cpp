@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <chrono>
+#include <optional>
 
 #include "common/Log.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/firmware/FlashCommands.h"
 #include "rmapi/firmware/Keys.h"
@@ -233,6 +235,8 @@ static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int
         return IMAGE_FILE_ERROR;
     if (GetAdapterState(board) != ADAPTER_READY)
         GetAdapterState(board);
+    if (image.header.zinit_br == FILE_TYPE_AWC)
+        markHeldPort(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
     const uint32_t failed = area.erase();
     return failed ? failed : area.write(file);
@@ -249,13 +253,18 @@ int SkipAWC(int board, uint32_t imageFamily)
     return 0;
 }
 
-static uint32_t findIfKernelRuns(int board, FILE* file, const AbsoluteImage& image, bool& runs)
+// The adapter tells which kernel runs. Flash holds the same one, unless another was written there since its start.
+static uint32_t findIfKernelIsThere(int board, FILE* file, const AbsoluteImage& image, bool& isThere)
 {
+    const std::optional<uint8_t> marks = marksOfHeldPort(board);
+    if (!marks || *marks & KERNEL_WRITTEN)
+        return 0;
+
     constexpr uint32_t KERNEL_VERSION = 496;  // in the adapter's memory
     uint32_t version = 0;
     if (DumpMemory(board, &version, KERNEL_VERSION, 1))
         return KERNEL_VERSION_UNREADABLE;
-    runs = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == 0;
+    isThere = version == image.header.AVersion && SkipAWC(board, GetAbsImageType(file, nullptr)) == 0;
     return 0;
 }
 
@@ -314,7 +323,7 @@ uint32_t ProcessLoadAreaAbs2Mb(int board, int fileKind, int, FILE* file, uint64_
             keepingPosition(file, [&] { return checkLength(file, headerOffset + image.size(checksumKind)); }))
         return failed;
 
-    bool runs = false;
+    bool isThere = false;
     switch (image.header.zinit_br) {
         case FILE_TYPE_DWC:
             if (robust)
@@ -323,8 +332,8 @@ uint32_t ProcessLoadAreaAbs2Mb(int board, int fileKind, int, FILE* file, uint64_
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
         case FILE_TYPE_AWC:
-            if (const uint32_t failed = fileKind == KIND_ALL ? findIfKernelRuns(board, file, image, runs) : 0;
-                failed || runs)
+            if (const uint32_t failed = fileKind == KIND_ALL ? findIfKernelIsThere(board, file, image, isThere) : 0;
+                failed || isThere)
                 return failed;
             [[fallthrough]];
         case FILE_TYPE_FWC:

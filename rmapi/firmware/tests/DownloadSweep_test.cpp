@@ -2,6 +2,7 @@
 // Each kind of download with each of its commands failing. It answers 0 only when the new firmware then runs. Otherwise
 // the adapter comes up whole; where flash is rewritten in place it is not reset, and the same download repairs it.
 #include "platform/testing/FirmwareTest.h"
+#include "platform/testing/Processes.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Programs.h"
@@ -82,6 +83,45 @@ TEST_F(DownloadSweep, Areas)
     sweep({0xF900, "a.dwc", image::dwc(0xF900, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
     sweep({0xF180, "a.all", image::all(0xF180, SMALL_SIGNED), IN_PLACE, "3.21a5", "6.13b2",
            [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }});
+}
+
+// When an update has failed, or its reset was refused, the version before it still runs. Another process then downloads
+// the chain of that version, and the adapter has all of it again.
+TEST_F(DownloadSweep, WayBack)
+{
+    for (const uint16_t device : {0xF100, 0xF180}) {
+        const sim::Port& adapter = port(device);
+        const auto chainOf = [&](const char* firmware, const char* bootCode) {
+            const image::Key key = device == 0xF180 ? image::Key(2) : image::Key();
+            return folder.write(firmware + std::string(".all"), image::all(device, {firmware, bootCode, key, 512}));
+        };
+        const auto whatRuns = [&] {
+            uint32_t kernel = 0;
+            EXPECT_EQ(DumpMemory(adapter->board, &kernel, sim::KERNEL_ID_AT, 1), 0);
+            const sim::Loaded& loaded = flashOf(adapter).running;
+            std::string versions = sim::decodeVersion(kernel) + " " + adapter->optionRomVersion;
+            for (uint32_t i = 0; i < loaded.count; ++i)
+                versions += " " + sim::decodeVersion(loaded.programs[i].id.first);
+            return versions;
+        };
+        const std::string old = chainOf(adapter->firmwareVersion, adapter->optionRomVersion),
+                          update = chainOf("3.21a5", "6.13b2");
+        ASSERT_EQ(RM_LocalDownloadFirmware(nameOf(adapter), old.c_str()), 0u);
+        const std::string before = whatRuns();
+        sim::sweep({
+            .operation = [&] { return RM_LocalDownloadFirmware(nameOf(adapter), update.c_str()); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    if (outcome.status == 0)
+                        return;
+                    EXPECT_TRUE(
+                        inOtherProcess([&] { return RM_LocalDownloadFirmware(nameOf(adapter), old.c_str()) == 0; }));
+                    EXPECT_EQ(whatRuns(), before);
+                },
+            .sampleAbove = 3,
+            .only = [](const sim::Call& call) { return call.name != "ReadCtlReg" && call.name != "ReadMem"; },
+        });
+    }
 }
 
 // A boot program that the wake-up record names would go before it.
