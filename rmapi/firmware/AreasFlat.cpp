@@ -1,9 +1,17 @@
 // Absolute images for adapters that keep their kernel at the begin of flash, and all programs from a fixed base on.
+#include <algorithm>
+
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/firmware/Areas.h"
 #include "rmapi/firmware/FlashCommands.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 #include "rmapi/firmware/checks/ImageFile.h"
+
+static bool takesFirmware(const ImageFamily& family, uint8_t id)
+{
+    const auto images = std::ranges::find(FLAT_IMAGES, family.imageType, &FlatImages::family);
+    return images == std::end(FLAT_IMAGES) || images->firmware.names(id);
+}
 
 // The image takes the place of all programs: what counts is the firmware that it brings itself.
 static uint32_t checkFit(uint32_t family, FILE* file, const AbsoluteImage& image)
@@ -16,11 +24,13 @@ static uint32_t checkFit(uint32_t family, FILE* file, const AbsoluteImage& image
         return IMAGE_INCOMPATIBLE;
 
     WakeupRecord brought{};
-    if (!enterProgramsOfImage(file, image.header, flashBaseOf(family), brought) && withKernel)
+    const bool bringsPrograms = enterProgramsOfImage(file, image.header, flashBaseOf(family), brought);
+    const bool erasesPrograms = image.bodySize() > flashBaseOf(family) && family != FAMILY_WITHOUT_PROGRAMS;
+    if (withKernel && !bringsPrograms && !erasesPrograms)
         return 0;
     if (breaksRevisionRule(family, brought.initial.words[0]))
         return IMAGE_TOO_NEW;
-    return brought.initial.words[0] && (withKernel || row->firmware.takes(brought.initial.family()))
+    return brought.initial.words[0] && (withKernel || takesFirmware(*row, brought.initial.family()))
                ? 0
                : IMAGE_INCOMPATIBLE;
 }

@@ -55,5 +55,15 @@ struct ImageFamily {
 
 const ImageFamily* findImageFamily(uint32_t code);  // null for one that is not known
 
+// An image for a fixed base tells the family that it was built for: by its image type, or by the id of the firmware in
+// it. Not each of these ids is taken as a single program too.
+struct FlatImages {
+    uint16_t family;
+    IdList firmware;
+};
+inline constexpr FlatImages FLAT_IMAGES[] = {{0x1AE5, "01 02 09 80"}, {0xF700, "11 12 90"},   {0xF800, "21 22 23 A0"},
+                                             {0xF900, "41 42 43 C0"}, {0xF085, "B0"},         {0xF095, "D0"},
+                                             {0xF980, "61 63 E0"},    {0xF098, "71 72 73 F0"}};
+
 // Revisions that are too new for FAMILY_WITH_REVISION_RULE.
 bool breaksRevisionRule(uint32_t family, uint32_t idWord);

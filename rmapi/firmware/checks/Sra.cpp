@@ -27,13 +27,6 @@ struct ImageKind {
 constexpr ImageKind IMAGE_KINDS[] = {
     {FILE_TYPE_AWC, SRA_AWC}, {FILE_TYPE_DWC, SRA_DWC}, {FILE_TYPE_BWC, SRA_BWC}, {FILE_TYPE_FWC, SRA_FWC}};
 
-// An image for a fixed base tells its own family: by its image type, or by the id of its firmware.
-constexpr struct {
-    uint16_t family;
-    IdList firmware;
-} FLAT_IMAGES[] = {{0x1AE5, "01 02 09 80"}, {0xF700, "11 12 90"}, {0xF800, "21 22 23 A0"}, {0xF900, "41 42 43 C0"},
-                   {0xF085, "B0"},          {0xF095, "D0"},       {0xF980, "61 63 E0"},    {0xF098, "71 72 73 F0"}};
-
 template <typename Test>
 uint8_t hbaTypeOfFlatImage(Test test)
 {
