@@ -3,6 +3,7 @@
 #include "rmapi/firmware/Areas.h"
 
 #include "platform/testing/FirmwareTest.h"
+#include "rmapi/firmware/DownloadPaths.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
 namespace {
@@ -107,11 +108,17 @@ TEST_F(Areas, FullFlashIsCleaned)
 
 TEST_F(Areas, KernelThatRunsIsSkippedInAChain)
 {
-    const std::string same = image::awc(0x78, "2.02a2");
-    ASSERT_EQ(download(pellix, "new.all", image::chain({same, image::dwc(0xF100, NEW)})), 0u);
+    const std::string same = image::awc(0x78, "2.02a2"), chain = image::chain({same, image::dwc(0xF100, NEW)});
+    ASSERT_EQ(download(pellix, "new.all", chain), 0u);
     EXPECT_EQ(areaCommands(pellix), 0u);
     ASSERT_EQ(download(pellix, "same.awc", same), 0u);
     EXPECT_EQ(stored(pellix, sim::Area::Kernel), bodyOf(same));
+
+    sim::resetCallCounts();
+    ASSERT_EQ(download(pellix, "new.all", chain), 0u);
+    EXPECT_EQ(areaCommands(pellix), 0u) << "what was written runs since the reset";
+    EXPECT_EQ(UpdateDraxilFirmware(pellix->board, folder.path("new.all").c_str()), 0u);
+    EXPECT_GT(areaCommands(pellix), 0u) << "nobody knows the marks of a port that is not held";
 }
 
 TEST_F(Areas, BootAreaKeepsTheSwitchInAChain)
@@ -203,6 +210,85 @@ TEST_F(Areas, FlatFamiliesTakeOnlyTheirOwn)
         EXPECT_EQ(download(flat, "a.dwc", row.file), row.status) << &row - rows;
         EXPECT_EQ(changes(flat) != 0, row.status == 0) << &row - rows;
     }
+}
+
+TEST_F(Areas, FlatImagesAreToldByTheIdOfTheirFirmware)
+{
+    const struct {
+        uint16_t device;
+        uint32_t chip;
+        std::vector<uint8_t> ids;
+    } rows[] = {
+        {0xF700, 0x20, {0x11, 0x12, 0x90}},
+        {0xF800, 0x21, {0x21, 0x22, 0x23, 0xA0}},
+        {0xF800, 0x25, {0x21, 0x22, 0x23, 0xA0}},  // 0xF802
+        {0xF085, 0x28, {0xB0}},
+        {0xF900, 0x28, {0x41, 0x42, 0x43, 0xC0}},
+        {0xF900, 0x26, {0x41, 0x42, 0x43, 0xC0}},  // 0xF902
+        {0xF095, 0x28, {0xD0}},
+        {0xF095, 0x26, {0xD0}},  // 0xF295
+    };
+    for (const auto& row : rows) {
+        for (const uint8_t id : row.ids) {
+            SCOPED_TRACE(testing::Message() << "row " << &row - rows << ", id " << int(id));
+            store().reset();
+            flat->deviceId = row.device;
+            flat->chipId = row.chip;
+            startLocalAdapters();
+            EXPECT_EQ(download(flat, "a.dwc", image::flatDwc({{Firmware, id, "3.21a5"}})), 0u);
+            EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
+        }
+    }
+    store().reset();
+    startLocalAdapters();
+    EXPECT_EQ(download(flat, "a.prg", image::prg({Firmware, 0x42, "3.21a5"})), 194u);
+}
+
+// With base 0 an image begins with the kernel. It may end there, but not leave the adapter without firmware.
+TEST_F(Areas, FlatImagesBringWhatTheyErase)
+{
+    constexpr uint8_t KERNEL = 0x40;
+    constexpr size_t BASE = 0x20000;
+    const std::vector<image::Program> programs = image::programsOf(0xF900, {"3.21a5"});
+    const auto followedBy = [](std::string file, const std::string& rest) {
+        file.insert(file.size() - 4, rest);
+        storeBe(&file[offsetof(Aif_header, rosize)], uint32_t(file.size() - image::HEADER_SIZE - 4));
+        image::seal(file);
+        return file;
+    };
+    const std::string both = image::flatAwc(KERNEL, "3.21a5", programs), small = image::awc(KERNEL, "3.21a5"),
+                      whole = image::awc(KERNEL, "3.21a5", {}, BASE), dwc = image::flatDwc(programs);
+    const struct {
+        std::string file;
+        const char* runs;  // null: it is refused
+    } rows[] = {
+        {small, "1.92a1"},
+        {whole, "1.92a1"},
+        {both, "3.21a5"},
+        {followedBy(both, std::string(512, 0)), "3.21a5"},
+        {followedBy(both, std::string(512, '\xFF')), "3.21a5"},
+        {followedBy(both, std::string(512, '\x12')), "3.21a5"},
+        {followedBy(dwc, std::string(512, 0)), "3.21a5"},
+        {followedBy(dwc, std::string(512, '\x12')), "3.21a5"},
+        {followedBy(whole, std::string(4, '\xFF')), nullptr},
+        {followedBy(whole, std::string(512, 0)), nullptr},
+        {image::flatAwc(KERNEL, "3.21a5", {image::programOf(0xF900, Sli2, NEW)}), nullptr},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(&row - rows);
+        store().reset();
+        sim::resetCallCounts();
+        EXPECT_EQ(download(flat, "a.all", row.file), row.runs ? 0u : 194u);
+        EXPECT_EQ(changes(flat) != 0, row.runs != nullptr);
+        EXPECT_TRUE(comesUp(flat));
+        EXPECT_STREQ(flat->firmwareVersion, row.runs ? row.runs : "1.92a1");
+    }
+
+    // The name's first dot tells whether there are checksums.
+    const std::string path = "/tmp/new.aif";
+    ASSERT_TRUE(replaceFile(path.c_str(), dwc.substr(0, dwc.size() - 4)));
+    EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(flat), path.c_str()), 0u);
+    EXPECT_STREQ(flat->firmwareVersion, "3.21a5");
 }
 
 TEST_F(Areas, OverlaysThatAFlatImageErasesAreNotStartedAnyMore)

@@ -1,6 +1,7 @@
 // run: simhost --scenario firmware.scn --speed 50
 #include "rmapi/firmware/Download.h"
 
+#include <sys/stat.h>
 #include <sys/wait.h>
 
 #include <fstream>
@@ -104,6 +105,63 @@ TEST_F(Download, FilesThatAreNotForThePort)
     EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(newer), folder.path("none.grp").c_str()), 200u);
     EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(newer), nullptr), 4u);
     EXPECT_EQ(RM_LocalDownloadFirmware({{0x10, 0, 0, 0, 0, 0, 0, 9}}, "a.grp"), 190u);
+}
+
+TEST_F(Download, OnlyRegularFilesAreWaitedFor)
+{
+    for (const char* ending : {".prg", ".all", ".grp"}) {
+        const std::string pipe = folder.path("pipe") + ending, device = folder.path("device") + ending,
+                          directory = folder.path("directory") + ending;
+        ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+        std::filesystem::create_symlink("/dev/zero", device);
+        std::filesystem::create_directory(directory);
+        const bool isObject = ending == std::string(".grp");
+        const sim::Port& adapter = isObject ? newer : older;
+        for (const std::string& path : {pipe, device, directory}) {
+            SCOPED_TRACE(path);
+            EXPECT_EQ(RM_VerifyFirmwareA(HERE, nameOf(adapter), path.c_str()), isObject ? 199u : 200u);
+            const RM_STATUS status = RM_LocalDownloadFirmware(nameOf(adapter), path.c_str());
+            EXPECT_TRUE(isObject ? status == 197 || status == 200 : status == 1) << status;
+            EXPECT_TRUE(AdapterLock(adapter->board)) << "the port is free";
+        }
+        EXPECT_EQ(changes(adapter), 0u);
+    }
+}
+
+// The bytes that were checked, whatever becomes of the file when the first of them goes to flash.
+TEST_F(Download, FileThatChangesMeanwhileIsWrittenAsItWas)
+{
+    const image::Release release{"3.21a5", "6.13b2", {}, 16384};  // more than one read brings
+    const struct {
+        sim::Port& adapter;
+        const char* name;
+        std::string content;
+        int command;
+        uint32_t erases;
+    } rows[] = {
+        {older, "a.prg", prg(0xF100, Firmware, release), MBX_LOAD_PROGRAM, 1},
+        {older, "a.all", image::all(0xF100, release), MBX_LOAD_AREA, 4},
+        {port(0xF900), "a.dwc", image::dwc(0xF900, release), MBX_LOAD_FLASH, 5},
+    };
+    for (const auto& row : rows) {
+        for (const bool isCut : {true, false}) {
+            SCOPED_TRACE(testing::Message() << row.name << (isCut ? " is cut" : " is overwritten"));
+            store().reset();
+            const std::string path = folder.write(row.name, row.content);
+            sim::HeldCall firstPiece({.board = row.adapter->board, .command = row.command, .skip = row.erases});
+            auto status = std::async(std::launch::async,
+                                     [&] { return RM_LocalDownloadFirmware(nameOf(row.adapter), path.c_str()); });
+            firstPiece.waitUntilMade();
+            if (isCut)
+                std::filesystem::resize_file(path, 0);
+            else
+                std::ofstream(path, std::ios::in) << std::string(row.content.size(), 'x');
+            firstPiece.release();
+            EXPECT_EQ(status.get(), 0u);
+            EXPECT_TRUE(comesUp(row.adapter));
+            EXPECT_STREQ(row.adapter->firmwareVersion, "3.21a5");
+        }
+    }
 }
 
 TEST_F(Download, MailboxFailuresHaveTheirStatuses)
