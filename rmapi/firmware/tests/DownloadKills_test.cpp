@@ -2,6 +2,7 @@
 #include "common/locks/SemaphoresMarks.h"
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/KillSweep.h"
+#include "rmapi/adapters/commands/Mailbox.h"
 
 class DownloadKills : public FirmwareTest {};
 
@@ -38,4 +39,23 @@ TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
         .only = [](const sim::Call& call) { return call.name != "SetBrdEnv"; },
     });
     EXPECT_GT(kills, 10u);
+}
+
+// Another process brings the adapter back whole, to the version before.
+TEST_F(DownloadKills, LeaveTheWayBackFromAnUpdate)
+{
+    const sim::Port& adapter = port(0xF100);
+    const std::string before = adapter->firmwareVersion,
+                      old = folder.write("old.all", image::all(0xF100, {before, "5.30a7", {}, 512})),
+                      update = folder.write("new.all", image::all(0xF100, {"3.21a5", "6.13b2", {}, 512}));
+    sim::sweepKills({
+        .operation = [&] { return RM_LocalDownloadFirmware(nameOf(adapter), update.c_str()); },
+        .check =
+            [&](const sim::Outcome&) {
+                EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(adapter), old.c_str()), 0u);
+                uint32_t kernel = 0;
+                EXPECT_EQ(DumpMemory(adapter->board, &kernel, sim::KERNEL_ID_AT, 1), 0);
+                EXPECT_EQ(sim::decodeVersion(kernel) + " " + adapter->firmwareVersion, before + " " + before);
+            },
+    });
 }
