@@ -23,15 +23,17 @@ static constexpr mode_t APPENDED_MODE = 0644;
 
 // The note comes before members can write the settings and goes after that: what was read from them counts only when
 // there was no note before and after.
-static bool readForRoot(const char* path, std::string& content, bool& isNote)
+static bool readForRoot(const char* path, const char* key, std::string& content, bool& isNote)
 {
     std::string settings;
-    isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
-    if (isNote || errno != ENOENT || !readWholeFile(path, settings))
-        return isNote;
-    isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
-    if (isNote || errno != ENOENT)
-        return isNote;
+    for (const bool isBefore : {true, false}) {
+        isNote = readWholeFile(SETTINGS_NOTE_FILE, content);
+        if (isNote ? isInNote(content, key) : errno != ENOENT)
+            return isNote;
+        if (isBefore && !readWholeFile(path, settings))
+            return false;
+    }
+    isNote = false;
     content = std::move(settings);
     return true;
 }
@@ -43,7 +45,7 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     *value = 0;
     std::string content;
     bool isNote = false;
-    if (!(isNotedSetting(path, key) ? readForRoot(path, content, isNote) : readWholeFile(path, content)))
+    if (!(isNotedSetting(path, key) ? readForRoot(path, key, content, isNote) : readWholeFile(path, content)))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     const auto found = findValue(content, key);
     if (!found || (isNote && found->empty()))
@@ -52,28 +54,22 @@ RM_STATUS getKeyValue(const char* path, const char* key, char* value, int size)
     return RM_STATUS_OK;
 }
 
-static RM_STATUS changeKey(const char* path, const KeyValue& value, mode_t newFileMode, EditLine edit)
-{
-    return changeKeys(path, ':', {&value, 1}, newFileMode, edit);
-}
-
 RM_STATUS setKeyValue(const char* path, const char* key, const char* value)
 {
-    return changeKey(path, {key, value}, APPENDED_MODE, [](std::string content, auto, std::string_view line, char) {
-        return withLine(std::move(content), line);
-    });
+    const KeyValue values[] = {{key, value}};
+    return changeKeys(
+        path, ':', values, APPENDED_MODE,
+        [](std::string content, auto, std::string_view line, char) { return withLine(std::move(content), line); },
+        [](std::string note, std::string_view key, std::string_view line, char) {
+            const bool isUnset = findValue(note, key) == "";
+            return isUnset ? withValue(note, key, line) : note;
+        });
 }
 
 RM_STATUS replaceKeyValue(const char* path, const char* key, const char* value)
 {
     const KeyValue values[] = {{key, value}};
     return replaceKeyValues(path, ':', values);
-}
-
-RM_STATUS removeKey(const char* path, const char* key)
-{
-    return changeKey(path, {key, ""}, SETTINGS_MODE,
-                     [](std::string content, std::string_view key, auto, char) { return withValue(content, key, ""); });
 }
 
 // ---- The main settings file
@@ -104,10 +100,11 @@ static RM_STATUS writeDefault(const char* key, const char* value)
 {
     if (!*value)
         return RM_STATUS_OK;
-    return changeKey(MAIN_SETTINGS_FILE, {key, value}, SETTINGS_MODE,
-                     [](std::string content, std::string_view key, std::string_view line, char) {
-                         return findValue(content, key).value_or("").empty() ? withValue(content, key, line) : content;
-                     });
+    const KeyValue values[] = {{key, value}};
+    return changeKeys(MAIN_SETTINGS_FILE, ':', values, SETTINGS_MODE,
+                      [](std::string content, std::string_view key, std::string_view line, char) {
+                          return findValue(content, key).value_or("").empty() ? withValue(content, key, line) : content;
+                      });
 }
 
 static RM_STATUS readOrDefault(const Setting& setting, char* value)

@@ -4,8 +4,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <iterator>
+#include <vector>
 
 #include "common/Files.h"
+#include "common/SettingsNote.h"
 
 std::string_view takeLine(std::string_view& content, size_t longest)
 {
@@ -35,6 +38,11 @@ std::optional<std::string_view> findValue(std::string_view content, std::string_
     return std::nullopt;
 }
 
+std::string lineOf(const KeyValue& value, char separator)
+{
+    return (std::string(value.key) + separator).append(value.value) + '\n';
+}
+
 std::string withLine(std::string content, std::string_view line)
 {
     if (!content.empty() && !content.ends_with('\n'))
@@ -47,41 +55,68 @@ std::string withValue(std::string_view content, std::string_view key, std::strin
     std::string result;
     bool replaced = false;
     while (!content.empty()) {
-        std::string_view line = takeLine(content);
-        if (!answers(line, key, separator)) {
-            result += line;
-            continue;
-        }
-        result += newLine;
-        replaced = true;
-        while (!line.ends_with('\n') && !content.empty())  // the rest of an overlong value goes with its beginning
-            line = takeLine(content);
+        const std::string_view line = takeLine(content);
+        const bool isAsked = answers(line, key, separator);
+        result = isAsked ? withLine(std::move(result), newLine) : std::move(result).append(line);
+        replaced |= isAsked;
     }
     return replaced ? result : withLine(std::move(result), newLine);
 }
 
-RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
-                     EditLine edit)
+static bool isReadBack(std::string_view line)
 {
-    const FileChangeLock lock(path);
+    std::string_view rest = line;
+    return takeLine(rest) == line;
+}
+
+static bool changeFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
+                       EditLine edit)
+{
     std::string content;
-    if (!lock || (!readWholeFile(path, content) && errno != ENOENT))
+    if (!readWholeFile(path, content) && errno != ENOENT)
+        return false;
+    for (const KeyValue& value : values)
+        content = edit(std::move(content), value.key, lineOf(value, separator), separator);
+    return replaceFile(path, content, newFileMode);
+}
+
+// Of the settings that root reads from its note. old: what that held, if it has been changed.
+static bool changeNote(const char* path, std::span<const KeyValue> values, EditLine edit, std::string& old)
+{
+    std::vector<KeyValue> noted;
+    std::ranges::copy_if(values, std::back_inserter(noted),
+                         [&](const KeyValue& value) { return isNotedSetting(path, value.key); });
+    if (noted.empty())
+        return true;
+    if (!readWholeFile(SETTINGS_NOTE_FILE, old))
+        return errno == ENOENT;
+    return changeFile(SETTINGS_NOTE_FILE, ':', noted, SETTINGS_MODE, edit);
+}
+
+RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
+                     EditLine edit, EditLine editNote)
+{
+    const auto isReadable = [&](const KeyValue& value) { return isReadBack(lineOf(value, separator)); };
+    const FileChangeLock lock(path);
+    if (!lock || !std::ranges::all_of(values, isReadable))
         return RM_STATUS_ERROR_OPENING_RESOURCE;
-    for (const auto& [key, value] : values) {
-        const std::string line = (std::string(key) + separator).append(value) + '\n';
-        if (std::string_view rest = line; takeLine(rest) != line)
-            return RM_STATUS_ERROR_OPENING_RESOURCE;
-        content = edit(std::move(content), key, line, separator);
-    }
-    return replaceFile(path, content, newFileMode) ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
+    // The note first: root goes by it, and the settings get their values back from it.
+    std::string oldNote;
+    if (editNote && !changeNote(path, values, editNote, oldNote))
+        return RM_STATUS_ERROR_OPENING_RESOURCE;
+    if (changeFile(path, separator, values, newFileMode, edit))
+        return RM_STATUS_OK;
+    if (!oldNote.empty())
+        replaceFile(SETTINGS_NOTE_FILE, oldNote);
+    return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values)
 {
-    return changeKeys(path, separator, values, SETTINGS_MODE,
-                      [](std::string content, std::string_view key, std::string_view line, char separator) {
-                          return withValue(content, key, line, separator);
-                      });
+    const EditLine replace = [](std::string content, std::string_view key, std::string_view line, char separator) {
+        return withValue(content, key, line, separator);
+    };
+    return changeKeys(path, separator, values, SETTINGS_MODE, replace, replace);
 }
 
 bool createIfMissing(const char* path, std::string_view content)

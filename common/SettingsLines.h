@@ -21,16 +21,18 @@ std::string_view takeLine(std::string_view& content, size_t longest = LONGEST_SE
 std::string_view withoutLineEnd(std::string_view line);
 std::optional<std::string_view> findValue(std::string_view content, std::string_view key, char separator = ':');
 
+std::string lineOf(const KeyValue& value, char separator = ':');
 std::string withLine(std::string content, std::string_view line);
-// The content with every answering line replaced, or with the line at its end when there is none. It may be empty.
+// The content with every answering line replaced, or with the line at its end when there is none. It may be empty. Of
+// an overlong line only the pieces that answer are replaced: readers see further keys in the others.
 std::string withValue(std::string_view content, std::string_view key, std::string_view newLine, char separator = ':');
 
 // Changes the lines of some keys in one replacement of the file: edit(content, key, line) returns the new content.
 // 0; 200 and an unchanged file, also for a line that would not be read back as it was written (a line end in it, too
-// long).
+// long). editNote does the same for those that root reads from a note (SettingsNote.h); without it the note stays.
 using EditLine = std::string (*)(std::string content, std::string_view key, std::string_view line, char separator);
 RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
-                     EditLine edit);
+                     EditLine edit, EditLine editNote = nullptr);
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
 
 bool createIfMissing(const char* path, std::string_view content = "");  // false when it is not there afterwards

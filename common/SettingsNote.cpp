@@ -8,6 +8,7 @@
 #include <filesystem>
 
 #include "common/Files.h"
+#include "common/SettingsLines.h"
 
 namespace {
 struct NotedSetting {
@@ -15,51 +16,66 @@ struct NotedSetting {
 };
 }  // namespace
 
+static constexpr char SECURE_MODE[] = "SecureManagement";
+
 static constexpr NotedSetting NOTED_SETTINGS[] = {
     {MAIN_SETTINGS_FILE, "InstallDir"},     {MAIN_SETTINGS_FILE, "OptDir"},       {MAIN_SETTINGS_FILE, "RepositoryDir"},
     {MAIN_SETTINGS_FILE, "LogFilePath"},    {MAIN_SETTINGS_FILE, "ConfFilePath"}, {DISC_SETTINGS_FILE, "LOG_PATH"},
-    {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"},
+    {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {MAIN_SETTINGS_FILE, SECURE_MODE},
 };
 
-bool isNotedSetting(const char* path, const char* key)
+bool isNotedSetting(const char* path, std::string_view key)
 {
     const auto isAsked = [&](const NotedSetting& noted) {
         std::error_code missing;
-        return strcmp(key, noted.key) == 0 &&
+        return key == noted.key &&
                (strcmp(path, noted.file) == 0 || std::filesystem::equivalent(path, noted.file, missing));
     };
     return std::ranges::any_of(NOTED_SETTINGS, isAsked) && geteuid() == 0;
 }
 
-static bool isMissing(const char* file)
+bool isInNote(std::string_view note, std::string_view key)
 {
-    return access(file, F_OK) != 0 && errno == ENOENT;
+    return key != SECURE_MODE || findValue(note, key);
 }
 
 bool writeSettingsNote()
 {
+    const FileChangeLock lock(SETTINGS_NOTE_FILE);
     std::string note;
     for (const auto& [file, key] : NOTED_SETTINGS) {
         char value[256];
-        if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE && !isMissing(file))
+        if (getKeyValue(file, key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE &&
+            (access(file, F_OK) == 0 || errno != ENOENT))
             return false;
-        note += std::string(key) + ':' + value + '\n';
+        note += lineOf({key, value});
     }
-    return replaceFile(SETTINGS_NOTE_FILE, note, 0600);
+    return lock && replaceFile(SETTINGS_NOTE_FILE, note, 0600);
 }
 
-// Each change puts a new file in place of the old one, which a member may still have open.
-static bool restore(const NotedSetting& noted)
+// Always puts a new file in place of the old one, which a member may still have open.
+static bool restore(const char* file)
 {
-    char value[256];
-    if (getKeyValue(SETTINGS_NOTE_FILE, noted.key, value, sizeof value) == RM_STATUS_ERROR_OPENING_RESOURCE)
+    const FileChangeLock lock(file);
+    std::string note, settings;
+    if (!lock || !readWholeFile(SETTINGS_NOTE_FILE, note))
         return false;
-    if (*value)
-        return replaceKeyValue(noted.file, noted.key, value) == RM_STATUS_OK;
-    return isMissing(noted.file) || removeKey(noted.file, noted.key) == RM_STATUS_OK;
+    const bool isMissing = !readWholeFile(file, settings);
+    if (isMissing && errno != ENOENT)
+        return false;
+    for (const NotedSetting& noted : NOTED_SETTINGS) {
+        if (strcmp(noted.file, file) != 0 || !isInNote(note, noted.key))
+            continue;
+        const std::string_view value = findValue(note, noted.key).value_or("");
+        settings = withValue(settings, noted.key, value.empty() ? "" : lineOf({noted.key, value}));
+    }
+    return (isMissing && settings.empty()) || replaceFile(file, settings, SETTINGS_MODE);
 }
 
 bool restoreNotedSettings()
 {
-    return std::ranges::all_of(NOTED_SETTINGS, restore) && unlink(SETTINGS_NOTE_FILE) == 0;
+    if (!restore(MAIN_SETTINGS_FILE) || !restore(DISC_SETTINGS_FILE))
+        return false;
+    const FileChangeLock lock(SETTINGS_NOTE_FILE);  // else a change that is under way would bring the note back
+    return lock && unlink(SETTINGS_NOTE_FILE) == 0;
 }

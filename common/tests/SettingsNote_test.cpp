@@ -61,6 +61,21 @@ std::string valueOf(const char* file, const char* key)
     return getKeyValue(file, key, value, sizeof value) == RM_STATUS_OK ? value : "none";
 }
 
+constexpr std::pair<const char*, const char*> NOTED[] = {
+    {MAIN_SETTINGS_FILE, "InstallDir"},         {MAIN_SETTINGS_FILE, "OptDir"},
+    {MAIN_SETTINGS_FILE, "RepositoryDir"},      {MAIN_SETTINGS_FILE, "LogFilePath"},
+    {MAIN_SETTINGS_FILE, "ConfFilePath"},       {DISC_SETTINGS_FILE, "LOG_PATH"},
+    {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"},     {MAIN_SETTINGS_FILE, "SecureManagement"},
+    {SETTINGS_DIR "./dovoveRMConfig", "OptDir"}};
+
+std::vector<std::string> values()
+{
+    std::vector<std::string> all;
+    for (const auto& [file, key] : NOTED)
+        all.push_back(valueOf(file, key));
+    return all;
+}
+
 class SettingsNote : public testing::Test {
 protected:
     SettingsNote()
@@ -84,21 +99,10 @@ protected:
 
 TEST_F(SettingsNote, RootKeepsItsPathsWhateverAMemberSets)
 {
-    const std::pair<const char*, const char*> settings[] = {
-        {MAIN_SETTINGS_FILE, "InstallDir"},     {MAIN_SETTINGS_FILE, "OptDir"},
-        {MAIN_SETTINGS_FILE, "RepositoryDir"},  {MAIN_SETTINGS_FILE, "LogFilePath"},
-        {MAIN_SETTINGS_FILE, "ConfFilePath"},   {DISC_SETTINGS_FILE, "LOG_PATH"},
-        {DISC_SETTINGS_FILE, "DISCO_LOG_PATH"}, {SETTINGS_DIR "./dovoveRMConfig", "OptDir"}};
-    const auto values = [&] {
-        std::vector<std::string> all;
-        for (const auto& [file, key] : settings)
-            all.push_back(valueOf(file, key));
-        return all;
-    };
     const auto before = values();
     ASSERT_EQ(AddGroupPrivileges(), 0u);
     ASSERT_TRUE(asMember([&] {
-        for (const auto& [file, key] : settings)
+        for (const auto& [file, key] : NOTED)
             replaceKeyValue(file, key, PRIVATE.c_str());
         replaceKeyValue(MAIN_SETTINGS_FILE, "LogFilePath", VICTIM.c_str());
         replaceKeyValue(DISC_SETTINGS_FILE, "DISC_INTERVAL", "7");
@@ -123,6 +127,54 @@ TEST_F(SettingsNote, RootKeepsItsPathsWhateverAMemberSets)
     EXPECT_EQ(valueOf(DISC_SETTINGS_FILE, "DISC_INTERVAL"), "7");
 }
 
+TEST_F(SettingsNote, RootsOwnChangesAreInForceAndStay)
+{
+    const auto before = values();
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    std::vector<std::string> own;
+    for (const auto& [file, key] : NOTED) {
+        own.push_back("/." + valueOf(file, key));  // the same place
+        const auto write = valueOf(file, key) == "none" ? setKeyValue : replaceKeyValue;
+        EXPECT_EQ(write(file, key, own.back().c_str()), 0u);
+        EXPECT_EQ(valueOf(file, key), own.back());
+        EXPECT_TRUE(asMember([&] { return replaceKeyValue(file, key, PRIVATE.c_str()) == 0; }));
+        EXPECT_EQ(valueOf(file, key), own.back());
+    }
+    own[1] = own.back();  // the same setting
+    EXPECT_EQ(values(), own);
+    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(values(), own);
+    for (size_t i = 0; i < before.size(); ++i)
+        replaceKeyValue(NOTED[i].first, NOTED[i].second, before[i] == "none" ? "" : before[i].c_str());
+}
+
+TEST_F(SettingsNote, OneWithoutTheModeLeavesItToTheSettingsUntilRootSetsIt)
+{
+    const auto readMode = [] {
+        uint32_t isOn = 2;
+        EXPECT_EQ(getSecurityMode_Lin(&isOn), 0u);
+        return isOn;
+    };
+    const auto setByMember = [](const char* mode) {
+        EXPECT_TRUE(asMember([&] { return replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", mode) == 0; }));
+    };
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
+    for (const char* mode : {"enabled", "", "enabled"}) {
+        setByMember(mode);
+        EXPECT_EQ(readMode(), *mode ? 1u : 0u);
+    }
+    ASSERT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(readMode(), 1u);
+
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    ASSERT_EQ(runProgram({"/bin/sed", "-i", "/^SecureManagement/d", SETTINGS_NOTE_FILE}), 0);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0u);
+    setByMember("disabled");
+    EXPECT_EQ(readMode(), 1u);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0u);
+}
+
 TEST_F(SettingsNote, NothingIsGrantedWithoutIt)
 {
     ASSERT_EQ(mount(SETTINGS_DIR, SETTINGS_DIR, nullptr, MS_BIND, nullptr), 0);
@@ -138,6 +190,7 @@ TEST_F(SettingsNote, StaysUntilTheSettingsAreAsNoted)
     ASSERT_EQ(AddGroupPrivileges(), 0u);
     ASSERT_TRUE(asMember([] { return truncate(MAIN_SETTINGS_FILE, 1 << 30) == 0; }));  // more than anybody reads
     EXPECT_EQ(RemoveGroupPrivileges(), 179u);
+    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", "/tmp"), 200u);
     EXPECT_EQ(valueOf(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
     std::ofstream(MAIN_SETTINGS_FILE) << settings;
 }

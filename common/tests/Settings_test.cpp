@@ -7,6 +7,7 @@
 
 #include <chrono>
 
+#include "common/SettingsLines.h"
 #include "platform/testing/TestFolder.h"
 
 static const std::string LONG(300, 'v');
@@ -54,7 +55,7 @@ TEST(Settings, ReplacesEveryLineOfAKeyAndAppendsOtherwise)
         {"A:1\n\nKey:1\nB\nKey:2\n", "A:1\n\nKey:new\nB\nKey:new\n", "A:1\n\nKey:1\nB\nKey:2\nKey:new\n"},
         {"A:1\nKeys:2", "A:1\nKeys:2\nKey:new\n", "A:1\nKeys:2\nKey:new\n"},
         {"Key:\nA:1\n", "Key:new\nA:1\n", "Key:\nA:1\nKey:new\n"},
-        {"Key:" + LONG + "\nA:1\n", "Key:new\nA:1\n", "Key:" + LONG + "\nA:1\nKey:new\n"},
+        {"Key:" + LONG + "\nA:1\n", "Key:new\n" + LONG.substr(250) + "\nA:1\n", "Key:" + LONG + "\nA:1\nKey:new\n"},
     };
     const TestFolder folder;
     for (const auto& row : cases) {
@@ -64,6 +65,20 @@ TEST(Settings, ReplacesEveryLineOfAKeyAndAppendsOtherwise)
         EXPECT_EQ(setKeyValue(folder.write("file", row.before).c_str(), "Key", "new"), 0u);
         EXPECT_EQ(folder.read("file"), row.appended);
     }
+}
+
+TEST(Settings, AChangeLeavesTheKeysThatReadersSeeInAnOverlongLine)
+{
+    const std::string piece = LONG.substr(0, LONGEST_SETTINGS_LINE), value = LONG.substr(0, piece.size() - 4);
+    for (const std::string& before : {"Key:" + value + "A:1\nB:2\n", piece + "Key:0\nA:1\nB:2",
+                                      piece + "Key:" + value + "A:1\nB:2\n", "A:1\n" + piece + "Key:" + value + "B:2"})
+        for (const std::string& line : {std::string("Key:new\n"), std::string()}) {
+            SCOPED_TRACE(before + " -> " + line);
+            const std::string after = withValue(before, "Key", line);
+            EXPECT_EQ(findValue(after, "Key"), line.empty() ? std::nullopt : std::optional("new"));
+            EXPECT_EQ(findValue(after, "A"), "1");
+            EXPECT_EQ(findValue(after, "B"), "2");
+        }
 }
 
 TEST(Settings, WritesMissingFilesButNoLineThatWouldReadBackOtherwise)

@@ -63,3 +63,16 @@ state() { cat $settings && getfacl -pR /etc/dovove /opt/dovove; }
 before=$(state)
 installBelow ""
 expect "a second installation keeps settings and rights" "$before" "$(state)"
+
+# The recipe for groups, as the README has it.
+compile startlibrary "$project/install/tests/StartLibrary.c" -ldudivarid
+setfacl -bR $install $settings
+startAs() { (set +e; runuser -u "$1" ./startlibrary >/dev/null; echo $?); }
+for group in vtmadmin vtmlocaladmin vtmuser vtmlocaluser; do groupadd -f $group; done
+useradd -M -G vtmlocaluser member
+useradd -M stranger
+expect "only root can use the library" 65 "$(startAs member)"
+sed -i '/^SecureManagement:/d; $a SecureManagement:enabled' $settings
+./startlibrary and-open-it >/dev/null
+expect "members of the groups can as well" 0 "$(startAs member)"
+expect "others cannot" 65 "$(startAs stranger)"
