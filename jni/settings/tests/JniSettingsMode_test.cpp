@@ -1,69 +1,12 @@
 // run: simhost --net jni-mode=10.81.0.1
-#include <grp.h>
-#include <sys/xattr.h>
+#include "jni/settings/tests/ManagementModeTest.h"
 
-#include <climits>
-#include <filesystem>
+#include <grp.h>
+
 #include <thread>
 
-#include "common/SettingsNote.h"
-#include "jni/settings/tests/CutOff.h"
-#include "jni/settings/tests/SettingsTest.h"
-#include "platform/testing/TestAccounts.h"
-
-namespace {
-
 constexpr char RESTART[] = "stop_vorevuzad.sh -w\nstart_vorevuzad.sh -w\n";
-constexpr const char* KEYS[] = {
-    "disabled,disabled,disabled,false,,enabled",        "disabled,enabled,disabled,false,10.81.0.7,enabled",
-    "enabled,enabled,disabled,false,10.81.0.7,enabled", "enabled,disabled,disabled,true,,enabled",
-    "enabled,disabled,enabled,false,,enabled",          "disabled,disabled,disabled,false,,disabled",
-};
-
 constexpr char RESTART_ALL[] = "stop_vorevuzad.sh -g\nstart_vorevuzad.sh\nstart_tvxdiscovery.sh\n";
-
-class ManagementMode : public SettingsTest {
-protected:
-    void SetUp() override
-    {
-        SettingsTest::SetUp();
-        replaceKeyValue(DISC_SETTINGS_FILE, "TcpSocketPortNumber", "23333");
-        ASSERT_EQ(set(wanted(1)), 0);
-        takeStarted();
-    }
-
-    static Java wanted(int mode, const char* address = "10.81.0.7")
-    {
-        return make("ManagementMode")
-            .set("mode", mode)
-            .set("readOnly", false)
-            .set("userModifiable", true)
-            .set("tcpPortNumber", 23333)
-            .set("mgmtHostAddress", address)
-            .set("excludedFromMgmt", false);
-    }
-    static Java set(const Java& mode) { return native("JniSetManagementMode", {mode}); }
-    static Java shown()
-    {
-        const Java mode = make("ManagementMode");
-        EXPECT_EQ(native("JniGetManagementMode", {mode}), 0);
-        return mode.arguments("setManagementMode");
-    }
-
-    static std::string keys()
-    {
-        std::string all = valueOf(DISC_SETTINGS_FILE, "ClientRemoteOperation");
-        for (const char* key :
-             {"ServerRemoteOperation", "SecureManagement", "ManagementHost", "MngmtHostIpAddress", "DaemonsEnabled"})
-            all += "," + valueOf(MAIN_SETTINGS_FILE, key);
-        return all;
-    }
-    static std::string files() { return contentOf(MAIN_SETTINGS_FILE) + contentOf(DISC_SETTINGS_FILE); }
-    static bool isNoted() { return std::filesystem::exists(SETTINGS_NOTE_FILE); }
-    static bool groupsHaveAccess() { return getxattr(MAIN_SETTINGS_FILE, "system.posix_acl_access", nullptr, 0) > 0; }
-};
-
-}  // namespace
 
 TEST_F(ManagementMode, EachChangeWritesItsKeysAndTouchesItsServices)
 {
@@ -140,40 +83,6 @@ TEST_F(ManagementMode, TheAccessIsLeftAloneWhereTheModeStaysAndTheGroupsAreGone)
         EXPECT_EQ(shown()[1], true);
         shell("cp /tmp/group /etc/group");
         EXPECT_EQ(groupsHaveAccess(), mode == 5);
-    }
-}
-
-// Access lists, keys and note: what a member of the groups can do, and what root goes by.
-TEST_F(ManagementMode, AChangeThatWasCutOffIsCompletedByRepeatingIt)
-{
-    const auto accessLists = [] {
-        shell("find /etc/dovove /opt/dovove /var/opt/dovove | sort | getfacl -ps - >/tmp/lists");
-        return contentOf("/tmp/lists");
-    };
-    std::string lists[6];
-    for (const int mode : {5, 1}) {
-        ASSERT_EQ(set(wanted(mode)), 0);
-        lists[mode] = accessLists();
-    }
-    ASSERT_NE(lists[5], lists[1]);
-
-    for (const auto& [from, to] : {std::pair(1, 5), std::pair(5, 1)}) {
-        bool isCut = true;
-        const int alike = to == 5 ? 12 : INT_MAX;  // from here on it grants and grants
-        for (int steps = 0; isCut; steps += steps < alike ? 1 : 9) {
-            SCOPED_TRACE(testing::Message() << from << " to " << to << ", cut off after " << steps << " steps");
-            ASSERT_EQ(set(wanted(from)), 0);
-            {
-                const CutOff cutOff(steps);
-                set(wanted(to));
-                isCut = cutOff.isReached();
-            }
-            EXPECT_TRUE(isNoted() || accessLists() == lists[1]);
-            ASSERT_EQ(set(wanted(to)), 0);
-            EXPECT_EQ(keys(), KEYS[to - 1]);
-            EXPECT_EQ(accessLists(), lists[to]);
-            EXPECT_EQ(isNoted(), to == 5);
-        }
     }
 }
 
