@@ -125,17 +125,36 @@ RM_STATUS BFS_ReadConfigRegion(int board, int region, uint32_t size, uint32_t* l
     return BFS_GenericDumpV2(board, KDL_DUMP_REGION, region, size, length, buffer);
 }
 
+RM_STATUS wholeOrFailure(RM_STATUS status, uint32_t length, uint32_t least)
+{
+    if (status != RM_STATUS_OK || length >= least)
+        return status;
+    return length ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+}
+
+RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t least,
+                          decltype(BFS_ReadConfigRegion)* read)
+{
+    constexpr int TRIES = 3;
+    for (int i = 0; i < TRIES; ++i) {
+        uint32_t length = size;
+        const RM_STATUS status = read(board, region, size, &length, image);
+        if (status != RM_STATUS_ERROR_REGION_UNREADABLE)
+            return wholeOrFailure(status, length, least);
+    }
+    // SLI-4 adapters say the same of a region that they do not have. All have this one.
+    HBA_NAME address;
+    uint32_t length = sizeof address;
+    const RM_STATUS failed = read(board, REGION_FACTORY_ADDRESS_SLI4, sizeof address, &length, &address);
+    return failed ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
 static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, void* image)
 {
-    uint32_t length = size;
-    const RM_STATUS status = BFS_ReadConfigRegion(board, region, size, &length, image);
-    // Newer adapters may do without a boot region; it then counts as empty.
-    if (status == RM_STATUS_ERROR_REGION_UNREADABLE && hasOwnCommands(board))
-        return RM_STATUS_OK;
-    // Settings that did not come would be lost when the rest is written back. Region 8 has a shorter form.
     const uint32_t least = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
-    const bool cut = status == RM_STATUS_OK && length > 0 && length < least;
-    return cut ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
+    const RM_STATUS status = readWholeRegion(board, region, image, size, least);
+    // Newer adapters may do without a boot region; it then counts as empty.
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED && hasRegionCalls(board) ? RM_STATUS{RM_STATUS_OK} : status;
 }
 
 RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)

@@ -9,14 +9,6 @@
 #include "rmapi/config/boot/BootSwitch.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 
-// What did not come would be written back as zeros.
-static RM_STATUS readWhole(int board, ConfigRegion region, uint32_t size, void* image)
-{
-    uint32_t length = size;
-    const RM_STATUS status = BFS_ReadConfigRegion(board, region, size, &length, image);
-    return status == RM_STATUS_OK && length < size ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
-}
-
 // ---- region 0
 
 RM_STATUS BFS_ReadNvParms(int board, NvParams* image)
@@ -40,13 +32,28 @@ RM_STATUS BFS_WriteNvParms(int board, const NvParams* image)
     return regionStatus(mailbox.issue(board), mailbox);
 }
 
-RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
+static bool hasPortName(const NvParams& image)
 {
+    return std::any_of(image.wwpn, std::end(image.wwpn), [](uint8_t byte) { return byte != 0; });
+}
+
+// What a port keeps in flash. A newer adapter without that region tells what it runs with: its names may be volatile.
+static RM_STATUS readNvParams(int board, NvParams& image, bool& isFromFlash)
+{
+    isFromFlash = true;
     if (IsDrusselUsingBoardNum(board))
         return RM_STATUS_OK;
-    if (hasOwnCommands(board))
-        return BFS_ReadNvParms(board, image);
-    return readWhole(board, REGION_NV_PARAMS, sizeof *image, image);
+    const RM_STATUS status = readWholeRegion(board, REGION_NV_PARAMS, &image, sizeof image, sizeof image);
+    const bool isAbsent = status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ||
+                          (status == RM_STATUS_OK && !hasPortName(image));
+    isFromFlash = !isAbsent || !hasOwnCommands(board);
+    return isFromFlash ? status : BFS_ReadNvParms(board, &image);
+}
+
+RM_STATUS BFS_ReadConfigRegion0(int board, NvParams* image)
+{
+    bool isFromFlash;
+    return readNvParams(board, *image, isFromFlash);
 }
 
 // In the order in which the adapter keeps them.
@@ -71,30 +78,33 @@ void BFS_InitConfigRegion0Data(int board, NvParams* image)
     putNames(board, wwpn, wwnn, *image);
 }
 
-// The mailbox of newer adapters tells the names in use. Volatile ones must not become the port's own, so these come
-// from the region itself, unless the adapter shows none there.
-static RM_STATUS takeOwnNames(int board, NvParams& image)
+// Without names in flash nobody can tell whether those in use are the port's own, unless the factory gave them.
+static RM_STATUS checkNames(int board, const NvParams& image)
 {
-    NvParams own;
-    const RM_STATUS status = readWhole(board, REGION_NV_PARAMS, sizeof own, &own);
-    if (status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_UNREADABLE ||
-        status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
+    if (!hasPortName(image))
         return RM_STATUS_OK;
-    if (status != RM_STATUS_OK)
-        return status;
-    if (std::any_of(own.wwpn, std::end(own.wwpn), [](uint8_t byte) { return byte != 0; })) {
-        memcpy(image.wwpn, own.wwpn, sizeof own.wwpn);
-        memcpy(image.wwnn, own.wwnn, sizeof own.wwnn);
-    }
-    return RM_STATUS_OK;
+    HBA_NAME wwpn, wwnn;
+    if (ReadAdapterWWN(board, RIZ_READ_WWN_DEFAULT, &wwpn, &wwnn) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_REGION_UNREADABLE;
+    NvParams factory = image;
+    putNames(board, wwpn, wwnn, factory);
+    const bool areSame = memcmp(&factory, &image, sizeof image) == 0;
+    return areSame ? RM_STATUS_OK : RM_STATUS_ERROR_REGION_UNREADABLE;
+}
+
+RM_STATUS makeNvParams(int board, NvParams& image)
+{
+    BFS_InitConfigRegion0Data(board, &image);
+    return IsDrusselUsingBoardNum(board) ? RM_STATUS{RM_STATUS_OK} : checkNames(board, image);
 }
 
 RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
 {
     *image = {};
-    RM_STATUS status = BFS_ReadConfigRegion0(board, image);
-    if (status == RM_STATUS_OK && hasOwnCommands(board))
-        status = takeOwnNames(board, *image);
+    bool isFromFlash;
+    RM_STATUS status = readNvParams(board, *image, isFromFlash);
+    if (status == RM_STATUS_OK && !isFromFlash)
+        status = checkNames(board, *image);
     if (status == RM_STATUS_OK || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED)
         image->alPa = alPa;
     return status;
@@ -114,7 +124,7 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
     if (CRM_GetFwParamFaPwwn(port, &fromFabric) == RM_STATUS_OK && fromFabric) {
         HBA_NAME wwpn, wwnn;
         if (ReadAdapterWWN(board, RIZ_READ_WWN_NON_VOLATILE, &wwpn, &wwnn) != RM_STATUS_OK)
-            return RM_STATUS_OK;  // rather no new AL_PA, which a fabric does not need, than the fabric's name for good
+            return RM_STATUS_ERROR_REGION_UNREADABLE;  // rather no new AL_PA than the fabric's name for good
         putNames(board, wwpn, wwnn, written);
     }
     const RM_STATUS status = BFS_WriteNvParms(board, &written);
@@ -127,15 +137,21 @@ RM_STATUS BFS_WriteConfigRegion0(int board, const NvParams* image)
 
 RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
 {
-    NvParams image;
-    const RM_STATUS status = BFS_BuildConfigRegion0(board, alPa, &image);
+    NvParams image{};
+    bool isFromFlash;
+    RM_STATUS status = readNvParams(board, image, isFromFlash);
+    if (status == RM_STATUS_OK && image.alPa == alPa)
+        return RM_STATUS_OK;
+    if (status == RM_STATUS_OK && !isFromFlash)
+        status = checkNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
+        if (const RM_STATUS failed = makeNvParams(board, image))
+            return failed;
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
-        BFS_InitConfigRegion0Data(board, &image);
-        image.alPa = alPa;
     } else if (status != RM_STATUS_OK) {
         return status;
     }
+    image.alPa = alPa;
     return BFS_WriteConfigRegion0(board, &image);
 }
 
@@ -147,7 +163,7 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
     if (IsDrusselUsingBoardNum(board))
         return RM_STATUS_OK;
     if (!hasOwnCommands(board))
-        return readWhole(board, REGION_WAKEUP, REGION_SIZE_WAKEUP, image);
+        return readWholeRegion(board, REGION_WAKEUP, image, REGION_SIZE_WAKEUP, REGION_SIZE_WAKEUP);
     uint8_t enabled = 0;
     const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
     if (status == RM_STATUS_OK && enabled)

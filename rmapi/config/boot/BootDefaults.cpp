@@ -51,7 +51,8 @@ RM_STATUS writeDefaultAddresses(int board)
         return status;
     memset(image.dId, Options.fillByte, sizeof image.dId);
     if (status != RM_STATUS_OK || std::ranges::all_of(image.wwpn, [](uint8_t byte) { return byte == 0; }))
-        BFS_InitConfigRegion0Data(board, &image);
+        if (const RM_STATUS failed = makeNvParams(board, image))
+            return failed;
     return BFS_WriteConfigRegion0(board, &image);
 }
 

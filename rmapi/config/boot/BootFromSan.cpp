@@ -110,9 +110,16 @@ RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
 
 // ---- Writing
 
+// Adapters without a loop have nothing to write there.
+RM_STATUS writeLoopAddress(int board, const RM_BOOT_PARAM& item)
+{
+    return item.Value == BOOT_NOT_APPLICABLE ? RM_STATUS(RM_STATUS_OK)
+                                             : BFS_UpdateConfigRegion0(board, uint8_t(item.Value));
+}
+
 RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_X86& params)
 {
-    if (const RM_STATUS failed = BFS_UpdateConfigRegion0(board, uint8_t(params.DefaultAlpa.Value)))
+    if (const RM_STATUS failed = writeLoopAddress(board, params.DefaultAlpa))
         return failed;
     Images images;
     BFS_BuildConfigRegion8_X86(&params, images.region8);
@@ -124,7 +131,7 @@ RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_X86& params)
 
 RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_EFI& params)
 {
-    if (const RM_STATUS failed = BFS_UpdateConfigRegion0(board, uint8_t(params.DefaultAlpa.Value)))
+    if (const RM_STATUS failed = writeLoopAddress(board, params.DefaultAlpa))
         return failed;
     uint8_t image[REGION_SIZE_EFI];
     BFS_BuildConfigRegion10(board, &params, image);

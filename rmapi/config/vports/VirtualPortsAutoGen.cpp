@@ -3,7 +3,6 @@
 //    0  port name   both as two numbers of 32 bits, the least significant byte first
 //    8  node name
 //   16  u16 next index, 1 to 255
-#include <optional>
 #include <string_view>
 
 #include "common/HexText.h"
@@ -24,7 +23,7 @@ static_assert(sizeof(Counter) == 20);
 
 }  // namespace
 
-constexpr uint32_t REGION_AUTOGEN = 18;
+constexpr int REGION_AUTOGEN = 18;
 constexpr uint16_t FIRST_INDEX = 1, LAST_INDEX = 255;
 
 void SwapWWN(HBA_NAME* name)
@@ -48,37 +47,32 @@ static void traceCounter(const Counter& counter, const char* call = __builtin_FU
           nameText(counter.wwnn).c_str(), counter.nextIndex);
 }
 
-// Which way leads to the region; none when the adapter's level is not known.
-static std::optional<bool> isSli4(int board)
-{
-    uint32_t level = 0;
-    if (RizGetFCAttrInt32ByBoardNum(board, SliMode, &level) != RM_STATUS_OK)
-        return std::nullopt;
-    return level >= 4;
-}
-
-static RM_STATUS dumpRegion(int board, Counter& stored, uint32_t& length)
+// The way to a region of SLI-4 adapters.
+static RM_STATUS dumpRegion(int board, int region, uint32_t, uint32_t* length, void* content)
 {
     constexpr int NEVER_WRITTEN = 4, NO_CONTENT = 5;
-    const int result = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_AUTOGEN, 0, &stored, &length);
-    if (result == NEVER_WRITTEN || result == NO_CONTENT)
-        return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    return result == KDL_OK ? RM_STATUS_OK : RM_STATUS_ERROR;
+    switch (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, uint32_t(region), 0, content, length)) {
+        case KDL_OK:
+            return RM_STATUS_OK;
+        case NEVER_WRITTEN:
+            return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+        case NO_CONTENT:
+            return RM_STATUS_ERROR_REGION_UNREADABLE;
+        default:
+            return RM_STATUS_ERROR;
+    }
 }
 
 // 217 when it was never written, else 0 or 232.
 static RM_STATUS readCounter(int board, Counter& counter)
 {
-    const std::optional<bool> sli4 = isSli4(board);
-    if (!sli4)
-        return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
-    Counter stored{};
-    uint32_t length = sizeof stored;
-    const RM_STATUS status = *sli4 ? dumpRegion(board, stored, length)
-                                   : BFS_ReadConfigRegion(board, REGION_AUTOGEN, sizeof stored, &length, &stored);
-    if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || (status == RM_STATUS_OK && length == 0))
+    const bool sli4 = RizIsSli4(board);
+    Counter stored;
+    const RM_STATUS status = readWholeRegion(board, REGION_AUTOGEN, &stored, sizeof stored, sizeof stored,
+                                             sli4 ? dumpRegion : BFS_ReadConfigRegion);
+    if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || (sli4 && status == RM_STATUS_ERROR_NOT_SUPPORTED))
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    if (status != RM_STATUS_OK || length < sizeof stored)
+    if (status != RM_STATUS_OK)
         return RM_STATUS_ERROR_READ_AUTOGEN_REGION;
     counter = turned(stored);
     return RM_STATUS_OK;
@@ -86,11 +80,8 @@ static RM_STATUS readCounter(int board, Counter& counter)
 
 static bool writeCounter(int board, const Counter& counter)
 {
-    const std::optional<bool> sli4 = isSli4(board);
-    if (!sli4)
-        return false;
     const Counter stored = turned(counter);
-    if (!*sli4)
+    if (!RizIsSli4(board))
         return BFS_WriteConfigRegion(board, REGION_AUTOGEN, sizeof stored, &stored) == RM_STATUS_OK;
     uint32_t result = 0;
     return KDL_IssueUpdateCfgMBox(board, KDL_REGION_WRITE, REGION_AUTOGEN, &stored, sizeof stored, &result) == KDL_OK;
@@ -150,7 +141,7 @@ static RM_STATUS advanceCounter(int board)
         if (writeCounter(board, counter))
             return RM_STATUS_OK;
         trace(TRACE_DETAIL, "VPAutoGenCreate, Retrying %s %d...\n",
-              isSli4(board) == true ? "KDL_IssueUpdateCfgMBox" : "BFS_WriteConfigRegion", retry);
+              RizIsSli4(board) ? "KDL_IssueUpdateCfgMBox" : "BFS_WriteConfigRegion", retry);
     }
     trace(TRACE_DETAIL, "VPAutoGenCreate, Error writing the region");
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;

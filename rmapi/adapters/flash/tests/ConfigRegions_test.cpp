@@ -208,18 +208,28 @@ TEST_F(Regions, EveryFailureHasItsStatus)
     }
 }
 
-TEST_F(Regions, UnreadableBootRegionCountsAsEmptyOnNewerAdapters)
+TEST_F(Regions, ABootRegionCountsAsMissingWhenOnlyItCannotBeRead)
 {
+    constexpr char DUMP[] = "KDL_IssueDumpMBox";
     for (const BootRegion& each : BOOT_REGIONS) {
-        const struct {
-            uint16_t kind;
-            RM_STATUS status;
-        } rows[] = {{0xE300, 0}, {0xF400, 0}, {0x0714, 216}};
-        for (const auto& row : rows) {
+        for (const uint16_t kind : {0xE300, 0xF400, 0x0714}) {
+            const sim::Port& adapter = port(kind);
+            SCOPED_TRACE(testing::Message() << each.region << " of " << std::hex << kind);
+            const Bytes written = image(each.size, 1);
             Bytes read(each.size);
-            sim::inject({.board = port(row.kind)->board, .call = "KDL_IssueDumpMBox", .result = 5});
-            EXPECT_EQ(each.read(port(row.kind)->board, read.data()), row.status);
+            ASSERT_EQ(each.write(adapter->board, written.data()), 0u);
+            sim::inject({.board = adapter->board, .call = DUMP, .times = 2, .result = 5});
+            EXPECT_EQ(each.read(adapter->board, read.data()), 0u);
+            EXPECT_EQ(read, written);
+
+            const int silent = sim::inject({.board = adapter->board, .call = DUMP, .times = 0, .result = 5});
+            EXPECT_EQ(each.read(adapter->board, read.data()), 216u);
+            sim::withdraw(silent);
+            adapter.changeSetting("missing-regions", std::to_string(each.region));
+            read.assign(each.size, 0);
+            EXPECT_EQ(each.read(adapter->board, read.data()), 0u);
             EXPECT_EQ(read, Bytes(each.size));
+            adapter.changeSetting("missing-regions", "");
         }
     }
 }
@@ -251,7 +261,7 @@ TEST_F(Regions, SettingsThatCameInPartAreAFailure)
             const struct {
                 size_t came;
                 RM_STATUS status;
-            } rows[] = {{0, 0}, {36, 188}, {40, each.region == 8 ? 0u : 188u}};  // region 8 has a form of 40 bytes
+            } rows[] = {{0, 217}, {36, 188}, {40, each.region == 8 ? 0u : 188u}};  // region 8 has a form of 40 bytes
             for (const auto& row : rows) {
                 Bytes read(each.size);
                 adapter.changeSetting("claimed-length", std::to_string(row.came));
@@ -289,7 +299,7 @@ TEST_F(Regions, NamesThatCannotBeReadAreNotOverwritten)
 {
     for (uint16_t kind : {0xF100, 0xE300}) {
         const int board = port(kind)->board;
-        sim::inject({.board = board, .command = kind == 0xE300 ? 0x02 : 0x17, .result = 2, .status = 0x12});
+        sim::inject({.board = board, .call = kind == 0xE300 ? "KDL_IssueDumpMBox" : WITH_DATA, .result = 1});
         EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 1u);
         port(kind).changeSetting("claimed-length", "12");
         EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 188u);
@@ -299,21 +309,44 @@ TEST_F(Regions, NamesThatCannotBeReadAreNotOverwritten)
 
 TEST_F(Regions, VolatileNamesDoNotBecomeThePortsOwn)
 {
-    constexpr char DUMP[] = "KDL_IssueDumpMBox";
     const sim::Port& adapter = port(0xE300);
     const int board = adapter->board;
-    sim::writeVolatileNames(adapter, {.wwpn = {0x10, 9}, .wwnn = {0x20, 9}});
-    sim::inject({.board = board, .call = DUMP, .result = 1});
-    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 1u);
-    EXPECT_EQ(sim::callCount(board, "", WRITE_NAMES), 0u);
+    const auto writesNames = [&](uint8_t alPa) {
+        sim::resetCallCounts();
+        const RM_STATUS status = BFS_UpdateConfigRegion0(board, alPa);
+        const bool isWritten = sim::callCount(board, "", WRITE_NAMES) != 0;
+        EXPECT_EQ(sim::flashNames(adapter).hardAlpa, isWritten ? alPa : 0);
+        return std::pair(status, isWritten);
+    };
+    const sim::NvParameters own = sim::flashNames(adapter);
+    ASSERT_EQ(memcmp(own.wwpn, adapter->factoryWwpn, sizeof own.wwpn), 0);
+    const int silent = sim::inject({.board = board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 5});
+    EXPECT_EQ(writesNames(0x23), std::pair(RM_STATUS{216}, false)) << "nobody knows whose names are in use";
+    sim::withdraw(silent);
 
-    // Without names of its own the port keeps those that the mailbox tells.
-    sim::inject({.board = board, .call = DUMP, .result = 5});
-    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0x23), 0u);
-    EXPECT_EQ(sim::flashNames(adapter).wwpn[1], 9);
-    sim::writeFlashNames(adapter, {});
-    EXPECT_EQ(BFS_UpdateConfigRegion0(board, 0), 0u);
-    EXPECT_EQ(sim::flashNames(adapter).wwpn[1], 9);
+    // Without that region the names in use count, if they are the factory's.
+    adapter.changeSetting("missing-regions", "0");
+    EXPECT_EQ(writesNames(0x23), std::pair(RM_STATUS{0}, true));
+    EXPECT_EQ(memcmp(sim::flashNames(adapter).wwpn, own.wwpn, sizeof own.wwpn), 0);
+    sim::writeFlashNames(adapter, own);
+    sim::writeVolatileNames(adapter, {.wwpn = {0x10, 9}, .wwnn = {0x20, 9}});
+    EXPECT_EQ(writesNames(0x23), std::pair(RM_STATUS{216}, false));
+    EXPECT_EQ(writesNames(0), std::pair(RM_STATUS{0}, false)) << "the address is the same";
+}
+
+TEST_F(Regions, VolatileNamesAreNotTakenForMissingOnes)
+{
+    for (uint16_t kind : {0xF100, 0xE260, 0xE300}) {
+        const sim::Port& adapter = port(kind);
+        adapter.changeSetting("flash-names", "none");
+        sim::writeVolatileNames(adapter, {.wwpn = {0x10, 9}, .wwnn = {0x20, 9}});
+    }
+    sim::reloadDriver();
+    startLocalAdapters();
+    for (uint16_t kind : {0xF100, 0xE260, 0xE300}) {
+        EXPECT_EQ(BFS_UpdateConfigRegion0(port(kind)->board, 0x23), 216u) << kind;
+        EXPECT_FALSE(sim::hasFlashNames(port(kind)));
+    }
 }
 
 TEST_F(Regions, NamesReachTheAdapterWholeWhateverTheSettings)

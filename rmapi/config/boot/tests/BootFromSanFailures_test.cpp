@@ -37,6 +37,15 @@ Holdings holdingsOf(const sim::Port& port)
     return held;
 }
 
+// As adapters answer that do not have the region, and those that cannot read it just now.
+sim::Fault unreadable(const sim::Call& call)
+{
+    sim::Fault fault = sim::AdapterCalls::plainFailure(call);
+    if (call.name == "KDL_IssueDumpMBox")
+        fault.result = 5;
+    return fault;
+}
+
 struct Road {
     uint16_t kind;
     const char* missingRegions = "";
@@ -47,10 +56,13 @@ protected:
     // The adapter has settings of its own, which a write that misreads them would lose.
     void prepare()
     {
-        if (*GetParam().missingRegions) {
-            store().reset();
+        store().reset();
+        sim::NvParameters own = sim::flashNames(adapter);
+        own.preferredId[0] = 0xA1;
+        sim::writeFlashNames(adapter, own);
+        sim::writeVolatileNames(adapter, VOLATILE);
+        if (*GetParam().missingRegions)
             return adapter.changeSetting("missing-regions", GetParam().missingRegions);
-        }
         RM_BOOT_PARAMS_EFI_V2 efi = sampleEfiV2();
         RM_BOOT_PARAMS_X86 x86 = sampleX86();
         efi.Efi.FABLEnabled.Value = efi.Nvme.NVME_Enable = 0;
@@ -61,13 +73,14 @@ protected:
         ASSERT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), 0u);
     }
 
-    void sweepWrite(const char* what, const std::function<RM_STATUS()>& write)
+    void sweepWrite(const char* what, const std::function<RM_STATUS()>& write, bool lasting = false)
     {
         SCOPED_TRACE(what);
         prepare();
         const Holdings before = holdingsOf(adapter);
         ASSERT_EQ(write(), 0u);
         const Holdings after = holdingsOf(adapter);
+        EXPECT_NE(sim::flashNames(adapter).preferredId[0], VOLATILE.preferredId[0]);
         ASSERT_NE(before, after);
         const auto check = [&](const sim::Outcome& outcome) {
             for (const auto& [piece, content] : holdingsOf(adapter))
@@ -78,7 +91,13 @@ protected:
             EXPECT_TRUE(AdapterLock(adapter->board));
             EXPECT_TRUE(outcome.status == 0 || (write() == 0 && holdingsOf(adapter) == after)) << "when it is repeated";
         };
-        sim::sweep({.prepare = [&] { prepare(); }, .operation = write, .check = check, .sampleAbove = 8});
+        sim::AdapterCalls calls(unreadable);
+        sim::sweep({.prepare = [&] { prepare(); },
+                    .operation = write,
+                    .check = check,
+                    .sources = {&calls},
+                    .sampleAbove = 8,
+                    .lasting = lasting});
     }
 
     template <typename Record>
@@ -95,6 +114,7 @@ protected:
                         }});
     }
 
+    static constexpr sim::NvParameters VOLATILE = {{0x10, 0, 9}, {0x20, 0, 9}, 0x17, {0xB1}};
     sim::Port& adapter = port(GetParam().kind);
     const HBA_NAME name = nameOf(adapter);
 };
@@ -108,6 +128,8 @@ TEST_P(BootFailures, AWriteIsDoneOrSaysThatItIsNot)
     const RM_BOOT_PARAMS_EFI_V2 v2 = sampleEfiV2();
     ob.LinkSpeed.Value = 0;  // which every kind has; validation asks the adapter alike for all forms, so one does
     sweepWrite("x86", [&] { return CRM_SetBootParamsX86(adapter->board, &x86); });
+    sweepWrite(
+        "x86, for good", [&] { return CRM_SetBootParamsX86(adapter->board, &x86); }, true);
     if (*GetParam().missingRegions)
         return;  // a place is made for any region in the same way
     sweepWrite("OpenBoot", [&] { return RM_SetBootParamsOB(HERE, name, &ob); });
@@ -138,4 +160,4 @@ TEST_P(BootFailures, ABusyPortIsReadButNotWritten)
 
 INSTANTIATE_TEST_SUITE_P(Roads, BootFailures,
                          testing::Values(Road{0xF100}, Road{0xF100, "9"}, Road{0xE100}, Road{0xE260}, Road{0x0714},
-                                         Road{0xF400}));
+                                         Road{0xE200}, Road{0xF400}));

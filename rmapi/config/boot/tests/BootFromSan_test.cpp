@@ -170,6 +170,46 @@ TEST_F(BootSettings, EachKindHasWhatAppliesToIt)
     }
 }
 
+TEST_F(BootSettings, NamesAreWrittenOnlyWithAnotherLoopAddress)
+{
+    constexpr int WRITE_NAMES = 0x03;
+    const sim::Port& port = this->port(0xE200);
+    const sim::NvParameters own = sim::flashNames(port);
+    RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
+    sim::writeVolatileNames(port, {{0x10, 0, 9}, {0x20, 0, 9}, 0x17});
+    EXPECT_EQ(read(RM_GetBootParamsX86, port).DefaultAlpa.Value, own.hardAlpa);
+    const auto writes = [&](int32_t alPa) {
+        x86.DefaultAlpa.Value = alPa;
+        const RM_STATUS status = RM_SetBootParamsX86(HERE, nameOf(port), &x86);
+        return std::pair(status, sim::callCount(port->board, "", WRITE_NAMES));
+    };
+    EXPECT_EQ(writes(own.hardAlpa), std::pair(RM_STATUS{0}, 0u));
+    EXPECT_EQ(writes(BOOT_NOT_APPLICABLE), std::pair(RM_STATUS{0}, 0u));
+
+    // Without them in flash nobody knows that the ones in use are volatile.
+    port.changeSetting("missing-regions", "0");
+    const std::string before = region(port, 8) + region(port, 10);
+    x86.AutoScan.Value = 1;
+    EXPECT_EQ(writes(0x23), std::pair(RM_STATUS{216}, 0u));
+    EXPECT_EQ(region(port, 8) + region(port, 10), before);
+}
+
+TEST_F(BootSettings, AnAdapterWithoutBootRegionsGetsThem)
+{
+    const sim::Port& port = this->port(0xE300);
+    const uint32_t list = 0x8000, firstProgram[] = {0x79C, 0, 0x120000};  // tell where regions lie in flash
+    port.writeBlob("memory/0000079c", &list, sizeof list);
+    port.writeBlob("memory/00008000", firstProgram, sizeof firstProgram);
+    port.changeSetting("missing-regions", "8 10");
+    RM_BOOT_PARAMS_X86 x86 = sampleX86();
+    x86.Topology.Value = 3;
+    x86.DefaultAlpa.Value = BOOT_NOT_APPLICABLE;
+    EXPECT_EQ(read(RM_GetBootParamsX86, port).Configured, 0u);
+    EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
+    EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
+    EXPECT_EQ(read(RM_GetBootParamsEFI, port).BootDevices[7].TargetWwpn, LAST_TARGET);
+}
+
 TEST_F(BootSettings, SilvarCopiesOnlyFromEfi)
 {
     const sim::Port& port = this->port(0xE100);

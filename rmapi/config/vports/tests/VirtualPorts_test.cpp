@@ -244,6 +244,9 @@ TEST_P(GeneratedNames, AreNotUsedUpByAPortThatFailed)
 TEST_P(GeneratedNames, NeedAWholeCounterAndTheSemaphore)
 {
     ASSERT_EQ(create(), 0u);
+    sim::inject({.board = adapter->board, .call = "KDL_IssueDumpMBox", .result = 5});
+    EXPECT_EQ(nextIndex(), 2) << "a counter that cannot be read at once does not begin anew";
+    sim::withdrawAll();
     {
         const AdapterLock lock(adapter->board);
         EXPECT_EQ(std::async(std::launch::async, [&] { return create(); }).get(), 64u);
