@@ -90,7 +90,10 @@ RM_STATUS XLRM_SetBootParamsEFIInit(int board)
 RM_STATUS XLRM_SetBootParamsEFIInit_V2(int board)
 {
     printEntry(" Board=%u", board);
-    if (bootsFromNvme(board)) {
+    bool hasNvme;
+    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme))
+        return failed;
+    if (hasNvme) {
         const RM_STATUS deleted = SLI_CFG_DeleteObject(board, NVME_BOOT_OBJECT);
         if (deleted != RM_STATUS_OK && deleted != OBJECT_NOT_FOUND)
             return deleted;

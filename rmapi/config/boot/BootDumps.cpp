@@ -120,8 +120,9 @@ RM_STATUS XLRM_GetBootParamsEFIRaw_V2(int board)
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return RM_STATUS(failed);
-    if (!bootsFromNvme(board))
-        return RM_STATUS_OK;
+    bool hasNvme;
+    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme); failed || !hasNvme)
+        return failed;
     EFI_NVME_STRUCT object;
     if (const RM_STATUS failed = BFS_ReadEfiNvmeStruct(board, &object))
         return failed;

@@ -102,13 +102,13 @@ RM_STATUS BFS_BuildBootStructEFI(int board, const NvParams* region0, const uint8
     params->DefaultAlpa.Value = region0->alPa;
     if (isSigned(region10, gSigRegion10)) {
         loadItems(*params, itemsOf(board), region10);
-        if (params->MaxLunsPerTarget.Value == 0)
-            params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
         if (isPointToPointOnly(board))
             params->Topology.Value = TOPOLOGY_POINT_TO_POINT;
         for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i)
             loadDevice(params->BootDevices[i], region10 + DEVICES + i * DEVICE_SIZE);
     }
+    if (params->MaxLunsPerTarget.Value == 0)
+        params->MaxLunsPerTarget.Value = params->MaxLunsPerTarget.Default;
     applyBoardRules(*params, board, wakeup);
     if (isDirezov(board) || isZevude(board))
         params->ResetDelayTimer.Value = BOOT_NOT_APPLICABLE;

@@ -98,7 +98,10 @@ RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
     BFS_BuildBootStructEFI_V2(board, &images.region0, images.region10, images.wakeup, &params);
     if (const RM_STATUS failed = readFabricAssignedBoot(board, params.Efi.FABLEnabled))
         return failed;
-    if (!bootsFromNvme(board)) {
+    bool hasNvme;
+    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme))
+        return failed;
+    if (!hasNvme) {
         params.Nvme.NVME_Enable = BOOT_NOT_APPLICABLE;
         return RM_STATUS_OK;
     }
@@ -233,7 +236,10 @@ RM_STATUS writeEfi(int board, const RM_BOOT_PARAMS_EFI& params)
 
 RM_STATUS writeEfiV2(int board, const RM_BOOT_PARAMS_EFI_V2& params)
 {
-    return writeEfiWith(board, params.Efi, bootsFromNvme(board) ? &params.Nvme : nullptr);
+    bool hasNvme;
+    if (const RM_STATUS failed = askNvmeBoot(board, hasNvme))
+        return failed;
+    return writeEfiWith(board, params.Efi, hasNvme ? &params.Nvme : nullptr);
 }
 
 // ---- Around both

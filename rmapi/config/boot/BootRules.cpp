@@ -27,10 +27,12 @@ bool hasFabricAssignedBoot(int board)
     return RizIsSli4(board);
 }
 
-bool bootsFromNvme(int board)
+RM_STATUS askNvmeBoot(int board, bool& has)
 {
+    has = false;
     HBA_NAME port;
-    return RizGetWwpn(board, &port) == RM_STATUS_OK && hasFeature(port, FEATURE_NVMEBOOTFROMSAN);
+    return RizGetWwpn(board, &port) == RM_STATUS_OK ? askFeature(port, FEATURE_NVMEBOOTFROMSAN, has)
+                                                    : RM_STATUS(RM_STATUS_OK);
 }
 
 // ---- Whether the adapter boots
@@ -132,11 +134,22 @@ RM_STATUS ValidateLinkSpeed(int supported, int speed)
     return known != std::end(BITS) && supported & known->bit ? RM_STATUS_OK : RM_STATUS_ERROR_PARAM_VALUE;
 }
 
+// Records of converged functions come without speed and topology. What a port of another host is, its host knows.
+static bool mayLackLink(HBA_NAME port)
+{
+    const int board = RizGetBoardNumber(&port);
+    return board < 0 || IsDrusselUsingBoardNum(board);
+}
+
 bool isValidLink(HBA_NAME port, int32_t alPa, int32_t speed, int32_t topology)
 {
     if (alPa == BOOT_NOT_APPLICABLE)
         return true;
-    if (!isValidAlpa(uint32_t(alPa)) || uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)
+    if (!isValidAlpa(uint32_t(alPa)))
+        return false;
+    if (speed == BOOT_NOT_APPLICABLE && topology == BOOT_NOT_APPLICABLE && mayLackLink(port))
+        return true;
+    if (uint32_t(topology) > TOPOLOGY_POINT_TO_POINT)
         return false;
     uint8_t mayForce = 0;
     if (getForcedLinkSpeedSupport(port, &mayForce) == RM_STATUS_OK && mayForce)

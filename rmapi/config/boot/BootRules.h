@@ -9,7 +9,7 @@ constexpr int32_t TOPOLOGY_POINT_TO_POINT = 3;
 bool isPointToPointOnly(int board);
 bool hasPellixSpeedCodes(int board);
 bool hasFabricAssignedBoot(int board);
-bool bootsFromNvme(int board);
+[[nodiscard]] RM_STATUS askNvmeBoot(int board, bool& has);
 
 // The wake-up parameters, as far as they tell whether the adapter boots, from wherever it keeps that.
 RM_STATUS readBootState(int board, uint8_t* wakeup);

@@ -25,12 +25,10 @@ static RM_STATUS switchBootSetting(int board, bool enable)
     RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
     if (status != RM_STATUS_OK || (enabled == enable && !isRomBehind(board, enable)))
         return status;
-    if (enabled != enable)
-        status = SC_PerformCommonSetBootConfig(board, enable);
-    if (status != RM_STATUS_OK)
-        return status;
     uint32_t function = 0;
     status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
+    if (status == RM_STATUS_OK && enabled != enable)
+        status = SC_PerformCommonSetBootConfig(board, enable);
     return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, enable);
 }
 

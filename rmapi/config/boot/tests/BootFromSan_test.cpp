@@ -154,8 +154,14 @@ TEST_F(BootSettings, EachKindHasWhatAppliesToIt)
     for (const auto& each : kinds) {
         SCOPED_TRACE(testing::Message() << std::hex << each.kind);
         const sim::Port& port = this->port(each.kind);
-        EXPECT_EQ(read(RM_GetBootParamsEFI, port).Configured, 0u);
-        RM_BOOT_PARAMS_EFI efi = sampleEfi();
+        RM_BOOT_PARAMS_EFI efi = read(RM_GetBootParamsEFI, port);
+        const RM_BOOT_PARAMS_X86 x86 = read(RM_GetBootParamsX86, port);
+        const RM_BOOT_PARAMS_OB ob = read(RM_GetBootParamsOB, port);
+        EXPECT_EQ(efi.Configured + x86.Configured + ob.Configured, 0u);
+        EXPECT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port), &efi), 0u);
+        EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0u);
+        EXPECT_EQ(RM_SetBootParamsOB(HERE, nameOf(port), &ob), 0u);
+        efi = sampleEfi();
         ASSERT_EQ(CRM_SetBootParamsEFI(port->board, &efi), 0u);
         EXPECT_EQ(region(port, 10).substr(2 * 206, 2), each.speedCode);
         efi = read(RM_GetBootParamsEFI, port);
