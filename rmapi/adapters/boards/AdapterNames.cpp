@@ -33,11 +33,9 @@ struct Names {
 
 constexpr uint32_t REGION_CAPACITY = 1000;
 
-// Names that came in part are none: they may be written back.
 RM_STATUS checked(RM_STATUS status, ConfigRegion region, uint32_t length)
 {
-    const size_t needed = region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME);
-    return status == RM_STATUS_OK && length < needed ? RM_STATUS{RM_STATUS_ERROR_BAD_DATA} : status;
+    return wholeOrFailure(status, length, region == REGION_NV_PARAMS ? sizeof(Names) : sizeof(HBA_NAME));
 }
 
 RM_STATUS dumpRegion(int board, ConfigRegion region, uint8_t (&data)[REGION_CAPACITY])
@@ -194,6 +192,18 @@ public:
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] wwpn: %s\n", Convert::toString(&names.wwpn).c_str());
     }
 
+    // The mailbox tells the volatile ones, if there are any.
+    RM_STATUS takeHardAddressesFromFlash()
+    {
+        NvParams own;
+        const RM_STATUS status = readWholeRegion(m_board, REGION_NV_PARAMS, &own, sizeof own, sizeof own);
+        if (status == RM_STATUS_OK)
+            memcpy(m_mailbox.bytes + HARD_ADDRESSES, &own.alPa, sizeof own.alPa + sizeof own.dId);
+        const bool hasNone =
+            status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+        return hasNone ? RM_STATUS{RM_STATUS_OK} : status;
+    }
+
     void clearHardAddresses()
     {
         const uint8_t* addresses = m_mailbox.bytes + HARD_ADDRESSES;
@@ -337,6 +347,8 @@ RM_STATUS changeFlashNames(int board, const Names& names)
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: RIZ_WRITE_WWN_NON_VOLATILE. Board:%d.\n", board);
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())
+        return failed;
+    if (const RM_STATUS failed = parameters.takeHardAddressesFromFlash())
         return failed;
     parameters.put(names);
     return parameters.write();

@@ -132,8 +132,13 @@ TEST_F(AdapterNames, VolatileNamesChangeOnEveryKind)
 template <typename Work, typename Check>
 static void withEveryFailure(const sim::Port& port, Work work, Check check)
 {
-    constexpr const char* CALLS[] = {"IssueMbox",         "KDL_IssueMboxWithRetry", "KDL_IssueMboxWithRetryV2",
-                                     "KDL_IssueDumpMBox", "KDL_SetDumpEnv",         "ReadCtlReg"};
+    constexpr const char* CALLS[] = {"IssueMbox",
+                                     "KDL_IssueMboxWithRetry",
+                                     "KDL_IssueMboxWithRetryV2",
+                                     "KDL_IssueMboxWithRetryEx",
+                                     "KDL_IssueDumpMBox",
+                                     "KDL_SetDumpEnv",
+                                     "ReadCtlReg"};
     sim::resetCallCounts();
     EXPECT_EQ(work(), 0u);
     uint32_t made[std::size(CALLS)];
@@ -177,9 +182,42 @@ TEST_F(AdapterNames, AFailureAtAnyStepIsToldAndLeavesThePortOnline)
             });
         }
     }
-    // The parameters cannot be read or written; an older port cannot be taken offline or into warm start. All else is
-    // tried again.
-    EXPECT_EQ(failures, 11 * 2 * 2 + 5 * 2);
+    // The parameters cannot be read or written, nor the addresses in flash; an older port cannot be taken offline or
+    // into warm start. All else is tried again.
+    EXPECT_EQ(failures, 11 * 2 * 2 + 11 + 5 * 2);
+}
+
+TEST_F(AdapterNames, NewNamesInFlashLeaveTheHardAddressesThere)
+{
+    constexpr sim::NvParameters VOLATILE = {{0x10, 0, 9}, {0x20, 0, 9}, 0x17, {0, 0xB1}};
+    for (uint16_t kind : KINDS) {
+        SCOPED_TRACE(testing::Message() << std::hex << kind);
+        const sim::Port& port = this->port(kind);
+        sim::NvParameters own = sim::flashNames(port);
+        own.hardAlpa = 0xEF;
+        own.preferredId[1] = 0xA1;
+        const auto change = [&](const sim::NvParameters& addresses) {
+            sim::writeFlashNames(port, own);
+            sim::writeVolatileNames(port, VOLATILE);
+            const RM_STATUS status = ChangeAdapterWWN(port->board, NEW_WWPN, NEW_WWNN, RIZ_WRITE_WWN_NON_VOLATILE);
+            const sim::NvParameters& flash = sim::flashNames(port);
+            EXPECT_EQ(name(flash.wwpn), status ? name(own.wwpn) : NEW_WWPN);
+            EXPECT_EQ(std::pair(flash.hardAlpa, flash.preferredId[1]),
+                      std::pair(addresses.hardAlpa, addresses.preferredId[1]));
+            return status;
+        };
+        sim::resetCallCounts();
+        EXPECT_EQ(change(own), 0u);
+        const bool asksLibrary = sim::callCount(port->board, "KDL_IssueDumpMBox") != 0;
+        for (const uint32_t times : {1, 0}) {
+            const int fault =
+                sim::inject({.board = port->board, .call = "KDL_IssueDumpMBox", .times = times, .result = 5});
+            EXPECT_EQ(change(own), asksLibrary && times == 0 ? 216u : 0u);
+            sim::withdraw(fault);
+        }
+        port.changeSetting("missing-regions", "0");
+        EXPECT_EQ(change(VOLATILE), 0u) << "without a region they are those in use";
+    }
 }
 
 TEST_F(AdapterNames, RestartIsTriedAgainWhileTheAdapterIsBusy)
