@@ -136,12 +136,16 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
                           decltype(BFS_ReadConfigRegion)* read)
 {
     constexpr int TRIES = 3;
+    RM_STATUS status = RM_STATUS_OK;
     for (int i = 0; i < TRIES; ++i) {
         uint32_t length = size;
-        const RM_STATUS status = read(board, region, size, &length, image);
-        if (status != RM_STATUS_ERROR_REGION_UNREADABLE)
+        status = read(board, region, size, &length, image);
+        const bool isEmptyAnswer = status == RM_STATUS_OK && length == 0;
+        if (status != RM_STATUS_ERROR_REGION_UNREADABLE && !isEmptyAnswer)
             return wholeOrFailure(status, length, least);
     }
+    if (status == RM_STATUS_OK)
+        return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
     // SLI-4 adapters say the same of a region that they do not have. All have this one.
     HBA_NAME address;
     uint32_t length = sizeof address;

@@ -146,7 +146,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
         status = checkNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
         if (const RM_STATUS failed = makeNvParams(board, image))
-            return failed;
+            return alPa ? failed : RM_STATUS{RM_STATUS_OK};  // no address is what it has already
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
     } else if (status != RM_STATUS_OK) {
         return status;

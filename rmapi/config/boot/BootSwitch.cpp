@@ -6,27 +6,35 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/port/NicSettings.h"
 
 // What a switch leaves behind that failed between its two commands.
-static bool isRomBehind(int board, bool enable)
+static RM_STATUS askWhetherRomIsBehind(int board, bool enable, bool& isBehind)
 {
     uint8_t shown = enable, fixed = 0;
-    return SC_GetXROMPresentation(board, &shown, &fixed) == RM_STATUS_OK && !fixed && shown != enable;
+    const RM_STATUS failed = askWhetherItHas(isBehind, [&] { return SC_GetXROMPresentation(board, &shown, &fixed); });
+    isBehind = isBehind && !fixed && shown != enable;
+    return failed;
 }
 
 // SLI-4 adapters have a setting for it, which the expansion ROM that they show to the host follows.
 static RM_STATUS switchBootSetting(int board, bool enable)
 {
     uint8_t enabled = 0;
-    RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
-    if (status != RM_STATUS_OK || (enabled == enable && !isRomBehind(board, enable)))
-        return status;
+    if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &enabled))
+        return failed;
+    if (enabled == enable) {
+        bool isBehind;
+        const RM_STATUS failed = askWhetherRomIsBehind(board, enable, isBehind);
+        if (failed || !isBehind)
+            return failed;
+    }
     uint32_t function = 0;
-    status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
+    RM_STATUS status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
     if (status == RM_STATUS_OK && enabled != enable)
         status = SC_PerformCommonSetBootConfig(board, enable);
     return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, enable);

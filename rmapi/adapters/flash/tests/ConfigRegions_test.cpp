@@ -271,6 +271,22 @@ TEST_F(Regions, SettingsThatCameInPartAreAFailure)
     }
 }
 
+TEST_F(Regions, OneAnswerWithoutContentDoesNotMakeARegionEmpty)
+{
+    static int emptyAnswers;
+    const auto read = [](int, int, uint32_t size, uint32_t* length, void* image) {
+        *length = emptyAnswers-- > 0 ? 0 : size;
+        memset(image, 7, *length);
+        return RM_STATUS{RM_STATUS_OK};
+    };
+    for (const auto& [answers, status] : {std::pair(1, RM_STATUS{0}), std::pair(3, RM_STATUS{217})}) {
+        emptyAnswers = answers;
+        Bytes bytes(8);
+        EXPECT_EQ(readWholeRegion(0, REGION_EFI, bytes.data(), 8, 8, read), status);
+        EXPECT_EQ(bytes, Bytes(8, status ? 0 : 7));
+    }
+}
+
 TEST_F(Regions, TransceiverPagesMustBeWhole)
 {
     const int board = port(0xE300)->board;
@@ -345,6 +361,7 @@ TEST_F(Regions, VolatileNamesAreNotTakenForMissingOnes)
     startLocalAdapters();
     for (uint16_t kind : {0xF100, 0xE260, 0xE300}) {
         EXPECT_EQ(BFS_UpdateConfigRegion0(port(kind)->board, 0x23), 216u) << kind;
+        EXPECT_EQ(BFS_UpdateConfigRegion0(port(kind)->board, 0), 0u) << "there is no address to write";
         EXPECT_FALSE(sim::hasFlashNames(port(kind)));
     }
 }

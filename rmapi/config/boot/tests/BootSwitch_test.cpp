@@ -66,12 +66,15 @@ TEST_F(BootBiosTest, FailuresAreTold)
 
 TEST_F(BootBiosTest, ASwitchThatFailedHalfWayIsFinishedByTheNext)
 {
-    constexpr int SET_PROFILE = 0x1A5;
+    constexpr int GET_PROFILE = 0x1A4, SET_PROFILE = 0x1A5;
     const sim::Port& port = this->port(0xE200);
     ASSERT_EQ(SetBootBiosState(nameOf(port), 1), 0U);
     ASSERT_EQ(SetBootBiosState(nameOf(port), 0), 0U);
     sim::inject({.board = port->board, .command = SET_PROFILE, .times = 0, .response = 1});
     EXPECT_NE(SetBootBiosState(nameOf(port), 1), 0U);
+    sim::withdrawAll();
+    sim::inject({.board = port->board, .command = GET_PROFILE, .times = 0, .result = 1});
+    EXPECT_NE(SetBootBiosState(nameOf(port), 1), 0U) << "nobody knows whether it is finished";
     sim::withdrawAll();
     EXPECT_EQ(SetBootBiosState(nameOf(port), 1), 0U);
     uint8_t shown = 0, fixed = 0;
