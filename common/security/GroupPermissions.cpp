@@ -136,6 +136,10 @@ private:
 };
 }  // namespace
 
+static constexpr std::chrono::seconds LONGEST_CHANGE(30);
+
+// Who changes one puts a new file with the access list that he found in its place. So their lists are changed while
+// nobody else of root's processes changes a file.
 static Paths settingsFiles()
 {
     return {DISC_SETTINGS_FILE, MAIN_SETTINGS_FILE, OPTIONS_SETTINGS_FILE, PREF_SETTINGS_FILE};
@@ -186,6 +190,7 @@ static void grantAll(const Installation& at)
     grant("rw",
           {at(FEATUREMGMT_FILE_DEFAULT), at(LOG_FILE_PATH_DEFAULT), at(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
     grantLocks(at);
+    const RootLock lock("settings", LONGEST_CHANGE);
     grant("rw", settingsFiles());
     grant("r", {SECRET_SETTINGS_FILE});
 }
@@ -197,13 +202,12 @@ static void stripAll(const Installation& at)
     strip({at(DIREZE_JRE_DIR)}, ALL_LEVELS);
     strip({at(DIREZE_CONFIG_DIR)}, 1);
     strip({at(VAR_OPT_PATH)}, ALL_LEVELS);
+    const RootLock lock("settings", LONGEST_CHANGE);
     strip(settingsFiles());
     strip({SETTINGS_DIR}, ALL_LEVELS);
 }
 
 // ---- The note, which is there from before the first grant until after the last removal
-
-static constexpr std::chrono::seconds LONGEST_CHANGE(30);
 
 static bool canReadNote()
 {

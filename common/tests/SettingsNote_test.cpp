@@ -8,9 +8,11 @@
 #include <sys/mount.h>
 #include <sys/wait.h>
 
+#include <atomic>
 #include <csignal>
 #include <fstream>
 #include <functional>
+#include <thread>
 
 #include "common/DiscSettings.h"
 #include "common/FilesLinks.h"
@@ -173,6 +175,24 @@ TEST_F(SettingsNote, OneWithoutTheModeLeavesItToTheSettingsUntilRootSetsIt)
     setByMember("disabled");
     EXPECT_EQ(readMode(), 1u);
     EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0u);
+}
+
+TEST_F(SettingsNote, ChangesThatAreUnderWayKeepNoAccessListAsItWas)
+{
+    std::atomic<bool> isOver = false;
+    std::thread others([&] {
+        for (int i = 0; !isOver; ++i)
+            for (const char* file : {OPTIONS_SETTINGS_FILE, MAIN_SETTINGS_FILE})
+                replaceKeyValue(file, "Count", std::to_string(i).c_str());
+    });
+    for (int i = 0; i < 3; ++i) {
+        EXPECT_EQ(AddGroupPrivileges(), 0u);
+        EXPECT_TRUE(isGranted(OPTIONS_SETTINGS_FILE) && isGranted(MAIN_SETTINGS_FILE));
+        EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+        EXPECT_FALSE(isGranted(OPTIONS_SETTINGS_FILE) || isGranted(MAIN_SETTINGS_FILE));
+    }
+    isOver = true;
+    others.join();
 }
 
 TEST_F(SettingsNote, NothingIsGrantedWithoutIt)
