@@ -155,16 +155,20 @@ inline std::string describe(const Turn& turn)
     return text.GetString();
 }
 
-// The second of two runs counts: the first may fill caches, with calls that never come again.
+// What two runs have in common counts: the first may fill caches, with calls that never come again, and the library's
+// own threads may still read other ports after its start.
 inline std::vector<Turn> learn(const SweepPlan& plan, CallSource& source)
 {
+    std::vector<Call> before, calls;
     for (int run = 0; run < 2; ++run) {
+        before = std::move(calls);
         plan.prepare();
         source.forget();
         EXPECT_EQ(plan.operation(), plan.expected) << "without a failure";
+        calls = source.calls();
     }
-    std::vector<Call> calls = source.calls();
-    std::erase_if(calls, [&](const Call& call) { return plan.only && !plan.only(call); });
+    std::erase_if(
+        calls, [&](const Call& call) { return !std::ranges::count(before, call) || (plan.only && !plan.only(call)); });
     return sample(turnsOf(calls), plan.sampleAbove);
 }
 
