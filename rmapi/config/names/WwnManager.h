@@ -54,7 +54,6 @@ private:
         RM_WWN_STATUS wwnStatus = RM_WWN_STATUS_NONE;
     };
     struct InitTexts;
-    enum ResyncMode { RESYNC_RECONCILE = 1, RESYNC_WRITE = 2 };
 
     template <typename... Parts>
     void log(const Parts&... parts) const
@@ -79,7 +78,7 @@ private:
     void initialize(CRizWWN& record, const InitTexts& texts);
     void initializeAgain(CRizWWN& record);
     bool readDriverInfo(CRizWWN& record, const InitTexts& texts) const;
-    void refreshPending(CRizWWN& record);
+    void refreshPending(CRizWWN& record, bool correctsFile = false);
     void logRecords() const;  // needs m_Lock
     static void* InitializeThreadProc(void* manager);
     void InitializeProc();
@@ -88,15 +87,17 @@ private:
     static void* DiscoveryThreadProc(void* manager);
     void DiscoveryProc();
     Result carryOut(CRizWWN& record, const CRizWWN& before);
+    Result writeNames(const CRizWWN& planned);
     static RM_STATUS findVolatileNames(CRizWWN record, bool& found);
     void discoverNames();
     void discoverNamesAt(int board, std::vector<CRizWWNDisco>& names) const;
 
     // ---- The data file (WwnManagerFile.cpp). All of these need m_Lock.
-    void Resync(std::vector<CRizWWN>& records, int mode, bool onlyOnePort, HBA_NAME port);
-    void reconcile(CRizWWN& record, const CRizWWN& stored);
+    void Resync(CRizWWN& record, bool isPortHeld);
     std::vector<CRizWWN> storedRecords();
-    void store(const CRizWWN& record);
+    void storeAll(const std::vector<CRizWWN>& records);
+    void store(uint32_t board, const CRizWWN& record);
+    Result reserve(const CRizWWN& planned, CRizWWN& former);
     void ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 

@@ -79,6 +79,7 @@ CRizWWNMgmt::Result CRizWWNMgmt::queue(CRizWWN& record, const NameChange& change
     if (const Result refusal = checkChange(record, change, checked); refusal.status)
         return refusal;
     record.m_Change = change;
+    record.m_ChangeChecked = checked && !record.isRestore(change.names);
     record.m_ChangePending = true;
     IncrementPendingChangeCount();
     m_ChangeThread.Signal();
@@ -109,24 +110,27 @@ std::optional<CRizWWNMgmt::Result> CRizWWNMgmt::handOff(CRizWWN& record, const N
     return std::nullopt;
 }
 
-// Another process may have left a change pending since the records were read: on this port, or with this WWPN.
+// Another process may have left a change pending since the records were read, or ended it: on this port, or with this
+// WWPN. One that was killed may have reserved names that no adapter ever got.
 void CRizWWNMgmt::catchUpWithOthers(const CRizWWN& record, HBA_NAME wwpn)
 {
     std::vector<CRizWWN*> behind;
     {
         std::lock_guard lock(m_Lock);
         const std::vector<CRizWWN> file = storedRecords();
-        for (size_t board = 0; board < file.size(); ++board) {
-            CRizWWN& known = m_Records[board];
-            const CRizWWN& stored = file[board];
-            const bool isNews = stored == known && stored.m_Pending != PENDING_NONE &&
-                                (stored.m_Pending != known.m_Pending || stored.m_Configured != known.m_Configured);
-            if (isNews && (&known == &record || stored.m_Configured.wwpn == wwpn))
+        for (CRizWWN& known : m_Records) {
+            if (known.m_Board == NO_BOARD)
+                continue;
+            const CRizWWN& stored = file[known.m_Board];
+            const bool isNews =
+                stored == known && (stored.m_Pending != known.m_Pending || stored.m_Configured != known.m_Configured);
+            if (isNews && (&known == &record || stored.m_Configured.wwpn == wwpn || known.m_Configured.wwpn == wwpn))
                 behind.push_back(&known);
         }
     }
+    constexpr bool CORRECTS_FILE = true;
     for (CRizWWN* known : behind)
-        refreshPending(*known);
+        refreshPending(*known, CORRECTS_FILE);
 }
 
 // ---- Checks: 0 when the change may be queued
@@ -156,7 +160,7 @@ CRizWWNMgmt::Result CRizWWNMgmt::checkChange(const CRizWWN& record, const NameCh
         if (!record.m_VolatileSupported)
             return refuse("");
     }
-    const bool isRestore = toFactory || (toOwn && change.names != record.m_Current);
+    const bool isRestore = record.isRestore(change.names);
     if (isRestore && !m_Initialized) {
         log("[WWNMgmtChange(Restore)] m_bInitialzied == RIZ_FALSE. RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");
         return {IN_PROGRESS};

@@ -1,12 +1,14 @@
 // The data file wwnmgmt.dat: one record (CRizWWN::pack) for each board, by its number, without head or tail. An adapter
-// does not tell that a change waits for a reboot, nor which names it had before; the file does. Failures are only
-// logged.
+// does not tell that a change waits for a reboot, nor which names it had before; the file does. It is written before
+// the adapter, so it may tell of names that no adapter got: what waits is then what the adapter holds. Failures are
+// only logged.
 #include <acl/libacl.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <sstream>
+#include <utility>
 
 #include "common/FilesLinks.h"
 #include "rmapi/config/names/IOBuffer.h"
@@ -68,60 +70,77 @@ std::vector<CRizWWN> CRizWWNMgmt::storedRecords()
     return stored;
 }
 
+void CRizWWNMgmt::storeAll(const std::vector<CRizWWN>& records)
+{
+    IOBuffer buffer = recordBuffer();
+    WriteExecute(records.data(), &buffer, records.size());
+}
+
 // What other processes have written of other ports stays.
-void CRizWWNMgmt::store(const CRizWWN& record)
+void CRizWWNMgmt::store(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
     std::vector<CRizWWN> stored = storedRecords();
-    stored[record.m_Board] = record;
-    IOBuffer buffer = recordBuffer();
-    WriteExecute(stored.data(), &buffer, stored.size());
+    stored[board] = record;
+    storeAll(stored);
 }
 
 // ---- Records and file
 
-void CRizWWNMgmt::reconcile(CRizWWN& record, const CRizWWN& stored)
+// Writes down a change before it is made. One lock lies over the look at the others' changes and this: of two processes
+// that want one name, the second finds it taken. The caller holds the port.
+CRizWWNMgmt::Result CRizWWNMgmt::reserve(const CRizWWN& planned, CRizWWN& former)
 {
-    const bool isSamePort = record == stored;
-    if (isSamePort && stored.m_Pending == PENDING_VOLATILE && record.m_Pending == PENDING_NONE &&
-        record.knowsBothPairs() && record.m_NonVolatile.holds(record.m_Volatile.names)) {
-        record.clearPending();
-        log("[Resync] Non-Volalatile = Running WWNs (cold reboot detected. Configured Volatile WWN lost!). Board ",
-            record.m_Board);
-    } else if (stored.m_Pending != PENDING_NONE && record.m_Current == stored.m_Configured) {
-        if (record.m_Pending != PENDING_NONE)
-            record.m_Initialized = false;  // its non-volatile names are still those from before the change
-        record.clearPending();
-        store(record);
-        if (isSamePort)
-            log("[Resync] Configured = Running WWNs (activation detected). Board ", record.m_Board);
-    } else if (isSamePort && stored.m_Pending != PENDING_NONE) {
-        record.m_Pending = stored.m_Pending;
-        record.m_Configured = stored.m_Configured;
+    const FileChangeLock lock(m_DataPath.c_str());
+    std::vector<CRizWWN> stored = storedRecords();
+    for (const CRizWWN& port : m_Records) {
+        if (!planned.m_ChangeChecked || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)
+            continue;
+        const CRizWWN& other = stored[port.m_Board];
+        if (other == port && other.m_Pending != PENDING_NONE && other.m_Configured.wwpn == planned.m_Configured.wwpn) {
+            log("[WWNMgmtChange] RM_STATUS_ERROR_WWN_DUPLICATE on Board ", planned.m_Board, " with Board ",
+                port.m_Board);
+            return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
+        }
+    }
+    former = std::exchange(stored[planned.m_Board], planned);
+    storeAll(stored);
+    return {};
+}
+
+void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
+{
+    const CRizWWN stored = storedRecords()[record.m_Board];
+    const bool isTold = stored.m_Pending != PENDING_NONE, isSamePort = record == stored;
+    const bool isActive = isTold && record.m_Current == stored.m_Configured;
+    const bool wasPending = record.m_Pending != PENDING_NONE;
+    if (isTold && isSamePort) {
         // The adapter may hold the new names already; until the reboot the former ones count. A restore writes
         // them unchecked, so from a file that members may write only such are taken as the adapter bears out.
         const NamePair& former = stored.m_NonVolatile.names;
         const bool isCredible = m_IsFileTrusted || former == record.m_Current || record.m_Factory.holds(former);
-        if (isCredible && former != record.m_Configured && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
+        if (isCredible && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
             record.m_NonVolatile.names = former;
+        record.takePending(stored.m_Pending, stored.m_Configured);
+    } else if (isActive) {
+        record.clearPending();
+    } else if (wasPending) {
+        record.takePending(record.m_Pending, record.m_Configured);  // the file could not be written
+    } else {
+        return;
     }
-}
+    if (record.m_Pending != PENDING_NONE)
+        return;
 
-// Also while the manager ends: a change that was made must not be forgotten.
-void CRizWWNMgmt::Resync(std::vector<CRizWWN>& records, int mode, bool onlyOnePort, HBA_NAME port)
-{
-    const std::vector<CRizWWN> stored = mode == RESYNC_RECONCILE ? storedRecords() : std::vector<CRizWWN>();
-    for (CRizWWN& record : records) {
-        if (record.m_Board == NO_BOARD || (onlyOnePort && record.m_Current.wwpn != port))
-            continue;
-        if (mode == RESYNC_RECONCILE)
-            reconcile(record, stored[record.m_Board]);
-        else if (mode == RESYNC_WRITE)
-            store(record);
-    }
-    if (mode == RESYNC_WRITE) {
-        logComment(m_pLog.get(),
-                   "Write objects to file. (after a name change or restore). Time: ", LogFile::todayDate());
-        logRecords();
-    }
+    if (record.m_InFlash)
+        record.m_NonVolatile.names = *record.m_InFlash;
+    else if (wasPending)
+        record.m_Initialized = false;  // its non-volatile names are still those from before the change
+    if (isActive && isPortHeld)
+        store(record.m_Board, record);
+    if (isActive && isSamePort)
+        log("[Resync] Configured = Running WWNs (activation detected). Board ", record.m_Board);
+    else if (isSamePort && stored.m_Pending == PENDING_VOLATILE)
+        log("[Resync] Non-Volalatile = Running WWNs (cold reboot detected. Configured Volatile WWN lost!). Board ",
+            record.m_Board);
 }

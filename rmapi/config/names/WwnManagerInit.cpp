@@ -143,7 +143,7 @@ void CRizWWNMgmt::initialize(CRizWWN& record, const InitTexts& texts)
     record.clearPending();  // the file tells it, and now it can be seen whether it was lost
     logComment(m_pLog.get(), texts.newRecord);
     log(record);
-    Resync(m_Records, RESYNC_RECONCILE, true, port);
+    Resync(record, bool(semaphore));
     record.m_RunningVolatile = record.knowsBothPairs() && record.m_Current != record.m_NonVolatile.names;
 }
 
@@ -153,8 +153,8 @@ void CRizWWNMgmt::initializeAgain(CRizWWN& record)
         initialize(record, InitTexts::CALLER);
 }
 
-// Whether a volatile change is still pending shows in the adapter's volatile names.
-void CRizWWNMgmt::refreshPending(CRizWWN& record)
+// Which change is pending shows in the names that the adapter keeps. One that is under way tells by itself.
+void CRizWWNMgmt::refreshPending(CRizWWN& record, bool correctsFile)
 {
     const int board = int(&record - m_Records.data());
     std::unique_lock oneAtATime(m_InitLocks[size_t(board)], std::defer_lock);
@@ -164,13 +164,22 @@ void CRizWWNMgmt::refreshPending(CRizWWN& record)
         oneAtATime.lock();
         semaphore.emplace(board);
         read = copyOf(record);
-        if (*semaphore)
+        if (*semaphore) {
+            read.FillObject(WWN_READ_NON_VOLATILE);
             read.FillObject(WWN_READ_VOLATILE);
-        else
+        } else {
             read.failReadings(WWN_READ_VOLATILE, semaphore->status());
+        }
     }
     std::lock_guard lock(m_Lock);
-    if (semaphore)
+    if (record.m_ChangePending)
+        return;
+    if (semaphore) {
+        read.m_NonVolatile = record.m_NonVolatile;  // those from before a pending change
         record.takeReadings(read);
-    Resync(m_Records, RESYNC_RECONCILE, true, record.m_Current.wwpn);
+    }
+    const bool isPortHeld = semaphore && *semaphore;
+    Resync(record, isPortHeld);
+    if (correctsFile && isPortHeld)
+        store(record.m_Board, record);
 }

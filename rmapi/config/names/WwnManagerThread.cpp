@@ -27,6 +27,7 @@ void CRizWWNMgmt::DiscoveryProc()
             record.m_ChangeStatus = result.status;
             record.m_ChangeWwnStatus = result.wwnStatus;
             record.m_DoneAt = std::chrono::steady_clock::now();
+            record.m_InFlash.reset();
             record.m_ChangePending = false;
             record.m_ChangeDone = true;
             DecrementPendingChangeCount();
@@ -50,6 +51,34 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
     return record.doubt();
 }
 
+// The file first, or a process that is killed in between would leave a change that nobody knows of, and take the former
+// names with it.
+CRizWWNMgmt::Result CRizWWNMgmt::writeNames(const CRizWWN& planned)
+{
+    const int board = int(planned.m_Board);
+    const auto& [names, kind] = planned.m_Change;
+    CRizWWN former;
+    {
+        std::lock_guard lock(m_Lock);
+        if (const Result refusal = reserve(planned, former); refusal.status)
+            return refusal;
+    }
+    const RM_STATUS failed = ChangeAdapterWWN(board, names.wwpn, names.wwnn, int(kind));
+    if (!failed)
+        return {};
+    log(THREAD, "Low-level error encountered on Board ", board, ". ReturnStat: ", failed);
+    // A write that only answered too late has its effect. So the file goes on telling of it, unless the adapter is
+    // known not to have the names.
+    CRizWWN now = planned;
+    now.FillObject(kind == WWN_CHANGE_VOLATILE ? WWN_READ_VOLATILE : WWN_READ_NON_VOLATILE);
+    const CRizWWN::Reading& reading = kind == WWN_CHANGE_VOLATILE ? now.m_Volatile : now.m_NonVolatile;
+    if (!reading.failure && reading.names != names) {
+        std::lock_guard lock(m_Lock);
+        store(planned.m_Board, former);
+    }
+    return {nameFailure(failed)};
+}
+
 CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before)
 {
     const int board = int(before.m_Board);
@@ -64,16 +93,21 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
     bool mustClear = false;
     if (const RM_STATUS failed = isVolatile ? RM_STATUS(RM_STATUS_OK) : findVolatileNames(before, mustClear))
         return {failed};
-    if (const RM_STATUS failed = ChangeAdapterWWN(board, names.wwpn, names.wwnn, int(kind))) {
-        log(THREAD, "Low-level error encountered on Board ", board, ". ReturnStat: ", failed);
-        return {nameFailure(failed)};
-    }
+    if (kind > WWN_CHANGE_NON_VOLATILE)
+        return {RM_STATUS_ERROR};
+    CRizWWN planned = before;
+    planned.m_Configured = names;
+    planned.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;
+    if (const Result failure = writeNames(planned); failure.status)
+        return failure;
     {
         std::lock_guard lock(m_Lock);
-        record.m_Configured = names;
-        record.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;
+        record.m_Configured = planned.m_Configured;
+        record.m_Pending = planned.m_Pending;
         record.m_RebootNeeded = true;
-        Resync(m_Records, RESYNC_WRITE, true, record.m_Current.wwpn);
+        logComment(m_pLog.get(),
+                   "Write objects to file. (after a name change or restore). Time: ", LogFile::todayDate());
+        logRecords();
     }
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};

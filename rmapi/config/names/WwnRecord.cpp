@@ -28,6 +28,26 @@ void CRizWWN::clearPending()
     m_Configured = {};
 }
 
+// Takes over a change that is said to be pending, as far as the adapter bears it out: who made it may have been killed
+// before the adapter had the names. Where that cannot be read, the word counts.
+void CRizWWN::takePending(uint32_t kind, NamePair names)
+{
+    const bool isReadable = m_InFlash && !m_Volatile.failure;
+    const bool isLost = kind == PENDING_VOLATILE && m_Pending == PENDING_NONE && knowsBothPairs() &&
+                        m_NonVolatile.holds(m_Volatile.names);
+    if (isReadable) {
+        // Volatile names that could not be cleared hide new ones in flash until the power is off.
+        const NamePair& next = knowsBothPairs() ? m_Volatile.names : *m_InFlash;
+        const bool isFlashNew = *m_InFlash != m_NonVolatile.names && *m_InFlash != m_Current;
+        names = isFlashNew && (kind == PENDING_NON_VOLATILE || next == m_Current) ? *m_InFlash : next;
+        kind = names == *m_InFlash ? PENDING_NON_VOLATILE : PENDING_VOLATILE;
+    }
+    m_Pending = kind;
+    m_Configured = names;
+    if (names == m_Current || (isLost && !isReadable))
+        clearPending();
+}
+
 // ---- From the adapter
 
 RM_STATUS nameFailure(RM_STATUS status)
@@ -61,6 +81,7 @@ void CRizWWN::readFactoryNames()
 void CRizWWN::readNonVolatileNames()
 {
     m_NonVolatile.failure = readNames(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
+    m_InFlash = m_NonVolatile.failure ? std::nullopt : std::optional(m_NonVolatile.names);
     m_NonVolatile.valid = !m_NonVolatile.failure || m_Factory.valid;
     if (!m_NonVolatile.failure || !m_Factory.valid)
         return;
@@ -129,6 +150,7 @@ void CRizWWN::takeReadings(const CRizWWN& other)
     m_Volatile = other.m_Volatile;
     m_NonVolatile = other.m_NonVolatile;
     m_Factory = other.m_Factory;
+    m_InFlash = other.m_InFlash;
     m_VolatileSupported = other.m_VolatileSupported;
     m_Initialized = other.m_Initialized;
 }

@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <iosfwd>
+#include <optional>
 #include <string>
 
 #include "RmNames.h"
@@ -126,6 +127,12 @@ private:
         return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
     }
     void clearPending();
+    void takePending(uint32_t kind, NamePair names);
+    // A change to these names needs no check: the port had them before.
+    bool isRestore(const NamePair& names) const
+    {
+        return m_Factory.holds(names) || (m_NonVolatile.holds(names) && names != m_Current);
+    }
 
     template <typename Record, typename Visit>
     static bool eachStoredField(Record& record, Visit visit);
@@ -137,6 +144,9 @@ private:
     // but the failure stays unless the adapter keeps no names of its own.
     Reading m_NonVolatile;
     Reading m_Factory;
+    // What flash holds. While a change is pending these are its names, and m_NonVolatile has the former ones. Nothing
+    // when it could not be read, or not since a change.
+    std::optional<NamePair> m_InFlash;
     NamePair m_Configured;  // of the pending change
     uint32_t m_Pending = PENDING_NONE;
     uint32_t m_VolatileSupported = 0;
@@ -149,6 +159,7 @@ private:
 
     // The change on its way to the change thread, and its result on the way back.
     NameChange m_Change;
+    bool m_ChangeChecked = false;  // no other port may have or get the names
     bool m_ChangePending = false;
     bool m_ChangeDone = false;
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;

@@ -8,7 +8,9 @@
 
 #include "RmParams.h"
 #include "common/Settings.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/adapters/Targets.h"
+#include "platform/testing/Actor.h"
 #include "rmapi/config/names/tests/WwnTest.h"
 
 namespace {
@@ -146,6 +148,49 @@ TEST_F(PortNames, ProcessesKnowOfEachOthersChanges)
         EXPECT_EQ(read(second, WWN_READ_PENDING), Names(OTHER, 6));
         EXPECT_EQ(change(port(0xE300), OTHER, WWN_CHANGE_NON_VOLATILE), Answer(91, 10));
     });
+}
+
+TEST_F(PortNames, OfTwoProcessesThatWantOneNameTheSecondIsRefused)
+{
+    startLocalAdapters();
+    sim::resetCallCounts();
+    inForkedProcess([&] { read(second, WWN_READ_CURRENT); });
+    // The later one has checked the name when the other reserves it.
+    const char* const call = "KDL_IssueDumpMBox";
+    sim::HeldCall behindItsChecks({.board = second->board, .call = call, .skip = sim::callCount(second->board, call)});
+    Actor late([&] { EXPECT_EQ(change(second, {NEW.wwpn, OTHER.wwnn}, WWN_CHANGE_NON_VOLATILE), Answer(91, 10)); });
+    behindItsChecks.waitUntilMade();
+    inForkedProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6)); });
+    behindItsChecks.release();
+    EXPECT_TRUE(late.endsWell());
+    EXPECT_EQ(inFlash(second), running(second));
+}
+
+TEST_F(PortNames, ANameThatNoAdapterGotIsFreeAgain)
+{
+    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    startLocalAdapters();
+    sim::inject({.board = first->board, .command = 0x03, .kill = sim::Kill::BeforeCall});
+    EXPECT_FALSE(Actor([&] { change(first, NEW, KIND); }).endsWell());
+    inForkedProcess([&] { EXPECT_EQ(change(second, NEW, WWN_CHANGE_NON_VOLATILE), Answer(0, 6)); });
+
+    sim::inject({.board = first->board, .command = 0x03, .result = 2, .status = 1});
+    inForkedProcess([&] {
+        EXPECT_EQ(change(first, OTHER, KIND), Answer(1, 0));
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names({}, 9));
+    });
+    inForkedProcess([&] { EXPECT_EQ(change(port(0xE300), OTHER, WWN_CHANGE_NON_VOLATILE), Answer(0, 6)); });
+}
+
+TEST_F(PortNames, WhereFlashCannotBeReadTheFileTellsWhatWaits)
+{
+    inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6)); });
+    sim::inject({.board = first->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+    inForkedProcess([&] {
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 6));
+        EXPECT_NE(restore(first, WWN_RESTORE_NON_VOLATILE).first, 0u);
+    });
+    EXPECT_EQ(inFlash(first), NEW);
 }
 
 TEST_F(PortNames, EachCallerGetsItsOwnResult)
