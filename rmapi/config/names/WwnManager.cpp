@@ -80,11 +80,12 @@ RM_STATUS CRizWWNMgmt::WWNMgmtAvailable(HBA_NAME port, uint32_t* version)
 
 RM_STATUS CRizWWNMgmt::WWNMgmtGetCapability(HBA_NAME port, uint32_t* capability)
 {
-    const CRizWWN* record = GetWWNObject(port);
+    CRizWWN* record = GetWWNObject(port);
     if (!record)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     if (!capability)
         return RM_STATUS_ERROR_NULL_BUFFER;
+    initializeAgain(*record);
     const CRizWWN known = copyOf(*record);
     if (!known.IsWWNMgmtAvail())
         return RM_STATUS_ERROR_WWN_MGMT_NOT_AVAIL;

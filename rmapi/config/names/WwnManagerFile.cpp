@@ -80,6 +80,8 @@ void CRizWWNMgmt::storeAll(const std::vector<CRizWWN>& records)
 void CRizWWNMgmt::store(uint32_t board, const CRizWWN& record)
 {
     const FileChangeLock lock(m_DataPath.c_str());
+    if (!lock)
+        return log("[WriteExecute] Others keep the file locked");
     std::vector<CRizWWN> stored = storedRecords();
     stored[board] = record;
     storeAll(stored);
@@ -92,6 +94,8 @@ void CRizWWNMgmt::store(uint32_t board, const CRizWWN& record)
 CRizWWNMgmt::Result CRizWWNMgmt::reserve(const CRizWWN& planned, CRizWWN& former)
 {
     const FileChangeLock lock(m_DataPath.c_str());
+    if (!lock)
+        return {RM_STATUS_ERROR_HBA_BUSY};
     std::vector<CRizWWN> stored = storedRecords();
     for (const CRizWWN& port : m_Records) {
         if (!planned.m_ChangeChecked || port.m_Board == NO_BOARD || port.m_Board == planned.m_Board)

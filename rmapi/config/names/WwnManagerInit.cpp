@@ -2,6 +2,7 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/config/names/WwnManager.h"
 
 // The lines of the log tell who initialises a record.
@@ -86,14 +87,13 @@ void CRizWWNMgmt::logRecords() const
 bool CRizWWNMgmt::readDriverInfo(CRizWWN& record, const InitTexts& texts) const
 {
     const int board = int(record.m_Board);
-    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
-    if (KDL_GetDrvInfo(board, &info) != KDL_OK) {
+    KdlDrvInfo info{};
+    const bool isRead = readDriver(board, info) == KDL_OK;
+    if (!isRead || info.version < KDL_DRV_INFO_FEATURES)
         log(texts.beforeFailure, "KDL_GetDrvInfo (v4) failed. Lower the version to v2 and call again.");
-        info = {.version = KDL_DRV_INFO_NAMES};
-        if (KDL_GetDrvInfo(board, &info) != KDL_OK) {
-            log(texts.beforeFailure, "KDL_GetDrvInfo (v2) failed.");
-            return false;
-        }
+    if (!isRead) {
+        log(texts.beforeFailure, "KDL_GetDrvInfo (v2) failed.");
+        return false;
     }
     record.SetWWNN(info.wwnn);
     if (info.version < KDL_DRV_INFO_FEATURES)
@@ -134,6 +134,7 @@ void CRizWWNMgmt::initialize(CRizWWN& record, const InitTexts& texts)
     if (NamePair next; semaphore && !hasNodeName &&
                        ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &next.wwpn, &next.wwnn) == RM_STATUS_OK)
         read.SetWWNN(next.wwnn);
+    read.m_Initialized = read.m_Initialized && hasNodeName;
 
     std::lock_guard lock(m_Lock);
     record.m_Board = read.m_Board;

@@ -121,6 +121,18 @@ TEST_P(NameFailures, APendingVolatileChangeIsClearedUntilThatWorks)
     EXPECT_EQ(afterReboot(adapter), NEW);
 }
 
+TEST_P(NameFailures, NothingIsWrittenWhileOthersKeepTheFile)
+{
+    startLocalAdapters();
+    const RootLock others("settings", std::chrono::seconds(0));
+    ASSERT_TRUE(others);
+    inForkedProcess([&] {
+        EXPECT_EQ(change(adapter, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(64, 0));
+        EXPECT_EQ(read(adapter, WWN_READ_PENDING), Names({}, 9));
+    });
+    EXPECT_EQ(inFlash(adapter), factory);
+}
+
 TEST_P(NameFailures, ABusyPortAndAResultThatNobodyCollects)
 {
     constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;

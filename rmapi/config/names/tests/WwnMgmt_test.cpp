@@ -67,6 +67,20 @@ TEST_F(PortNames, AChangeIsPendingUntilTheRebootAndCanBeRestored)
     EXPECT_EQ(running(first), factory);
 }
 
+TEST_F(PortNames, APortThatWasSilentAtFirstIsAskedAgain)
+{
+    inNewProcess([&] {
+        uint32_t value = 0;
+        sim::inject({.board = first->board, .times = 0, .result = 1, .status = 1});
+        EXPECT_EQ(RM_GetWWNCapability(HERE, nameOf(first), &value), 0u);
+        EXPECT_EQ(value, 0x1004u);
+        sim::withdrawAll();
+        EXPECT_EQ(RM_GetWWNCapability(HERE, nameOf(first), &value), 0u);
+        EXPECT_EQ(value, 0x100Cu);
+        EXPECT_EQ(read(first, WWN_READ_CURRENT), Names(factory, 4));
+    });
+}
+
 TEST_F(PortNames, VolatileNamesSurviveAWarmRebootOnly)
 {
     inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_VOLATILE), Answer(0, 5)); });
