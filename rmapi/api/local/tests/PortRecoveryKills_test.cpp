@@ -63,7 +63,13 @@ TEST_F(KilledChange, Enabling)
 
 TEST_F(KilledChange, VolatileNames)
 {
-    sweep("names", [](const sim::Port& port) { return change(port, NEW, WWN_CHANGE_VOLATILE).first; });
+    // Names that the adapter had got are pending, and while they are no further ones are taken.
+    sweep("names", [](const sim::Port& port) {
+        const RM_STATUS status = change(port, NEW, WWN_CHANGE_VOLATILE).first;
+        const bool isPending = status == RM_STATUS_ERROR_WWN_NOT_SUPPORTED &&
+                               read(port, WWN_READ_PENDING) == Names(NEW, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT);
+        return isPending ? RM_STATUS(RM_STATUS_OK) : status;
+    });
 }
 
 TEST_F(KilledChange, RestoredNames)
