@@ -117,8 +117,10 @@ public:
     ~Frame()
     {
         convertCtWords(m_bytes, m_convertedWords);
-        if (m_bytes != m_command.request)
-            free(m_bytes);
+        if (m_bytes == m_command.request)
+            return;
+        explicit_bzero(m_bytes, m_size);
+        free(m_bytes);
     }
     Frame(const Frame&) = delete;
     Frame& operator=(const Frame&) = delete;
@@ -144,7 +146,8 @@ RM_STATUS Frame::secure()
     if (RM_STATUS status = RequestAntiReplayKeyFromServer(m_command.host, m_command.port, 2, key)) {
         trace(TRACE_SECURITY,
               "IssueMgmtCmd: error back from secure requestAntiReplayKeyFromServer routine.\nStatus=%08x", status);
-        return status;
+        // A time-out would mean that the command itself may have been carried out.
+        return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS{RM_STATUS_ERROR_HOST_NOT_RESPONDING} : status;
     }
     if (RM_STATUS status = SM_FormatSecurityClient(&m_bytes, &m_size, key)) {
         trace(TRACE_SECURITY, "IssueMgmtCmd: error back from SM_FormatSecurityClient routine.\nStatus=%x", status);

@@ -34,15 +34,27 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
     if (const pid_t process = getpid(); std::exchange(line().process, process) != process)
         line().turns.clear();  // a forked child does not have those threads
     line().turns.push_back(this);
-    m_hasCome = m_change.wait_for(lock, limit, [this] { return firstInLine() == this; });
+    m_since = std::chrono::steady_clock::now();
+    const HostTurn* first;
+    while ((first = firstInLine()) != this) {
+        const auto end = std::max(m_since, first->m_since) + limit;
+        if (end <= std::chrono::steady_clock::now())
+            return;
+        m_change.wait_until(lock, end);
+    }
+    m_hasCome = true;
 }
 
 HostTurn::~HostTurn()
 {
     std::lock_guard lock(line().mutex);
+    const bool wasFirst = firstInLine() == this;
     std::erase(line().turns, this);
-    if (HostTurn* next = firstInLine())
-        next->m_change.notify_one();
+    HostTurn* const next = firstInLine();
+    if (!wasFirst || !next)
+        return;
+    next->m_since = std::chrono::steady_clock::now();
+    next->m_change.notify_one();
 }
 
 HostTurn* HostTurn::firstInLine() const

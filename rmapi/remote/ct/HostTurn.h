@@ -14,7 +14,8 @@ class HostTurn {
 public:
     enum Purpose { SECURED_EXCHANGE, FILE_TRANSFER };
 
-    // Waits for those who came before, at most so long.
+    // Waits for those who came before, as long as the line moves: until nobody has got a turn for the time of the
+    // limit.
     HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose purpose = SECURED_EXCHANGE);
     ~HostTurn();
     HostTurn(const HostTurn&) = delete;
@@ -27,6 +28,7 @@ private:
 
     RM_IP_INFO m_host;  // without its port
     const Purpose m_purpose;
+    std::chrono::steady_clock::time_point m_since;  // came into the line, or first in it
     std::condition_variable m_change;
     bool m_hasCome = false;
 };

@@ -1,73 +1,69 @@
 // Connections that stay open between requests, and what the rest of the library and the agent call.
+#include <pthread.h>
+
 #include <algorithm>
-#include <condition_variable>
+#include <atomic>
 #include <cstring>
+#include <iterator>
 #include <list>
 #include <mutex>
 #include <thread>
-#include <vector>
 
 #include "common/HostAddress.h"
 #include "common/Log.h"
 #include "rmapi/remote/transport/OobTable.h"
 
+using namespace std::chrono_literals;
+
 namespace {
 
-// At most 16 connections, those in use first, then the latest used. Each serves one user at a time.
+// The connections of this process to agents. Each request has one for itself, as far as the agent can bear it: earlier
+// agents have 30 places for all stations, and never free one themselves.
 class HandleCache {
 public:
-    // The handle of an idle connection, which is then in use, or 0. When all places are in use it waits a moment for
-    // one: a connection that is made for a single request costs as much as many requests.
-    uint32_t take(const RM_IP_INFO& peer, uint16_t localPort);
-    // The connection is in use. It stays outside when there is no place for it, or none are kept.
-    void add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle);
-    // False when the connection is to be closed: it is not in the cache, or not any more.
-    bool release(uint32_t handle);
-    void forget(uint32_t handle);
-    bool closeIdle();  // the one that was not used for the longest time; false when all are in use
-    void close();
+    HandleCache();
+
+    int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
+    int release(uint32_t handle, bool hasFailed);
+    void forget();  // the transport closes all connections
 
     int control(int value);
 
 private:
     struct Entry {
-        RM_IP_INFO peer;
-        uint16_t localPort;
-        uint32_t handle;
-        bool inUse;
-        std::thread::id user = std::this_thread::get_id();  // the present or the last one
-    };
-    using Position = std::vector<Entry>::iterator;
+        const RM_IP_INFO peer;
+        const uint16_t localPort;
+        uint32_t handle = 0;
+        std::atomic<int> status = OOB_PENDING;  // of the attempt to connect; then the handle stays as it is
+        int users = 1;
+        bool hasFailed = false;  // nobody else is to use it
+        std::thread::id user = std::this_thread::get_id();
+        OobClock::time_point idleSince = {};
 
-    struct Waiter {
-        Entry wanted;  // its handle is 0 until one is handed over
-        const OobClock::time_point turn = OobClock::now() + PATIENCE;
-        std::condition_variable change;
+        bool leadsTo(const RM_IP_INFO& otherPeer, uint16_t otherPort) const
+        {
+            return localPort == otherPort && OOB_RizIpInfoEqual(&peer, &otherPeer);
+        }
     };
+    using Entries = std::list<Entry>;
+    using Position = Entries::iterator;
 
-    static constexpr size_t CAPACITY = 16;
-    // Until then a waiter leaves a released connection to whoever asks next, who is awake. Were each one handed over,
-    // its user would be the next to wait, and every request would cost a sleep.
-    static constexpr std::chrono::milliseconds PATIENCE{1};
-    static constexpr std::chrono::milliseconds LONGEST_WAIT{2};
+    static constexpr size_t MOST_IDLE = 16;
+    static constexpr int MOST_IN_USE = 16;  // at one host, before its users share them
+    static constexpr int MOST_USERS = 16;   // an agent takes 20 requests of one connection
 
     bool keepsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
-    static bool leadsTo(const Entry& entry, const RM_IP_INFO& peer, uint16_t localPort)
-    {
-        return entry.localPort == localPort && OOB_RizIpInfoEqual(&entry.peer, &peer);
-    }
-    Position find(uint32_t handle)
-    {
-        return std::find_if(m_entries.begin(), m_entries.end(), [=](const Entry& e) { return e.handle == handle; });
-    }
-    uint32_t dropLast();  // its handle, to be closed without the lock; 0 when it is in use
-    uint32_t takeIdle(const RM_IP_INFO& peer, uint16_t localPort);
-    uint32_t awaitHandOver(std::unique_lock<std::mutex>& lock, const RM_IP_INFO& peer, uint16_t localPort);
-    bool handOver(Entry& entry);  // to who has waited longest for such a one, if it is his turn; it stays in use
+    // m_used.end(): there is none to be had.
+    Position takeIdle(const RM_IP_INFO& peer, uint16_t localPort);
+    Position share(const RM_IP_INFO& peer, uint16_t localPort);
+    void connect(Entry& entry);
+    bool closeLastIdle();
+    void closeSurplus();
+    Position closeIdle(Position entry);
 
     std::mutex m_mutex;
-    std::vector<Entry> m_entries;
-    std::list<Waiter> m_waiters;
+    Entries m_used;
+    Entries m_idle;  // the latest first
     int m_control = OOB_CACHE_KEEP_OPEN;
 };
 
@@ -77,131 +73,151 @@ HandleCache& cache()
     return cache;
 }
 
-}  // namespace
-
-uint32_t HandleCache::take(const RM_IP_INFO& peer, uint16_t localPort)
-{
-    auto lock = lockBriefly(m_mutex);
-    if (!keepsOpen())
-        return 0;
-    const uint32_t handle = takeIdle(peer, localPort);
-    return handle ? handle : awaitHandOver(lock, peer, localPort);
-}
-
-// A thread keeps to its connection: the socket's memory and its work in the kernel then stay on one processor.
-uint32_t HandleCache::takeIdle(const RM_IP_INFO& peer, uint16_t localPort)
-{
-    const auto fits = [&](const Entry& e) { return !e.inUse && leadsTo(e, peer, localPort); };
-    const std::thread::id me = std::this_thread::get_id();
-    Position entry = std::ranges::find_if(m_entries, [&](const Entry& e) { return e.user == me && fits(e); });
-    if (entry == m_entries.end())
-        entry = std::ranges::find_if(m_entries, fits);
-    if (entry == m_entries.end())
-        return 0;
-    entry->inUse = true;
-    entry->user = me;
-    std::rotate(m_entries.begin(), entry, entry + 1);
-    return m_entries.front().handle;
-}
-
-uint32_t HandleCache::awaitHandOver(std::unique_lock<std::mutex>& lock, const RM_IP_INFO& peer, uint16_t localPort)
-{
-    const bool hasPlace = m_entries.size() < CAPACITY || !m_entries.back().inUse;
-    if (hasPlace || std::ranges::none_of(m_entries, [&](const Entry& e) { return leadsTo(e, peer, localPort); }))
-        return 0;
-    const auto waiter = m_waiters.emplace(m_waiters.end());
-    waiter->wanted = {peer, localPort, 0, true};
-    uint32_t& handed = waiter->wanted.handle;
-    for (const auto wait : {PATIENCE, LONGEST_WAIT - PATIENCE})  // nobody tells of one that was left idle
-        if (!waiter->change.wait_for(lock, wait, [&] { return handed != 0; }))
-            handed = takeIdle(peer, localPort);
-    const uint32_t handle = handed;
-    m_waiters.erase(waiter);
-    return handle;
-}
-
-bool HandleCache::handOver(Entry& entry)
-{
-    const auto waiter = std::ranges::find_if(m_waiters, [&](const Waiter& w) {
-        return w.wanted.handle == 0 && leadsTo(w.wanted, entry.peer, entry.localPort);
-    });
-    if (waiter == m_waiters.end() || OobClock::now() < waiter->turn)
-        return false;
-    waiter->wanted.handle = entry.handle;
-    entry.user = waiter->wanted.user;
-    waiter->change.notify_one();
-    return true;
-}
-
-void HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort, uint32_t handle)
-{
-    std::unique_lock lock(m_mutex);
-    if (!keepsOpen())
-        return;
-    const uint32_t dropped = m_entries.size() == CAPACITY ? dropLast() : 0;
-    if (m_entries.size() < CAPACITY)
-        m_entries.insert(m_entries.begin(), {peer, localPort, handle, true});
-    lock.unlock();
-    if (dropped)
-        RizOBTcpSockCloseRemoteHost(dropped);
-}
-
-bool HandleCache::closeIdle()
-{
-    std::unique_lock lock(m_mutex);
-    const uint32_t dropped = dropLast();
-    lock.unlock();
-    if (dropped)
-        RizOBTcpSockCloseRemoteHost(dropped);
-    return dropped != 0;
-}
-
-uint32_t HandleCache::dropLast()
-{
-    if (m_entries.empty() || m_entries.back().inUse)
-        return 0;
-    const uint32_t handle = m_entries.back().handle;
-    m_entries.pop_back();
-    return handle;
-}
-
-static bool isReusable(uint32_t handle)
+bool isReusable(uint32_t handle)
 {
     std::shared_ptr<OobConnection> connection;
     return findClientConnection(handle, connection) == OOB_OK && connection->isReusable();
 }
 
-bool HandleCache::release(uint32_t handle)
+}  // namespace
+
+// The users are threads of the parent, and a forked child would wait for them.
+HandleCache::HandleCache()
 {
-    const bool reusable = isReusable(handle);
-    const auto lock = lockBriefly(m_mutex);
-    const Position entry = find(handle);
-    if (entry == m_entries.end())
-        return false;
-    if (!keepsOpen() || !reusable) {
-        m_entries.erase(entry);
-        return false;
+    const auto inChild = [] {
+        cache().m_used.clear();
+        cache().m_mutex.unlock();
+    };
+    pthread_atfork([] { cache().m_mutex.lock(); }, [] { cache().m_mutex.unlock(); }, inChild);
+}
+
+// A retry follows a loss, which the idle connections and those of others may share.
+int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)
+{
+    auto lock = lockBriefly(m_mutex);
+    if (!keepsOpen()) {
+        lock.unlock();
+        return RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
     }
-    if (handOver(*entry))
-        return true;
-    entry->inUse = false;
-    const Position nextIdle = std::find_if(entry + 1, m_entries.end(), [](const Entry& e) { return !e.inUse; });
-    std::rotate(entry, entry + 1, nextIdle);
+    Position entry = isRetry ? m_used.end() : takeIdle(peer, localPort);
+    if (!isRetry && entry == m_used.end())
+        entry = share(peer, localPort);
+    const bool isNew = entry == m_used.end();
+    if (isNew)
+        entry = m_used.emplace(entry, peer, localPort);
+    lock.unlock();
+    if (isNew)
+        connect(*entry);
+
+    entry->status.wait(OOB_PENDING);
+    const int status = entry->status;
+    *handle = entry->handle;
+    if (status == OOB_OK)
+        return OOB_OK;
+    lock.lock();
+    if (--entry->users == 0)
+        m_used.erase(entry);
+    return status;
+}
+
+// A thread keeps to its connection: the socket's memory and its work in the kernel then stay on one processor.
+HandleCache::Position HandleCache::takeIdle(const RM_IP_INFO& peer, uint16_t localPort)
+{
+    const auto fits = [&](const Entry& entry) { return entry.leadsTo(peer, localPort); };
+    const std::thread::id me = std::this_thread::get_id();
+    Position entry = std::ranges::find_if(m_idle, [&](const Entry& e) { return e.user == me && fits(e); });
+    if (entry == m_idle.end())
+        entry = std::ranges::find_if(m_idle, fits);
+    if (entry == m_idle.end())
+        return m_used.end();
+    entry->users = 1;
+    entry->user = me;
+    m_used.splice(m_used.begin(), m_idle, entry);
+    return entry;
+}
+
+// That with the fewest users, also while it is still being made.
+HandleCache::Position HandleCache::share(const RM_IP_INFO& peer, uint16_t localPort)
+{
+    const auto isGood = [&](const Entry& entry) { return !entry.hasFailed && entry.leadsTo(peer, localPort); };
+    if (std::ranges::count_if(m_used, isGood) < MOST_IN_USE)
+        return m_used.end();
+    Position best = m_used.end();
+    for (Position entry = m_used.begin(); entry != m_used.end(); ++entry)
+        if (isGood(*entry) && entry->users < (best == m_used.end() ? MOST_USERS : best->users) &&
+            (entry->status == OOB_PENDING || isReusable(entry->handle)))
+            best = entry;
+    if (best != m_used.end())
+        ++best->users;
+    return best;
+}
+
+void HandleCache::connect(Entry& entry)
+{
+    int status;
+    do {
+        status = RizOBTcpSockOpenRemoteHost(&entry.handle, entry.localPort, entry.peer);
+    } while (status == OOB_TABLE_FULL && closeLastIdle());
+    entry.status = status;
+    entry.status.notify_all();
+}
+
+int HandleCache::release(uint32_t handle, bool hasFailed)
+{
+    hasFailed |= !isReusable(handle);
+    auto lock = lockBriefly(m_mutex);
+    const Position entry =
+        std::ranges::find_if(m_used, [=](const Entry& e) { return e.status == OOB_OK && e.handle == handle; });
+    if (entry != m_used.end()) {
+        entry->hasFailed |= hasFailed;
+        if (--entry->users > 0)
+            return OOB_OK;
+        if (keepsOpen() && !entry->hasFailed) {
+            entry->idleSince = OobClock::now();
+            m_idle.splice(m_idle.begin(), m_used, entry);
+            closeSurplus();
+            return OOB_OK;
+        }
+        m_used.erase(entry);
+    }
+    lock.unlock();
+    return RizOBTcpSockCloseRemoteHost(handle);
+}
+
+// The latest to each host stays for its next request, however long that takes.
+void HandleCache::closeSurplus()
+{
+    if (m_idle.size() > MOST_IDLE)
+        closeIdle(std::prev(m_idle.end()));
+    const OobClock::time_point aMinuteAgo = OobClock::now() - 1min;
+    for (Position entry = m_idle.begin(); entry != m_idle.end();) {
+        const auto leadsThere = [&](const Entry& later) { return later.leadsTo(entry->peer, entry->localPort); };
+        const bool isSurplus = entry->idleSince < aMinuteAgo && std::any_of(m_idle.begin(), entry, leadsThere);
+        entry = isSurplus ? closeIdle(entry) : std::next(entry);
+    }
+}
+
+bool HandleCache::closeLastIdle()
+{
+    const std::lock_guard lock(m_mutex);
+    if (m_idle.empty())
+        return false;
+    closeIdle(std::prev(m_idle.end()));
     return true;
 }
 
-void HandleCache::forget(uint32_t handle)
+HandleCache::Position HandleCache::closeIdle(Position entry)
 {
-    std::lock_guard lock(m_mutex);
-    std::erase_if(m_entries, [=](const Entry& e) { return e.handle == handle; });
+    RizOBTcpSockCloseRemoteHost(entry->handle);
+    return m_idle.erase(entry);
 }
 
-void HandleCache::close()
+void HandleCache::forget()
 {
     std::lock_guard lock(m_mutex);
-    for (const Entry& entry : m_entries)
-        RizOBTcpSockCloseRemoteHost(entry.handle);
-    m_entries.clear();
+    m_idle.clear();
+    for (Entry& entry : m_used)
+        entry.hasFailed = true;
 }
 
 int HandleCache::control(int value)
@@ -210,9 +226,8 @@ int HandleCache::control(int value)
     if (value == -1)
         return m_control;
     if (value & OOB_CACHE_FLUSH || !(value & OOB_CACHE_KEEP_OPEN))
-        std::erase_if(m_entries, [](const Entry& entry) {
-            return !entry.inUse && (RizOBTcpSockCloseRemoteHost(entry.handle), true);
-        });
+        while (!m_idle.empty())
+            closeIdle(m_idle.begin());
     return std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
 }
 
@@ -225,33 +240,21 @@ int OOB_RizOBTcpSockInit()
 
 int OOB_RizOBTcpSockUninit()
 {
-    cache().close();
+    cache().forget();
     return RizOBTcpSockUninit();
 }
 
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)
 {
-    if (reopen) {
-        const uint32_t failed = std::exchange(*handle, 0);
-        cache().forget(failed);
-        RizOBTcpSockCloseRemoteHost(failed);
-    } else {
-        *handle = cache().take(peer, localPort);
-        if (*handle)
-            return OOB_OK;
-    }
-    int status;
-    do {
-        status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
-    } while (status == OOB_TABLE_FULL && cache().closeIdle());
-    if (status == OOB_OK)
-        cache().add(peer, localPort, *handle);
-    return status;
+    if (reopen)
+        cache().release(*handle, true);
+    *handle = 0;
+    return cache().open(handle, peer, localPort, reopen != 0);
 }
 
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
-    return cache().release(handle) ? OOB_OK : RizOBTcpSockCloseRemoteHost(handle);
+    return cache().release(handle, false);
 }
 
 int OOB_RizOBTcpSockOpenCacheControl(int control)

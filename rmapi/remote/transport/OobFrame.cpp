@@ -29,6 +29,7 @@ ssize_t OobReceiveBuffer::read(int socket)
     if (m_begin > 0) {
         std::copy(m_bytes.data() + m_begin, m_bytes.data() + m_end, m_bytes.data());
         m_end -= m_begin;
+        explicit_bzero(m_bytes.data() + m_end, m_begin);
         m_begin = 0;
     }
     const ssize_t count = recv(socket, m_bytes.data() + m_end, m_bytes.size() - m_end, 0);
@@ -55,6 +56,7 @@ size_t OobReceiveBuffer::take(uint8_t* to, uint64_t count)
     const size_t taken = std::min<uint64_t>(count, m_end - m_begin);
     if (to)
         std::copy_n(m_bytes.data() + m_begin, taken, to);
+    explicit_bzero(m_bytes.data() + m_begin, taken);  // it may have been a secret
     m_begin += taken;
     return taken;
 }

@@ -7,7 +7,7 @@
 //   24   4  tag, big-endian: a response carries that of its request
 //   28      payload
 //
-// The client holds up to 32 connections with 20 requests outstanding on each; the server, which an agent starts, up to
+// The client holds up to 256 connections with 20 requests outstanding on each; the server, which an agent starts, up to
 // 30. The server has two threads, the client none: whoever waits for a reply sleeps on the socket. Calls return 0 or a
 // code of OobStatus.
 #pragma once
@@ -17,7 +17,7 @@
 #include "RmHost.h"
 
 constexpr size_t OOB_HEADER_SIZE = 28;
-constexpr int OOB_MAX_CONNECTIONS = 32;
+constexpr int OOB_MAX_CONNECTIONS = 256;
 constexpr int OOB_MAX_SERVER_CONNECTIONS = 30;
 constexpr int OOB_MAX_REQUESTS = 20;
 constexpr uint32_t OOB_MAX_SERVER_PAYLOAD = 0xFFFF;
@@ -111,8 +111,8 @@ RM_API int OOB_RizOBTcpSockInit(void);
 RM_API int OOB_RizOBTcpSockUninit(void);
 int OOB_RizOBHostStr2Net(const char* host, uint8_t address[4]);
 
-// A connection for one user at a time, new or from the cache. With the reopen flag the handle that failed comes in; it
-// is dropped, and the connection is a new one.
+// A connection, new or from the cache: for one user alone, unless there are 16 to this peer in use already. With the
+// reopen flag the handle that failed comes in; it is dropped, and the connection is a new one.
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer);
 int OOB_RizOBTcpSockCloseRemoteHost(uint32_t handle);  // gives it back to the cache, or closes it
 

@@ -1,4 +1,8 @@
 // run: simhost --scenario none --net ct-timeouts=10.33.0.1 --speed 10
+#include <atomic>
+#include <optional>
+#include <thread>
+
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
 #include "platform/testing/CtTest.h"
@@ -55,6 +59,40 @@ TEST_F(CtTimeouts, WhoGetsNoTurnForASecuredRequestSendsNothing)
     EXPECT_TRUE(HostTurn(agent.address(), {}));
     replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
     SM_Init();
+}
+
+TEST_F(CtTimeouts, TellNoTimeOutOfACommandThatWasNotSent)
+{
+    constexpr uint16_t ECHO = 0x1FF;
+    replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled");
+    ASSERT_EQ(SM_Init(), 0u);
+    agent.tell("silent 441");
+    EXPECT_EQ(ask(ECHO, 4), 303u);
+    EXPECT_EQ(agent.received().size(), 1u);
+    replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled");
+    SM_Init();
+}
+
+TEST_F(CtTimeouts, OfALineOnlyCountWhileItStands)
+{
+    using namespace std::chrono_literals;
+    const RM_IP_INFO host = agent.address();
+    std::optional<HostTurn> first(std::in_place, host, 0s);
+    std::atomic<int> served = 0;
+    std::vector<std::jthread> waiters;
+    for (int i = 0; i < 4; ++i)
+        waiters.emplace_back([&] {
+            const HostTurn turn(host, 30s);
+            served += bool(turn);
+            std::this_thread::sleep_for(12s);
+        });
+    std::this_thread::sleep_for(12s);
+    first.reset();
+    waiters.clear();
+    EXPECT_EQ(served, 4) << "the last has waited for 48 s";
+
+    const HostTurn stays(host, 0s);
+    EXPECT_FALSE(HostTurn(host, 30s));
 }
 
 TEST_F(CtTimeouts, EndTheWaitForASilentAgent)

@@ -1,33 +1,13 @@
 // run: simhost
 // run: threads
-#include <dlfcn.h>
-#include <pthread.h>
-
-#include <algorithm>
 #include <array>
-#include <functional>
-#include <mutex>
+#include <atomic>
+#include <latch>
 #include <set>
 #include <thread>
-#include <utility>
 
 #include "platform/testing/Processes.h"
 #include "rmapi/remote/transport/tests/OobTest.h"
-
-// A wait for a connection is too short for another thread to meet it for sure. So the waiter himself does what the
-// others would, when he is about to sleep and has let go of the lock.
-static thread_local std::function<void()> duringNextWait;
-
-int pthread_cond_clockwait(pthread_cond_t* condition, pthread_mutex_t* mutex, clockid_t clock, const timespec* end)
-{
-    static const auto real = reinterpret_cast<decltype(&pthread_cond_clockwait)>(dlsym(RTLD_NEXT, __func__));
-    if (!duringNextWait)
-        return real(condition, mutex, clock, end);
-    pthread_mutex_unlock(mutex);
-    std::exchange(duringNextWait, nullptr)();
-    pthread_mutex_lock(mutex);
-    return 0;
-}
 
 class OobCacheTest : public testing::Test {
 protected:
@@ -80,56 +60,28 @@ TEST_F(OobCacheTest, AThreadKeepsToItsConnection)
     EXPECT_EQ(open(1), other);
 }
 
-TEST_F(OobCacheTest, MoreUsersThanPlacesNeverShareAConnection)
-{
-    std::mutex mutex;
-    std::set<uint32_t> inUse;
-    const auto isNowInUse = [&](uint32_t handle, bool used) {
-        std::lock_guard lock(mutex);
-        return used ? inUse.insert(handle).second : inUse.erase(handle) == 1;
-    };
-    std::vector<std::jthread> users;
-    for (int user = 0; user < 20; ++user)
-        users.emplace_back([&] {
-            for (int request = 0; request < 3; ++request) {  // all fit the backlog of the listener
-                const uint32_t handle = open(1);
-                EXPECT_TRUE(isNowInUse(handle, true));
-                std::this_thread::sleep_for(std::chrono::milliseconds(1));
-                EXPECT_TRUE(isNowInUse(handle, false));
-                EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
-            }
-        });
-}
-
 TEST_F(OobCacheTest, AnIdleConnectionMakesRoomInAFullTable)
 {
     const uint32_t idle = open(1);
     for (int i = 1; i < OOB_MAX_CONNECTIONS; ++i)
-        open(2);
+        open(2 + i / 16);
     uint32_t handle;
     EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_TABLE_FULL);
     OOB_RizOBTcpSockCloseRemoteHost(idle);
-    open(3);
+    open(100);
     EXPECT_FALSE(isOpen(idle));
 }
 
-TEST_F(OobCacheTest, SixteenConnectionsStayOpen)
+TEST_F(OobCacheTest, SixteenIdleConnectionsStayOpen)
 {
     std::vector<uint32_t> handles{0};
-    for (int host = 1; host <= 16; ++host)
+    for (int host = 1; host <= 17; ++host)
         handles.push_back(open(host));
-    const uint32_t outside = open(17);  // all others are in use
-    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(outside), OOB_OK);
-    EXPECT_FALSE(isOpen(outside));
-
-    for (int host = 1; host <= 16; ++host)
+    for (int host = 1; host <= 17; ++host)
         EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handles[host]), OOB_OK);
-    EXPECT_EQ(open(1), handles[1]);
-    OOB_RizOBTcpSockCloseRemoteHost(handles[1]);
-    open(17);
-    EXPECT_FALSE(isOpen(handles[2]));  // not used for the longest time
-    for (const int host : {1, 3, 16})
-        EXPECT_TRUE(isOpen(handles[host])) << host;
+    EXPECT_FALSE(isOpen(handles[1]));  // not used for the longest time
+    for (const int host : {2, 3, 17})
+        EXPECT_EQ(open(host), handles[host]);
 }
 
 TEST_F(OobCacheTest, Control)
@@ -176,110 +128,181 @@ TEST_F(OobCacheTest, ConnectionWithAnOverdueReplyIsClosed)
     EXPECT_FALSE(isOpen(handle));
 }
 
-// ---- All places are in use: the last for host 2, the others for host 1
+// ---- As many connections are in use as one host gets
 
-class OobFullCacheTest : public OobCacheTest {
+class OobSharedConnections : public OobCacheTest {
 protected:
-    OobFullCacheTest()
+    OobSharedConnections()
     {
         for (uint32_t& handle : used)
-            handle = open(&handle == &used.back() ? 2 : 1);
+            handle = open(1);
     }
-    ~OobFullCacheTest() override { EXPECT_FALSE(std::exchange(duringNextWait, nullptr)) << "nobody has waited"; }
-
-    static uint32_t openWhile(std::function<void()> meanwhile)
-    {
-        duringNextWait = std::move(meanwhile);
-        return open(1);
-    }
-
-    static void release(uint32_t handle) { EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK); }
-    static void outlastPatience() { std::this_thread::sleep_for(std::chrono::milliseconds(2)); }
-    bool isNew(uint32_t handle) const { return handle != 0 && !std::ranges::count(used, handle); }
 
     std::array<uint32_t, 16> used;
 };
 
-TEST_F(OobFullCacheTest, AWaiterConnectsWhenNothingComesFree)
+TEST_F(OobSharedConnections, HaveSixteenUsersEachAtMost)
 {
-    EXPECT_TRUE(isNew(openWhile([] {})));
+    EXPECT_EQ(std::set(used.begin(), used.end()).size(), used.size());
+    std::multiset<uint32_t> users(used.begin(), used.end());
+    for (size_t round = 2; round <= 16; ++round) {
+        for (size_t i = 0; i < used.size(); ++i)
+            users.insert(open(1));
+        for (const uint32_t handle : used)
+            ASSERT_EQ(users.count(handle), round);
+    }
+    EXPECT_EQ(users.count(open(1)), 0u);
+    EXPECT_EQ(users.count(open(2)), 0u);
 }
 
-TEST_F(OobFullCacheTest, AWaiterFindsAConnectionThatWasLeftIdle)
+TEST_F(OobSharedConnections, AreGivenBackByTheLastUser)
 {
-    EXPECT_EQ(openWhile([&] { release(used[3]); }), used[3]);
-    EXPECT_TRUE(isNew(open(1)));
+    const uint32_t shared = open(1);
+    OOB_RizOBTcpSockCloseRemoteHost(shared);
+    OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+    OOB_RizOBTcpSockCloseRemoteHost(shared);
+    EXPECT_EQ(open(1), shared) << "it was not idle before";
+    OOB_RizOBTcpSockCloseRemoteHost(shared);
+    OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+    EXPECT_FALSE(isOpen(shared));
 }
 
-TEST_F(OobFullCacheTest, ABusyCallerDoesNotStarveAWaiter)
+TEST_F(OobSharedConnections, AreNoneWithAnOverdueOrLostReply)
 {
-    const auto askAgain = [&] {
-        outlastPatience();
-        release(used[3]);
-        EXPECT_TRUE(isNew(open(1)));
-    };
-    EXPECT_EQ(openWhile(askAgain), used[3]);
-}
-
-TEST_F(OobFullCacheTest, WaitersAreServedInTurnAndOnceEach)
-{
-    const auto releaseTwo = [&] {
-        outlastPatience();
-        release(used[3]);
-        release(used[7]);
-    };
-    EXPECT_EQ(openWhile([&] { EXPECT_EQ(openWhile(releaseTwo), used[7]); }), used[3]);
-}
-
-TEST_F(OobFullCacheTest, OtherHostsNeitherWaitNorServeAWaiter)
-{
-    bool hasWaited = false;
-    duringNextWait = [&] { hasWaited = true; };
-    EXPECT_TRUE(isNew(open(3)));
-    EXPECT_FALSE(hasWaited);
-
-    EXPECT_TRUE(isNew(openWhile([&] {
-        outlastPatience();
-        release(used.back());
-    })));
-}
-
-TEST_F(OobFullCacheTest, ALostConnectionIsNotHandedOver)
-{
+    char reply[10];
+    uint32_t length = sizeof reply;
     listener.accept().close();
-    Exchange last(used[0], "?");
-    EXPECT_NE(last.wait(), OOB_OK);
-    const uint32_t next = openWhile([&] {
-        outlastPatience();
-        release(used[0]);
-    });
-    EXPECT_TRUE(isNew(next));
-    release(next);
-    EXPECT_TRUE(isOpen(next));  // it has got the place
+    EXPECT_EQ(OOB_SendMgmtCommand(used[0], nullptr, "?", 1, reply, &length, 10), OOB_LOST);
+    length = sizeof reply;
+    EXPECT_EQ(OOB_SendMgmtCommand(used[1], nullptr, "?", 1, reply, &length, 1), OOB_DEADLINE);
+    for (size_t i = 0; i < 2 * used.size(); ++i) {
+        const uint32_t shared = open(1);
+        EXPECT_NE(shared, used[0]);
+        EXPECT_NE(shared, used[1]);
+    }
 }
 
-TEST_F(OobFullCacheTest, AWaiterOutlivesTheTransport)
+TEST_F(OobSharedConnections, EndForAllOfTheirUsersWhoConnectAnew)
 {
-    duringNextWait = OOB_RizOBTcpSockUninit;
-    uint32_t handle = 0;
-    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_NOT_RUNNING);
+    const std::string first = frameOf(0, "first"), replies = first + frameOf(1, "second");
+    std::vector<PlainSocket> agents;
+    for (size_t i = 0; i < used.size(); ++i)
+        agents.push_back(listener.accept());
+    for (size_t cut = 0; cut <= replies.size(); ++cut) {
+        SCOPED_TRACE(cut);
+        const uint32_t shared = open(1);
+        const size_t place = size_t(std::ranges::find(used, shared) - used.begin());
+        ASSERT_LT(place, used.size());
+        Exchange one(shared, "1"), other(shared, "2");
+        const PlainSocket& agent = agents[place];
+        const uint32_t tags[] = {PlainSocket::tagIn(agent.readFrame()), PlainSocket::tagIn(agent.readFrame())};
+        agent.write((frameOf(tags[0], "first") + frameOf(tags[1], "second")).substr(0, cut));
+        agents[place].close();
+
+        std::jthread waiter([&] { EXPECT_EQ(other.wait(), cut == replies.size() ? OOB_OK : OOB_LOST); });
+        EXPECT_EQ(one.wait(), cut >= first.size() ? OOB_OK : OOB_LOST);
+        waiter.join();
+        EXPECT_EQ(one.reply(), cut >= first.size() ? "first" : "");
+        EXPECT_EQ(other.reply(), cut == replies.size() ? "second" : "");
+
+        used[place] = open(1, 1, shared);
+        agents[place] = listener.accept();
+        const uint32_t ofTheOther = open(1, 1, shared);
+        EXPECT_NE(ofTheOther, used[place]);
+        EXPECT_FALSE(isOpen(shared));
+        listener.accept();
+        OOB_RizOBTcpSockCloseRemoteHost(ofTheOther);
+        OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+    }
 }
 
-TEST_F(OobFullCacheTest, AForkedChildAsksAndEndsBesideItsParentsWaiter)
+TEST_F(OobSharedConnections, AreNotThoseOfAForkedChild)
 {
-    const auto askAndEnd = [&] {
-        const bool isRefused = !isOpen(used[3]);
-        release(open(1, 1, used[3]));  // its own goes to a waiter who is not here
-        const uint32_t next = open(1);
-        return isRefused && isNew(next) && isOpen(next) && OOB_RizOBTcpSockUninit() == OOB_OK;
-    };
-    const auto forkAndRelease = [&] {
-        outlastPatience();
-        EXPECT_TRUE(inOtherProcess(askAndEnd));
-        release(used[3]);
-    };
-    EXPECT_EQ(openWhile(forkAndRelease), used[3]);
+    EXPECT_TRUE(inOtherProcess([&] {
+        const uint32_t own = open(1);
+        return std::ranges::count(used, own) == 0 && isOpen(own) && OOB_RizOBTcpSockUninit() == OOB_OK;
+    }));
     EXPECT_TRUE(isOpen(used[3]));
+}
+
+// ---- Callers at once
+
+// Answers each request with itself, and counts those that came before the last one of their connection was answered.
+class EchoingAgent {
+public:
+    explicit EchoingAgent(const PlainListener& listener) : m_listener(listener) {}
+    ~EchoingAgent()
+    {
+        m_ends = true;
+        connectTo().close();
+    }
+
+    std::atomic<int> connections = 0, early = 0;
+
+private:
+    void serve()
+    {
+        std::vector<std::jthread> threads;
+        for (;;) {
+            PlainSocket station = m_listener.accept();
+            if (m_ends)
+                return;
+            ++connections;
+            threads.emplace_back([this, station = std::move(station)] {
+                for (std::string frame; !(frame = station.readFrame()).empty();) {
+                    pollfd next{station.fd(), POLLIN, 0};
+                    early += poll(&next, 1, 1) == 1;
+                    station.write(frame);
+                }
+            });
+        }
+    }
+
+    const PlainListener& m_listener;
+    std::atomic<bool> m_ends = false;
+    std::jthread m_thread{[this] { serve(); }};
+};
+
+TEST_F(OobCacheTest, OnlyMoreThanSixteenCallersOfAHostShareConnections)
+{
+    const EchoingAgent agent(listener);
+    for (const int callers : {16, 40}) {
+        std::latch start(callers);
+        std::vector<std::jthread> threads;
+        for (int caller = 0; caller < callers; ++caller)
+            threads.emplace_back([caller, &start] {
+                start.arrive_and_wait();
+                for (int round = 0; round < 20; ++round) {
+                    const std::string text = std::to_string(caller) + "/" + std::to_string(round);
+                    const uint32_t handle = open(1);
+                    std::string reply(100, 0);
+                    uint32_t length = 100;
+                    EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, text.data(), uint32_t(text.size()), reply.data(),
+                                                  &length, 60),
+                              OOB_OK);
+                    EXPECT_EQ(reply.substr(0, length), text);
+                    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+                }
+            });
+        threads.clear();
+        EXPECT_LE(agent.connections, 16);
+        EXPECT_TRUE(agent.early == 0 || callers > 16) << agent.early;
+    }
+    OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+}
+
+TEST_F(OobCacheTest, CallersOfAHostThatRefusesAreAllTold)
+{
+    std::vector<std::jthread> threads;
+    for (int caller = 0; caller < 40; ++caller)
+        threads.emplace_back([] {
+            uint32_t handle = 0;
+            EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost(TEST_PORT + 1)), OOB_REFUSED);
+        });
+    threads.clear();
+    const PlainListener back(TEST_PORT + 1);
+    uint32_t handle = 0;
+    EXPECT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost(TEST_PORT + 1)), OOB_OK);
 }
 
 TEST(OobIpInfo, Equality)

@@ -114,7 +114,7 @@ inline PlainSocket connectTo(uint16_t port = TEST_PORT)
 // A plain server on this host.
 class PlainListener {
 public:
-    explicit PlainListener(uint16_t port = TEST_PORT, int backlog = 64)
+    explicit PlainListener(uint16_t port = TEST_PORT, int backlog = 300)
         : m_fd(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0))
     {
         const int on = 1;

@@ -98,14 +98,15 @@ TEST_F(OobTransportTest, StreamCutAtEveryByte)
     }
 }
 
-// As many connections as client and server can have; the client's last two lead to a server of another kind.
+// As many connections as the server can have, and two that lead to a server of another kind.
 TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
 {
     constexpr uint16_t OTHER_PORT = TEST_PORT + 1;
+    constexpr int CONNECTIONS = OOB_MAX_SERVER_CONNECTIONS + 2;
     const PlainListener other(OTHER_PORT);
     std::vector<uint32_t> handles;
     std::vector<std::thread> threads;
-    for (int i = 0; i < OOB_MAX_CONNECTIONS; ++i) {
+    for (int i = 0; i < CONNECTIONS; ++i) {
         const bool isOther = i >= OOB_MAX_SERVER_CONNECTIONS;
         handles.push_back(open(isOther ? OTHER_PORT : TEST_PORT));
         if (isOther)
@@ -133,7 +134,7 @@ TEST_F(OobTransportTest, AllConnectionsBusyAtOnce)
         });
     for (std::thread& caller : callers)
         caller.join();
-    EXPECT_EQ(answered, OOB_MAX_CONNECTIONS * OOB_MAX_REQUESTS * 10);
+    EXPECT_EQ(answered, CONNECTIONS * OOB_MAX_REQUESTS * 10);
     for (const uint32_t handle : handles)
         EXPECT_EQ(RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
     for (std::thread& thread : threads)
