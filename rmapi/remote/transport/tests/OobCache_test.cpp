@@ -238,6 +238,7 @@ public:
     }
 
     std::atomic<int> connections = 0, early = 0;
+    std::atomic<bool> losesConnections = false;  // each after some requests, within a reply
 
 private:
     void serve()
@@ -249,10 +250,14 @@ private:
                 return;
             ++connections;
             threads.emplace_back([this, station = std::move(station)] {
+                int requests = 0;
                 for (std::string frame; !(frame = station.readFrame()).empty();) {
                     pollfd next{station.fd(), POLLIN, 0};
                     early += poll(&next, 1, 1) == 1;
-                    station.write(frame);
+                    const bool isLast = losesConnections && ++requests == 15;
+                    station.write(isLast ? frame.substr(0, frame.size() - 1) : frame);
+                    if (isLast)
+                        return;
                 }
             });
         }
@@ -265,16 +270,21 @@ private:
 
 TEST_F(OobCacheTest, OnlyMoreThanSixteenCallersOfAHostShareConnections)
 {
-    const EchoingAgent agent(listener);
-    for (const int callers : {16, 40}) {
+    EchoingAgent agent(listener);
+    constexpr struct {
+        int callers, hosts;
+    } CASES[] = {{16, 1}, {64, 4}, {40, 1}};
+    for (const auto [callers, hosts] : CASES) {
+        SCOPED_TRACE(callers);
+        agent.connections = 0;
         std::latch start(callers);
         std::vector<std::jthread> threads;
         for (int caller = 0; caller < callers; ++caller)
-            threads.emplace_back([caller, &start] {
+            threads.emplace_back([caller, host = 1 + caller % hosts, &start] {
                 start.arrive_and_wait();
                 for (int round = 0; round < 20; ++round) {
                     const std::string text = std::to_string(caller) + "/" + std::to_string(round);
-                    const uint32_t handle = open(1);
+                    const uint32_t handle = open(host);
                     std::string reply(100, 0);
                     uint32_t length = 100;
                     EXPECT_EQ(OOB_SendMgmtCommand(handle, nullptr, text.data(), uint32_t(text.size()), reply.data(),
@@ -285,10 +295,42 @@ TEST_F(OobCacheTest, OnlyMoreThanSixteenCallersOfAHostShareConnections)
                 }
             });
         threads.clear();
-        EXPECT_LE(agent.connections, 16);
-        EXPECT_TRUE(agent.early == 0 || callers > 16) << agent.early;
+        EXPECT_TRUE(agent.connections <= 16 || hosts > 1) << agent.connections;
+        EXPECT_TRUE(agent.early == 0 || callers > 16 * hosts) << agent.early;
+        OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
     }
-    OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+}
+
+TEST_F(OobCacheTest, LostConnectionsLeaveNoCallerWaitingAndNoPlaceTaken)
+{
+    {
+        EchoingAgent agent(listener);
+        agent.losesConnections = true;
+        std::vector<std::jthread> threads;
+        for (int caller = 0; caller < 40; ++caller)
+            threads.emplace_back([caller] {
+                for (int round = 0; round < 20; ++round) {
+                    const std::string text = std::to_string(caller) + "/" + std::to_string(round);
+                    uint32_t handle = open(1);
+                    for (const bool isRetry : {false, true}) {
+                        if (isRetry)
+                            handle = open(1, 1, handle);
+                        Exchange exchange(handle, text, 100, 60);
+                        const int status = exchange.queued == OOB_QUEUED ? exchange.wait() : exchange.queued;
+                        EXPECT_TRUE(status != OOB_OK || exchange.reply() == text) << text;
+                        EXPECT_NE(status, OOB_DEADLINE);
+                        EXPECT_NE(status, OOB_HANDLE);
+                        if (status != OOB_LOST)
+                            break;
+                    }
+                    EXPECT_EQ(OOB_RizOBTcpSockCloseRemoteHost(handle), OOB_OK);
+                }
+            });
+        threads.clear();
+        OOB_RizOBTcpSockOpenCacheControl(OOB_CACHE_KEEP_OPEN | OOB_CACHE_FLUSH);
+    }
+    for (int i = 0; i < OOB_MAX_CONNECTIONS; ++i)
+        open(2 + i / 16);
 }
 
 TEST_F(OobCacheTest, CallersOfAHostThatRefusesAreAllTold)
