@@ -75,6 +75,17 @@ static void requireBinding(const Rendlow& driver, const std::string& path, const
     }
 }
 
+// ---- Exported paths, which are imported before a route can have them
+
+// Once they are imported the other host's system has no path to its disk, so a refusal exports them again. Not these
+// two statuses: they also tell of an answer that was lost or cut, and then the route may use the disk.
+static RM_STATUS exportIfRefused(const Rendlow& driver, const PathList& imported, RM_STATUS status)
+{
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR && status != RM_STATUS_ERROR_BAD_DATA)
+        driver.call(RM_mplExportPaths, imported);
+    return status;
+}
+
 // ---- A new route
 
 // It is named after its first path, which is the primary one.
@@ -119,9 +130,10 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        if (driver.call(RM_mplImportPaths, PathList(driver.device(), paths)) != RM_STATUS_OK)
+        const PathList exported(driver.device(), paths);
+        if (driver.call(RM_mplImportPaths, exported) != RM_STATUS_OK)
             return RM_STATUS_ERROR;
-        return createRoute(driver, paths, size_t(first - paths.data()));
+        return exportIfRefused(driver, exported, createRoute(driver, paths, size_t(first - paths.data())));
     });
 }
 
@@ -151,13 +163,14 @@ static RouteWithRoom routeOfChosenDevice(const Rendlow& driver)
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-// An exported path is imported first, and then goes to the route under the name of its device.
-static std::optional<PathList> importedPath(const Rendlow& driver, const RouteWithRoom& route, mplPathEntry path)
+// An exported path goes to the route under the name of its device. None when it cannot be imported.
+static std::optional<RM_STATUS> addExportedPath(const Rendlow& driver, const RouteWithRoom& route, mplPathEntry path)
 {
-    if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
+    const PathList exported(route.device, {path});
+    if (driver.call(RM_mplImportPaths, exported) != RM_STATUS_OK)
         return std::nullopt;
     path.validationId = route.device;
-    return PathList(route.device, {path});
+    return exportIfRefused(driver, exported, driver.call(RM_mplAddPathListToRoute, PathList(route.device, {path})));
 }
 
 // A free one goes there under the route's own name.
@@ -173,7 +186,7 @@ static std::optional<PathList> freePath(const Rendlow& driver, const RouteWithRo
     return path ? std::optional(PathList(route.name, {*path})) : std::nullopt;
 }
 
-static std::optional<PathList> pathToAdd(const Rendlow& driver, const RouteWithRoom& route, const std::string& text)
+static RM_STATUS addPath(const Rendlow& driver, const RouteWithRoom& route, const std::string& text)
 {
     const uint32_t count = driver.countPaths(route.device, Rendlow::EXPORTED, {ITS_STATUS});
     Paths exported = driver.devicePaths(route.device, Rendlow::EXPORTED, count, {});
@@ -181,9 +194,10 @@ static std::optional<PathList> pathToAdd(const Rendlow& driver, const RouteWithR
     const bool isWhole = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);
     if (const mplPathEntry* path = findPath(exported, text))
-        if (auto imported = importedPath(driver, route, *path))
-            return imported;
-    return freePath(driver, route, text, isWhole ? findPath : findPathByBeginning);
+        if (const std::optional<RM_STATUS> status = addExportedPath(driver, route, *path))
+            return *status;
+    const std::optional<PathList> path = freePath(driver, route, text, isWhole ? findPath : findPathByBeginning);
+    return path ? driver.call(RM_mplAddPathListToRoute, *path) : RM_STATUS(RM_STATUS_ERROR);
 }
 
 jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)
@@ -194,7 +208,6 @@ jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jb
 
         if (driver.platformType() == PLATFORM_SCSI_ADDRESSES)
             requireBinding(driver, text, "AddPathToRoute");
-        const std::optional<PathList> path = pathToAdd(driver, routeOfChosenDevice(driver), text);
-        return path ? jint(driver.call(RM_mplAddPathListToRoute, *path)) : RM_STATUS_ERROR;
+        return addPath(driver, routeOfChosenDevice(driver), text);
     });
 }

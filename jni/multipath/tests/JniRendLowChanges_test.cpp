@@ -311,13 +311,13 @@ TEST_F(Changes, EachFailedRequestIsToldAndLosesNoPath)
              return call("JniMpCreateRoute", {PORT, 1, path(4)});
          },
          "fffrPfffffff",
-         {{0x1A8, {1}}, {0x176, {145}}, {0x171, {193}}, {0x1AC, {REFUSED}}, {0x19B, {REFUSED, "ffffffffffff"}}},
+         {{0x1A8, {1}}, {0x176, {145}}, {0x171, {193}}, {0x1AC, {REFUSED}}, {0x19B, {REFUSED}}},
          UNROUTED},
         {[&] {
              return call("JniMpAddPathToRoute", {PORT, path(4)});
          },
          "Prrxrfffffff",
-         {{0x176, {145}}, {0x171, {193}}, {0x1AC, {REFUSED}}, {0x199, {REFUSED, "Prrxffffffff"}}}},
+         {{0x176, {145}}, {0x171, {193}}, {0x1AC, {REFUSED}}, {0x199, {REFUSED}}}},
         {[&] {
              return call("JniMpAddPathToRoute", {PORT, path(5)});
          },

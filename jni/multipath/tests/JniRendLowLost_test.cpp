@@ -1,0 +1,42 @@
+// run: simhost --speed 10 --net jni-multipath-lost=10.164.0.1
+#include <numeric>
+
+#include "jni/multipath/tests/MultipathTest.h"
+
+namespace {
+
+class NewRoute : public MultipathTest {
+protected:
+    NewRoute() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
+
+    Java create() const { return call("JniMpCreateRoute", {PORT, 1, path(4)}); }
+    size_t exported() const { return read(RM_mplGetExportedPaths).size(); }
+};
+
+}  // namespace
+
+TEST_F(NewRoute, LeavesItsPathsExportedOnlyWhenItWasRefused)
+{
+    start();
+    Numbers paths(12);
+    std::iota(paths.begin(), paths.end(), 0);
+    exportPaths(paths);
+    ASSERT_EQ(viewTarget(0, 3), 0);
+
+    agent->tell("refuse 19b ff 0 4d");
+    EXPECT_EQ(create(), 77);
+    EXPECT_EQ(exported(), 12u);
+
+    agent->tell("heal 19b");
+    agent->tell("silent 19b");
+    EXPECT_EQ(create(), 1);
+    EXPECT_EQ(exported(), 0u);
+    EXPECT_EQ(read(RM_mplGetPathList, all[4].pathId).size(), 8u);
+
+    agent->tell("heal 19b");
+    agent->tell("multipath 4");
+    exportPaths(paths);
+    answer("19b", "");
+    EXPECT_EQ(create(), 188);
+    EXPECT_EQ(exported(), 0u);
+}
