@@ -225,15 +225,19 @@ private:
         m_tlv.setCommitStatus(first, status);
     }
 
-    // status: of the question whether the port has it.
+    // It is switched on and off; its priorities stay. status: of the question whether the port has it.
     void writeQcn(jobject part, RM_STATUS status) const
     {
         if (!m_qcn.isModified(part))
             return;
         if (status == RM_STATUS_OK) {
             const bool isOn = m_feature.isEnabled(m_qcn.getFeature(part));
-            const RM_QCN_SETTING qcn{.feature = {.bEnabled = isOn, .bWilling = isOn, .bAdvertise = isOn}};
-            status = send(RM_CNA_SetQCN_Params, qcn, "RM_CNA_SetQCN_Params moduleStatus");
+            RM_QCN_PARAMS params{};
+            status = RM_CNA_GetQCN_Params(m_address.host, m_address.port, &params);
+            RM_CEE_FEATURE& feature = params.administered.feature;
+            feature.bEnabled = feature.bWilling = feature.bAdvertise = isOn;
+            if (status == RM_STATUS_OK)
+                status = send(RM_CNA_SetQCN_Params, params.administered, "RM_CNA_SetQCN_Params moduleStatus");
         }
         m_qcn.setCommitStatus(part, status);
     }

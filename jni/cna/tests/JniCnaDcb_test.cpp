@@ -234,6 +234,18 @@ TEST_F(Dcb, EachModifiedPartIsWrittenAlone)
     EXPECT_THAT(qcn.administered.feature, testing::FieldsAre(3, 0, 0, 0, 0, 0));
 }
 
+TEST_F(Dcb, CongestionNotificationKeepsItsPrioritiesWhileItIsOff)
+{
+    for (const bool isOn : {false, true}) {
+        const Java info = read();
+        info["qcnConfig"].set("modified", true)["feature"].set("enabled", isOn);
+        EXPECT_EQ(write(info), 0);
+        const Java now = read()["qcnConfig"];
+        EXPECT_EQ(featureOf(now), (JavaList{3, isOn, isOn, isOn, false, false}));
+        EXPECT_EQ(now["cnpvList"], priorities({5}));
+    }
+}
+
 TEST_F(Dcb, TheTlvsThatTheFrontEndDoesNotEditStay)
 {
     const Tlvs FIVE = {{0, 0x8906, 1}, {0, 0x8914, 2}, {0, 0x8915, 4}, {1, 4791, 8}, {1, 3260, 16}};
@@ -259,8 +271,9 @@ TEST_F(Dcb, TheTlvsThatTheFrontEndDoesNotEditStay)
 
 TEST_F(Dcb, ARefusalGoesToItsPartAndTheOthersAreWritten)
 {
-    const std::map<int, size_t> PART_OF = {{DCBX, 0}, {LLDP, 1},  {PFC, 2}, {0x413, 3},
-                                           {TLV, 3},  {0x200, 4}, {QCN, 4}, {GROUPS, 5}};
+    const std::map<int, size_t> PART_OF = {{DCBX, 0},  {LLDP, 1},  {PFC, 2}, {0x413, 3}, {TLV, 3},
+                                           {0x200, 4}, {0x434, 4}, {QCN, 4}, {GROUPS, 5}};
+    constexpr int READS[] = {0x200, 0x413, 0x434};
     Java info;
     sim::AgentCalls requests(agent);
     const auto check = [&](const sim::Outcome& outcome) {
@@ -268,7 +281,7 @@ TEST_F(Dcb, ARefusalGoesToItsPartAndTheOthersAreWritten)
         const JavaList parts = partsOf(info);
         for (size_t i = 0; i < parts.size(); ++i)
             EXPECT_EQ(parts[i].arguments("setCommitStatus")[0] != 0, i == PART_OF.at(outcome.failed.command)) << i;
-        const bool wasOnlyARead = outcome.failed.command == 0x413 || outcome.failed.command == 0x200;
+        const bool wasOnlyARead = std::ranges::count(READS, outcome.failed.command) > 0;
         EXPECT_EQ(takeWrites().size(), wasOnlyARead ? 5u : 6u);
 
         const Java again = allModified();
@@ -279,7 +292,7 @@ TEST_F(Dcb, ARefusalGoesToItsPartAndTheOthersAreWritten)
                                        .operation = [&] { return write(info).number(); },
                                        .check = check,
                                        .sources = {&requests}});
-    EXPECT_EQ(checked, 9u);
+    EXPECT_EQ(checked, 10u);
 
     info["priorityGroupConfig"].set("modified", false);
     agent.tell("refuse 200 ff 1 1");
