@@ -1,4 +1,6 @@
 // The targets of a port, and their bindings to SCSI numbers.
+#include <charconv>
+
 #include "RmBindings.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportRoom.h"
@@ -183,15 +185,18 @@ private:
 };
 }  // namespace
 
-// Of a text like 20:01:aa:bb:cc:dd:ee:ff; none when it is too short.
+// Of a text like 20:01:aa:bb:cc:dd:ee:ff, whatever stands between its pairs and behind them; none without all eight.
 static std::optional<HBA_NAME> nameIn(const JavaText& text)
 {
     constexpr size_t STEP = 3;
     HBA_NAME name;
     if (text.view().size() < STEP * sizeof name - 1)
         return std::nullopt;
-    for (size_t i = 0; i < sizeof name; ++i)
-        name.wwn[i] = uint8_t(strtoul(text.c_str() + STEP * i, nullptr, 16));
+    for (size_t i = 0; i < sizeof name; ++i) {
+        const char *const pair = text.c_str() + STEP * i, *const end = pair + 2;
+        if (std::from_chars(pair, end, name.wwn[i], 16).ptr != end)
+            return std::nullopt;
+    }
     return name;
 }
 

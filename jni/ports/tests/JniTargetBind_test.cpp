@@ -93,15 +93,20 @@ TEST_F(Bindings, OneIsSetListedAndRemoved)
     EXPECT_EQ(stored().size(), 0);
 }
 
-TEST_F(Bindings, AShortNameCountsOnlyWhereTheBindingGoesByIt)
+TEST_F(Bindings, ATextThatIsNoNameCountsOnlyWhereTheBindingGoesByIt)
 {
-    constexpr char SHORT[] = "20:01:aa:bb:cc:dd:ee:f";
-    EXPECT_EQ(bind(binding(NODE_BY_WWPN).set("portWwnString", SHORT), false), 4);
-    EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("nodeWwnString", ""), false), 4);
-    EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, binding().set("portWwnString", SHORT)}), 4);
-    EXPECT_EQ(stored().size(), 0);
-    EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("portWwnString", SHORT), false), 0);
+    for (const char* text : {"", "20:01:aa:bb:cc:dd:ee:f", "the target of the night's backup",
+                             "20:01:aa:bb:cc:dd:ee:-1", "20:01:aa:0x:cc:dd:ee:ff", "20:01:aa: b:cc:dd:ee:ff"}) {
+        SCOPED_TRACE(text);
+        EXPECT_EQ(bind(binding(NODE_BY_WWPN).set("portWwnString", text), false), 4);
+        EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("nodeWwnString", text), false), 4);
+        EXPECT_EQ(native("JniRemovePersistentBinding", {host, name, binding().set("portWwnString", text)}), 4);
+        EXPECT_EQ(stored().size(), 0);
+    }
+    EXPECT_EQ(bind(binding(NODE_BY_WWNN).set("portWwnString", "none"), false), 0);
     EXPECT_EQ(stored()[0]["nodeWwn"], WWNN);
+    EXPECT_EQ(bind(binding(NODE_BY_WWPN, 10).set("portWwnString", "20a01 AA-bb.cc/dd:ee:ffc0, node 7"), false), 0);
+    EXPECT_EQ(stored()[1]["portWwn"], WWPN);
 }
 
 TEST_F(Bindings, TargetsComeWithTheirState)
