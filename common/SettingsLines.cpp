@@ -1,6 +1,6 @@
 #include "common/SettingsLines.h"
 
-#include <unistd.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -121,8 +121,10 @@ RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const Key
 
 bool createIfMissing(const char* path, std::string_view content)
 {
-    if (access(path, F_OK) == 0)
+    struct stat file;
+    const auto isThere = [&] { return stat(path, &file) == 0 && (file.st_size > 0 || content.empty()); };
+    if (isThere())
         return true;
     const FileChangeLock lock(path);
-    return access(path, F_OK) == 0 || (lock && replaceFile(path, content, SETTINGS_MODE));
+    return isThere() || (lock && replaceFile(path, content, SETTINGS_MODE));
 }

@@ -35,4 +35,5 @@ RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue>
                      EditLine edit, EditLine editNote = nullptr);
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
 
-bool createIfMissing(const char* path, std::string_view content = "");  // false when it is not there afterwards
+// An empty file counts as missing where there is content for it. False when it is not there afterwards.
+bool createIfMissing(const char* path, std::string_view content = "");

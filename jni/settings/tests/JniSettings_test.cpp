@@ -75,6 +75,14 @@ TEST_F(FrontEndSettings, OptionsBeginWithTheirDefaultsAndAreRewrittenWhole)
     ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
     EXPECT_EQ(file.st_mode & 0777, 0660u);
 
+    unlink(OPTIONS_SETTINGS_FILE);
+    ASSERT_EQ(system("sh ../../install/places.sh /usr/local lib"), 0);
+    ASSERT_EQ(contentOf(OPTIONS_SETTINGS_FILE), "");
+    ASSERT_EQ(chown(OPTIONS_SETTINGS_FILE, 7, 8) | chmod(OPTIONS_SETTINGS_FILE, 0640), 0);
+    EXPECT_EQ(storedOptions(), Java(JavaList{true, false, false, false, false, -1, -1, -1, -1, 0.0}));
+    ASSERT_EQ(stat(OPTIONS_SETTINGS_FILE, &file), 0);
+    EXPECT_THAT((std::array{file.st_uid, file.st_gid, file.st_mode & 0777}), testing::ElementsAre(7, 8, 0640));
+
     replaceFile(OPTIONS_SETTINGS_FILE, "Other:1\nToolTips:TRUE\n");
     EXPECT_EQ(storedOptions(), Java(JavaList{false, false, false, false, false, -1, -1, -1, -1, 0.0}));
     expectNoChangeWhenJavaThrows("JniSetRMOptions", options(), {OPTIONS_SETTINGS_FILE});
