@@ -6,12 +6,15 @@
 
 // ---- The file
 
+// Empty before the load, when there is no install directory yet.
 static std::string credentialsFile()
 {
     constexpr char NAME[] = "didadod.so";
     char directory[246] = "";
     const bool isWhole =
         RM_GetAppInstallDirA(directory, sizeof directory) == RM_STATUS_OK && strlen(directory) < sizeof directory - 1;
+    if (isWhole && !*directory)
+        return "";
     return (isWhole ? directory : std::string(DIREZE_INSTALL_DIR) + "/") + NAME;
 }
 
@@ -56,7 +59,8 @@ RM_STATUS savePCIMCredentials(const CIMCredentials& credentials)
                                {"username", textOf(credentials.userName)},
                                {"password", textOf(credentials.password)},
                                {"namespace", textOf(credentials.nameSpace)}};
-    return setCfgFileValues(credentialsFile().c_str(), ':', values);
+    const std::string path = credentialsFile();
+    return path.empty() ? RM_STATUS(RM_STATUS_ERROR_OPENING_RESOURCE) : setCfgFileValues(path.c_str(), ':', values);
 }
 
 // ---- From and to Java

@@ -33,7 +33,7 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
     });
 }
 
-// Once all is read, each change is made whatever came of the others.
+// Once all is read, each change is made whatever came of the others. Only that of the credentials has a status.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -60,9 +60,8 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         enableService("varezuderozuv.service", atBoot);
         setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART);
-        if (given)
-            savePCIMCredentials(credentials);
+        const RM_STATUS status = given ? savePCIMCredentials(credentials) : RM_STATUS(RM_STATUS_OK);
         java.traceName();
-        return RM_STATUS_OK;
+        return jint(status);
     });
 }

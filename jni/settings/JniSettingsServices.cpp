@@ -6,6 +6,8 @@
 
 static int runScript(const char* installDirectory, std::vector<std::string> arguments)
 {
+    if (!*installDirectory)
+        return -1;  // before the load
     arguments[0] = installDirectory + ("/scripts/" + arguments[0]);
     return runTrustedScript(arguments);
 }
