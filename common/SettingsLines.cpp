@@ -122,9 +122,10 @@ RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const Key
 bool createIfMissing(const char* path, std::string_view content)
 {
     struct stat file;
-    const auto isThere = [&] { return stat(path, &file) == 0 && (file.st_size > 0 || content.empty()); };
-    if (isThere())
+    const auto isThere = [&] { return stat(path, &file) == 0; };
+    const auto isWhole = [&] { return isThere() && (file.st_size > 0 || content.empty()); };
+    if (isWhole())
         return true;
     const FileChangeLock lock(path);
-    return isThere() || (lock && replaceFile(path, content, SETTINGS_MODE));
+    return isWhole() || (lock && replaceFile(path, content, SETTINGS_MODE)) || isThere();
 }

@@ -35,5 +35,6 @@ RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue>
                      EditLine edit, EditLine editNote = nullptr);
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
 
-// An empty file counts as missing where there is content for it. False when it is not there afterwards.
+// An empty file counts as missing where there is content for it, and stays empty for a caller who may only read it.
+// False when it is not there afterwards.
 bool createIfMissing(const char* path, std::string_view content = "");

@@ -53,13 +53,14 @@ TEST(FilesLocks, OthersGiveUpAndWriteNothing)
 {
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0777), 0);
-    const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new");
-    ASSERT_EQ(chmod(old.c_str(), 0666), 0);
+    const std::string old = folder.write("old", "KEY:1\n"), missing = folder.path("new"),
+                      empty = folder.write("empty", "");
+    ASSERT_EQ(chmod(old.c_str(), 0666) | chmod(empty.c_str(), 0644), 0);
     const StrangersLock lock({folder.path(""), old});
     EXPECT_TRUE(inOtherProcess([&] {
         const KeyValue values[] = {{"KEY", "2"}};
         return setreuid(STRANGER + 1, STRANGER + 1) == 0 && replaceKeyValues(old.c_str(), ':', values) == 200 &&
-               !createIfMissing(missing.c_str());
+               !createIfMissing(missing.c_str()) && createIfMissing(empty.c_str(), "KEY:1\n");
     }));
     EXPECT_EQ(contentOf(old), "KEY:1\n");
     EXPECT_FALSE(std::filesystem::exists(missing));
