@@ -77,12 +77,23 @@ static void requireBinding(const Rendlow& driver, const std::string& path, const
 
 // ---- Exported paths, which are imported before a route can have them
 
-// Once they are imported the other host's system has no path to its disk, so a refusal exports them again. Not these
-// two statuses: they also tell of an answer that was lost or cut, and then the route may use the disk.
-static RM_STATUS exportIfRefused(const Rendlow& driver, const PathList& imported, RM_STATUS status)
+static bool isFree(const Rendlow& driver, const mplIdentifier& device, const mplPathEntry& path)
+try {
+    const uint32_t count = driver.countPaths(device, Rendlow::FREE, {});
+    return findPath(driver.devicePaths(device, Rendlow::FREE, count, {}), mpFormatDevId(path.pathId));
+} catch (const JavaFailure&) {
+    return false;
+}
+
+// Once they are imported the other host's system has no path to its disk, so a refusal exports them again. Not when the
+// route may use the disk: two statuses also tell of an answer that was lost or cut, and a request that was sent again
+// for want of an answer is refused because the first one did its work.
+static RM_STATUS exportIfRefused(const Rendlow& driver, const mplIdentifier& device, const Paths& imported,
+                                 const mplPathEntry& chosen, RM_STATUS status)
 {
-    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR && status != RM_STATUS_ERROR_BAD_DATA)
-        driver.call(RM_mplExportPaths, imported);
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR && status != RM_STATUS_ERROR_BAD_DATA &&
+        isFree(driver, device, chosen))
+        driver.call(RM_mplExportPaths, PathList(device, imported));
     return status;
 }
 
@@ -130,10 +141,10 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        const PathList exported(driver.device(), paths);
-        if (driver.call(RM_mplImportPaths, exported) != RM_STATUS_OK)
+        if (driver.call(RM_mplImportPaths, PathList(driver.device(), paths)) != RM_STATUS_OK)
             return RM_STATUS_ERROR;
-        return exportIfRefused(driver, exported, createRoute(driver, paths, size_t(first - paths.data())));
+        const RM_STATUS status = createRoute(driver, paths, size_t(first - paths.data()));
+        return exportIfRefused(driver, driver.device(), paths, *first, status);
     });
 }
 
@@ -166,11 +177,12 @@ static RouteWithRoom routeOfChosenDevice(const Rendlow& driver)
 // An exported path goes to the route under the name of its device. None when it cannot be imported.
 static std::optional<RM_STATUS> addExportedPath(const Rendlow& driver, const RouteWithRoom& route, mplPathEntry path)
 {
-    const PathList exported(route.device, {path});
-    if (driver.call(RM_mplImportPaths, exported) != RM_STATUS_OK)
+    const Paths exported = {path};
+    if (driver.call(RM_mplImportPaths, PathList(route.device, exported)) != RM_STATUS_OK)
         return std::nullopt;
     path.validationId = route.device;
-    return exportIfRefused(driver, exported, driver.call(RM_mplAddPathListToRoute, PathList(route.device, {path})));
+    const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, PathList(route.device, {path}));
+    return exportIfRefused(driver, route.device, exported, path, status);
 }
 
 // A free one goes there under the route's own name.

@@ -40,3 +40,22 @@ TEST_F(NewRoute, LeavesItsPathsExportedOnlyWhenItWasRefused)
     EXPECT_EQ(create(), 188);
     EXPECT_EQ(exported(), 0u);
 }
+
+// As when the first request made the route, its answer was lost, and the one that was sent again is refused.
+TEST_F(NewRoute, LeavesPathsAloneThatAreInUseAfterARefusal)
+{
+    start();
+    exportPaths({3, 4});
+    ASSERT_EQ(viewTarget(0, 3), 0);
+    const std::string count = bytesOf(1);
+    const std::string list = bytesOf(0, mplIdentifier(all[4].validationId), 1, 0, all[4]);
+    ASSERT_EQ(create(), 0);
+
+    answer("1ac", count);
+    answer("1ad", list);
+    answer("1a4", bytesOf(0));
+    agent->tell("forget");
+    EXPECT_EQ(create(), RM_STATUS_ERROR_DUPLICATE);
+    EXPECT_THAT(agent->ask("opcodes"),
+                testing::AllOf(testing::HasSubstr("19b"), testing::Not(testing::HasSubstr("1a3"))));
+}
