@@ -17,7 +17,8 @@ inline std::string_view patternOf(const char* text)
     return text ? std::string_view(text, strnlen(text, RM_DIAG_PATTERN_SIZE)) : std::string_view();
 }
 
-// ---- Which kinds of test run on a board. Functions that only the converged model knows are never marked.
+// ---- Which kinds of test run on a board: in this process, and for the link test in all. Functions that only the
+// converged model knows are never marked.
 
 void Diag_Init();
 bool SetInUse(int board, RM_DIAG_TEST kind);  // false: it was marked already

@@ -1,9 +1,12 @@
 #include "rmapi/diag/BodyFrame.h"
 
+#include <array>
 #include <mutex>
+#include <optional>
 #include <string>
 
 #include "common/Log.h"
+#include "common/locks/SemaphoresHolders.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 
 // ---- Marks: a bit for each kind of test
@@ -24,16 +27,41 @@ void Diag_Init()
     });
 }
 
+// A link test goes on while nobody holds the port. Its lock keeps other processes from starting one too, and from
+// ending ours. The entry belongs to whoever has set the mark.
+static std::optional<HolderLock>& linkTestOf(int board)
+{
+    static auto& locks = *new std::array<std::optional<HolderLock>, MAX_BOARDS>;  // stays for threads that outlive main
+    return locks[board];
+}
+
+static bool lockLinkTest(int board)
+{
+    using enum HolderLock::State;
+    const auto state = linkTestOf(board).emplace(HolderLock::LINK_TEST + board, HolderLock::Clock::now()).state();
+    return state == Held || state == NoFile;
+}
+
 bool SetInUse(int board, RM_DIAG_TEST kind)
 {
     Diag_Init();
-    return !canBeMarked(board) || !(inUse[board].fetch_or(1u << kind) & 1u << kind);
+    if (!canBeMarked(board))
+        return true;
+    if (inUse[board].fetch_or(1u << kind) & 1u << kind)
+        return false;
+    if (kind != RM_DIAG_TEST_DPORT || lockLinkTest(board))
+        return true;
+    ClearInUse(board, kind);
+    return false;
 }
 
 void ClearInUse(int board, RM_DIAG_TEST kind)
 {
-    if (canBeMarked(board))
-        inUse[board] &= ~(1u << kind);
+    if (!canBeMarked(board))
+        return;
+    if (kind == RM_DIAG_TEST_DPORT)
+        linkTestOf(board).reset();
+    inUse[board] &= ~(1u << kind);
 }
 
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)

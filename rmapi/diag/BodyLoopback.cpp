@@ -4,9 +4,9 @@
 
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/BodyFrame.h"
-#include "rmapi/adapters/commands/Guards.h"
 
 // ---- Entering and leaving
 

@@ -2,9 +2,9 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/diag/BodyFrame.h"
-#include "rmapi/adapters/commands/Guards.h"
 
 static bool enter(DumpEnvironment& environment, uint32_t mode, const char* name)
 {

@@ -6,10 +6,11 @@
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/config/links/Transceivers.h"
 #include "rmapi/diag/BodyFrame.h"
-#include "rmapi/adapters/commands/Guards.h"
 
 static RM_STATUS switchTest(int board, int stop)
 {
@@ -57,7 +58,7 @@ static bool startOnAdapter(int board)
     LinkDiagnosticState link(board);
     if (link.enter() != RM_STATUS_OK || switchTest(board, DPORT_START) == RM_STATUS_ERROR_TEST_RUNNING)
         return false;
-    link.dismiss();
+    link.handOver();
     return true;
 }
 
@@ -139,13 +140,38 @@ static RM_STATUS endWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM
     return reset == RM_STATUS_OK ? reset : answer;
 }
 
+// Somebody has reset the port meanwhile: the test is gone without results, and the port in service.
+static bool wasReset(int board, const _RM_DIAG_RESULTS_DPORT& record)
+{
+    uint32_t state = HBA_PORTSTATE_UNKNOWN;
+    return !record.OverallTestResult && !record.NumPhases && readPortState(board, state) == RM_STATUS_OK &&
+           state == HBA_PORTSTATE_ONLINE;
+}
+
+static RM_STATUS endAfterReset(int board, rm_diag_results& results)
+{
+    clearHeldPort(board, IN_LINK_TEST);
+    if (results.DiagState == RM_DIAG_STATE_CANCELING) {
+        results.DiagState = RM_DIAG_STATE_CANCELED;
+        return RM_STATUS_OK;
+    }
+    results.DiagStatus = RM_DIAG_STATUS_ERROR;
+    return RM_STATUS_ERROR_INTERNAL_CALL;
+}
+
+static RM_STATUS endTest(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS answer)
+{
+    if (answer != RM_STATUS_OK)
+        return endWithoutResults(board, record, answer);
+    return wasReset(board, record) ? endAfterReset(board, record.results) : endWithResults(board, record);
+}
+
 std::optional<RM_STATUS> finishDPortTest(int board, _RM_DIAG_RESULTS_DPORT& record, bool mayGoOn)
 {
     const RM_STATUS answer = SC_Perform_FcoeGetDPortResults(board, &record);
     if (answer == RM_STATUS_ERROR_TEST_RUNNING && mayGoOn)
         return std::nullopt;
-    const RM_STATUS status =
-        answer == RM_STATUS_OK ? endWithResults(board, record) : endWithoutResults(board, record, answer);
+    const RM_STATUS status = endTest(board, record, answer);
     ClearInUse(board, RM_DIAG_TEST_DPORT);
     return status;
 }

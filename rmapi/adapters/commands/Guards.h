@@ -111,6 +111,7 @@ public:
 
     // After a failure the guard has ended, without a reset: a port that knows no such state stays in service.
     RM_STATUS enter();
+    void handOver() { disarm(); }                     // the state stays, and the mark, for the guard that ends it
     RM_STATUS end(bool resetAnyway = false);          // 12
     RM_STATUS leaveResult() const { return m_left; }  // of the command with which end() began
 

@@ -1,6 +1,8 @@
 // run: simhost --scenario diagnostics.scn --speed 20
 // run: threads
 #include "rmapi/diag/DPort.h"
+
+#include "RmPortControl.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/diag/Bodies.h"
@@ -156,6 +158,26 @@ TEST_F(DPort, IsCancelledWhileItStartsOrRuns)
         EXPECT_EQ(record.results.DiagState, 5u);
         EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), 1u);
         expectQuietAndInService(handle, 0);
+    }
+}
+
+TEST_F(DPort, EndsWhenSomebodyResetsThePort)
+{
+    own.changeSetting("dport-questions", "1000000");
+    for (const bool isCanceled : {false, true}) {
+        const uint32_t handle = start();
+        waitFor(own, handle);
+        EXPECT_EQ(isCanceled ? cancel(own, handle) : 0u, 0u);
+        ASSERT_EQ(RM_ResetHBA(HERE, name), 0u);
+        sim::resetCallCounts();
+        const RM_STATUS status = isCanceled ? 0 : 28;
+        EXPECT_EQ(_IntDPortGetResults(name, handle, &record), status);
+        EXPECT_EQ(record.results.DiagState, isCanceled ? 5u : 2u);
+        EXPECT_EQ(record.results.DiagStatus, isCanceled ? 0u : 1u);
+        for (const int command : {LINK_STATE, MODE})
+            EXPECT_EQ(sim::callCount(own->board, "", command), 0u);
+        EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), 0u);
+        expectQuietAndInService(handle, status);
     }
 }
 
