@@ -113,6 +113,19 @@ RM_STATUS busy()
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
+// The ports share the chip.
+RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog)
+{
+    std::optional<AllPortsLock> lock;
+    if (!lockPatiently(lock, port.name))
+        return busy();
+    KDL_ResetAdapter(port.board, KDL_RESET_PORT);
+    ChipMaintenance maintenance(port.board, ChipMaintenance::BY_RESET);
+    writeChipLogs(port.board, maintenance, chipLog);
+    loggedStep(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");
+    return RM_STATUS_OK;
+}
+
 RM_STATUS dumpMemory(DumpedPort& port)
 {
     const int board = port.board;
@@ -128,25 +141,17 @@ RM_STATUS dumpMemory(DumpedPort& port)
     if (!lockPatiently(lock, board))
         return busy();
     saveMemory(board, files, isPellix);
-    std::optional<ChipMaintenance> maintenance;
-    if (isTamrelBoard(family)) {
-        KDL_ResetAdapter(board, KDL_RESET_PORT);
-        writeChipLogs(board, maintenance.emplace(board, ChipMaintenance::BY_RESET), files.chipLog);
-    }
-    lock.reset();  // the information takes it for itself
-
-    const RM_STATUS unread = writeInformation(port, files, !isPellix);
-    const bool isLeftToDriver = !unread && !isPellix;
-    if ((maintenance || isLeftToDriver) && !lockPatiently(lock, board)) {
-        if (maintenance)
-            maintenance->dismiss();  // whoever holds the adapter may be writing its flash
-        return busy();
-    }
-    if (maintenance)
-        loggedStep(maintenance->end(), "Dump", "CRM_ZozoviCmd_Reset");
-    if (isLeftToDriver)
+    lock.reset();  // the chip's part and the information take what they need
+    if (const RM_STATUS failed = isTamrelBoard(family) ? dumpChip(port, files.chipLog) : RM_STATUS{RM_STATUS_OK})
+        return failed;
+    if (const RM_STATUS failed = writeInformation(port, files, !isPellix))
+        return failed;
+    if (!isPellix) {
+        if (!lockPatiently(lock, board))
+            return busy();
         leaveToDriver(board);
-    return unread ? unread : complete(files);
+    }
+    return complete(files);
 }
 
 }  // namespace

@@ -96,18 +96,7 @@ RM_STATUS dumpObject(const DumpedPort& port, DumpFileSet& files, bool force)
     return loggedStep(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
 }
 
-// A chip that does not leave maintenance mode carries no traffic, so it is reset then.
-RM_STATUS dumpChip(int board, FILE* chipLog)
-{
-    ChipMaintenance maintenance(board);
-    if (!writeChipLogs(board, maintenance, chipLog) ||
-        loggedStep(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
-        return RM_STATUS_OK;
-    const RM_STATUS reset = ChipMaintenance(board, ChipMaintenance::BY_RESET).end();
-    return loggedStep(reset, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
-}
-
-RM_STATUS dumpMemory(int board, const DumpFileSet& files, uint32_t family)
+RM_STATUS dumpMemory(int board, const DumpFileSet& files)
 {
     std::optional<AdapterLock> lock;
     if (!lockPatiently(lock, board))
@@ -123,7 +112,24 @@ RM_STATUS dumpMemory(int board, const DumpFileSet& files, uint32_t family)
     trace(TRACE_DUMP, "Wrapping up.. setting board back online..");
     const RM_STATUS lost = environment.end();
     trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(ONDI): status=%x", environment.onlineResult());
-    return lost || !isTamrelBoard(family) ? lost : dumpChip(board, files.chipLog);
+    return lost;
+}
+
+// The ports share the chip. One that does not leave maintenance mode carries no traffic, so it is reset then.
+RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog)
+{
+    std::optional<AllPortsLock> lock;
+    if (!lockPatiently(lock, port.name))
+        return RM_STATUS_ERROR_HBA_BUSY;
+    const UncutWork uncut;
+    if (!uncut)
+        return RM_STATUS_ERROR_HBA_BUSY;
+    ChipMaintenance maintenance(port.board);
+    if (!writeChipLogs(port.board, maintenance, chipLog) ||
+        loggedStep(maintenance.end(), "Dump", "CRM_ZozoviCmd_SetMode(DISABLE)") == RM_STATUS_OK)
+        return RM_STATUS_OK;
+    const RM_STATUS reset = ChipMaintenance(port.board, ChipMaintenance::BY_RESET).end();
+    return loggedStep(reset, "Dump", "CRM_ZozoviCmd_Reset") ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 // ---- The files
@@ -146,7 +152,10 @@ RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, boo
         return RM_STATUS_OK;
     if (hasEventLog(family))
         Dump_PellixNVLog(port.board, files.text, files.records);
-    return port.kind == DUMP_OLDER_FC ? dumpMemory(port.board, files, family) : dumpObject(port, files, force);
+    if (port.kind != DUMP_OLDER_FC)
+        return dumpObject(port, files, force);
+    const RM_STATUS failed = dumpMemory(port.board, files);
+    return failed || !isTamrelBoard(family) ? failed : dumpChip(port, files.chipLog);
 }
 
 }  // namespace

@@ -55,10 +55,19 @@ void leaveMaintenance(int board, ChipMaintenance& maintenance)
         ChipMaintenance(board).end();
 }
 
-ChipSession::ChipSession(int board) : m_board(board), m_lock(board), m_maintenance(board)
+ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)
 {
-    uint32_t portState = HBA_PORTSTATE_ONLINE;
-    m_status = m_lock ? SetZozoviModeForCmd(board, &portState) : RM_STATUS{RM_STATUS_ERROR};
+    uint32_t found = HBA_PORTSTATE_UNKNOWN, portState = HBA_PORTSTATE_ONLINE;
+    m_status = m_port ? readPortState(board, found) : RM_STATUS{RM_STATUS_ERROR};
+    if (m_status == RM_STATUS_OK && found != HBA_PORTSTATE_ONLINE)
+        m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &portState) : RM_STATUS{RM_STATUS_ERROR};
     if (portState == HBA_PORTSTATE_ONLINE)  // or unknown: the mode was left alone
         m_maintenance.dismiss();
+}
+
+bool ChipSession::lockAllPorts()
+{
+    m_port.release();
+    HBA_NAME port;
+    return RizGetWwpn(m_board, &port) == RM_STATUS_OK && m_allPorts.emplace(port);
 }

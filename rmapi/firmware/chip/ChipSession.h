@@ -1,10 +1,12 @@
 // What the calls that read and change settings of the FCoE chip do around their commands.
 #pragma once
 
+#include <optional>
+
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/commands/Guards.h"
 
-// Maintenance mode of the chip.
+// Maintenance mode of the chip. The ports of an adapter share it, so who enters the mode holds them all.
 class ChipMaintenance : public PortGuard {
 public:
     enum Way { BY_COMMAND, BY_RESET };  // back to normal mode; the reset is that of the chip
@@ -27,22 +29,26 @@ RM_STATUS checkChipFeature(int board, uint32_t feature);
 RM_STATUS readChipChannel(int board, uint32_t& channel);
 
 // Puts the chip into maintenance mode unless the port is online, and tells the port's state (of the HBA API) as soon as
-// it is known. The caller holds the port's semaphore.
+// it is known. The caller holds all ports of the adapter.
 RM_STATUS SetZozoviModeForCmd(int board, uint32_t* portState);
 // Ends maintenance mode, with a second try: nobody is told of a failure, and the chip would stay out of service.
 void leaveMaintenance(int board, ChipMaintenance& maintenance);
 
-// Holds the port's semaphore and has the chip in the mode for its settings; both are given back at its end.
+// Has the chip in the mode for the port's settings, and gives it back at its end. A port that is online needs no other
+// mode, and only its own semaphore is held; else those of all ports are, as for every change of the mode.
 class ChipSession {
 public:
     explicit ChipSession(int board);
     ~ChipSession() { leaveMaintenance(m_board, m_maintenance); }
 
-    RM_STATUS status() const { return m_status; }  // 1 also when the semaphore could not be had
+    RM_STATUS status() const { return m_status; }  // 1 also when a semaphore could not be had
 
 private:
+    bool lockAllPorts();
+
     const int m_board;
-    const AdapterLock m_lock;
+    AdapterLock m_port;
+    std::optional<AllPortsLock> m_allPorts;
     ChipMaintenance m_maintenance;
     RM_STATUS m_status;
 };

@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "RmChip.h"
+#include "platform/testing/Actor.h"
 #include "platform/testing/Sweep.h"
 #include "platform/testing/TestAgent.h"
 #include "rmapi/firmware/chip/tests/ChipTest.h"
@@ -204,6 +205,34 @@ TEST_F(ChipSettings, CallersTakeTurns)
     sim::resetCallCounts();
     EXPECT_EQ(RM_SetZozoviParam(HERE, nameOf(first), 3, 5), 1u);
     EXPECT_EQ(sim::callCount(board, sim::CHIP_CALL), 0u);
+}
+
+TEST_F(ChipSettings, NoPortEndsTheModeForAnother)
+{
+    constexpr uint32_t CHANGES = 200;
+    const auto change = [](const sim::Port& port) {
+        for (uint32_t value = 1; value <= CHANGES; ++value)
+            ASSERT_EQ(RM_SetZozoviParam(HERE, nameOf(port), ZOZOVI_FCOE_PRIORITY, value), 0u) << value;
+    };
+    sim::setLink(first, sim::LinkState::Down);
+    sim::setLink(second, sim::LinkState::Down);
+    Actor other([&] { change(second); });
+    change(first);
+    EXPECT_TRUE(other.endsWell());
+    for (const sim::ChipChannel& channel : chip().channels)
+        EXPECT_EQ(channel.fcoePriority, CHANGES);
+    EXPECT_FALSE(chip().maintenance);
+}
+
+TEST_F(ChipSettings, OnlyAChangeOfTheModeTakesAllPorts)
+{
+    const AdapterLock held(second->board);
+    EXPECT_EQ(RM_SetZozoviParam(HERE, nameOf(first), ZOZOVI_FCOE_PRIORITY, 5), 0u);
+    EXPECT_EQ((get<ZozoviParams, RM_GetZozoviParams>(HERE, nameOf(first))), 0u);
+    sim::setLink(first, sim::LinkState::Down);
+    EXPECT_EQ(RM_SetZozoviParam(HERE, nameOf(first), ZOZOVI_FCOE_PRIORITY, 6), 1u);
+    EXPECT_EQ(sent(SET_MODE), 0u);
+    EXPECT_EQ(chip().channels[0].fcoePriority, 5u);
 }
 
 TEST_F(ChipSettings, WhoCannotIsRefused)

@@ -1,0 +1,61 @@
+// run: simhost --scenario fcoe_chip.scn --speed 300
+// The FCoE chip that the ports of an adapter share, when a dump of one of them is cut off or meets a busy port.
+#include <future>
+
+#include "common/locks/Semaphores.h"
+#include "platform/adapters/HeldCall.h"
+#include "platform/testing/KillSweep.h"
+#include "rmapi/diag/dumps/tests/DumpTest.h"
+
+namespace {
+
+class KilledDump : public AdapterTest, public DumpFiles {};
+
+class ChipDuringADump : public DumpTest {
+protected:
+    void expectInService(uint32_t modeChanges, uint32_t chipResets) const
+    {
+        EXPECT_FALSE(chip.maintenance);
+        EXPECT_EQ(sim::callCount(-1, sim::CHIP_CALL, MODE), modeChanges);
+        EXPECT_EQ(chip.resets, chipResets);
+    }
+
+    static constexpr int MODE = sim::chipCommand(0x80000002);
+    const sim::Port &first = port(0xFE05), &second = port(0xFE05, 1);
+    const sim::FcoeChip& chip = sim::fcoeChipOf(first);
+};
+
+}  // namespace
+
+TEST_F(KilledDump, ForTheDriverLeavesTheChipInService)
+{
+    const sim::Port& adapter = port(0xFE05);
+    sim::sweepKills({
+        .operation = [&] { return Dump_DriverDumpEpt(adapter->board, nullptr, 0); },
+        .check = [&](const sim::Outcome&) { EXPECT_FALSE(sim::fcoeChipOf(adapter).maintenance); },
+    });
+}
+
+TEST_F(ChipDuringADump, IsLeftAloneWhileAnotherPortIsBusy)
+{
+    const AdapterLock held(second->board);
+    for (const auto operation : {dump, dumpForDriver}) {
+        EXPECT_EQ(operation(first), 64u);
+        EXPECT_TRUE(isOnline(first));
+        EXPECT_TRUE(AdapterLock(first->board));
+        expectInService(0, 0);
+    }
+}
+
+TEST_F(ChipDuringADump, IsInServiceBeforeTheDriversDumpGivesItsPortBack)
+{
+    sim::HeldCall information({.call = "HBA_GetAdapterAttributes"});
+    std::future<RM_STATUS> dumped = std::async(std::launch::async, [&] { return dumpForDriver(first); });
+    information.waitUntilMade();
+    const AdapterLock held(first->board);
+    EXPECT_TRUE(held);
+    expectInService(1, 1);
+    information.release();
+    EXPECT_EQ(dumped.get(), 64u);
+    expectInService(1, 1);
+}
