@@ -9,7 +9,9 @@
  * be used, or down for want of a directory; 65: down, only root may use it while secure management is off; 193: down.
  */
 RM_API RM_STATUS RM_InitLib(void);
-RM_API RM_STATUS RM_ExitLib(void); /* 0, or why connections to other hosts did not end well */
+/* 0, or why connections to other hosts did not end well. The last one cancels the diagnostic tests of this host's ports
+ * and waits for changes of names, downloads and dumps that other threads have under way there. */
+RM_API RM_STATUS RM_ExitLib(void);
 /* Callers may put these around their work and that of a new thread. They do nothing here. */
 RM_API RM_STATUS RM_VSInit(void);
 RM_API RM_STATUS RM_VDSInit(void);

@@ -13,7 +13,8 @@
 /* Each user of the library in a process calls both; the library is up from the first start to the last end.
  * 0; 1: up, but not every adapter can be used, or down for want of a directory; 65: down, only root may use it. */
 RM_API RM_STATUS LRM_InitLib(void);
-/* Always 0. The last one cancels diagnostic tests, waits for a change of names and ends all registrations. */
+/* Always 0. The last one cancels diagnostic tests, waits for changes of names, downloads and dumps that are under way,
+ * and ends all registrations. */
 RM_API RM_STATUS LRM_ExitLib(void);
 
 #endif

@@ -8,6 +8,7 @@
 #include "RmLibrary.h"
 #include "RmServices.h"
 #include "hbalist.h"
+#include "jni/batch/JniBatch.h"
 #include "jni/discovery/JniDiscoveryQueues.h"
 #include "jni/support/JniSupport.h"
 
@@ -59,6 +60,7 @@ void UnloadRmApi()
     std::lock_guard lock(loadLock);
     if (!rmapiLibraryLoaded)
         return;
+    cancelBatchJobs();
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     closeDiscEventQueues();

@@ -9,7 +9,6 @@
 #include <thread>
 
 #include "common/Files.h"
-#include "jni/batch/JniBatch.h"
 #include "jni/lifecycle/Jni.h"
 #include "jni/support/JniSupport.h"
 
@@ -44,7 +43,6 @@ void rm_sig_alrm(int) {}
 [[noreturn]] void shutDown()
 {
     AwaitedWork::awaitAll();
-    cancelBatchJobs();
     UnloadRmApi();
     fflush(stdout);
     _exit(0);

@@ -249,7 +249,7 @@ jint Java_RmApiJni_JniGetManagementMode(JNIEnv* env, jobject, jobject holder)
 
 jint Java_RmApiJni_JniSetManagementMode(JNIEnv* env, jobject, jobject mode)
 {
-    return native(env, [&](Java& java) { return SetManagementModeUnix(java, mode); });
+    return native(env, {.isAwaited = true}, [&](Java& java) { return SetManagementModeUnix(java, mode); });
 }
 
 jint Java_RmApiJni_JniGetRemoteEnabled(JNIEnv*, jobject, jint)

@@ -133,7 +133,10 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     *handle = SlotToDiagHandle(port, slot);
 
     // Registered this late, it runs before what the tests need is taken down.
-    [[maybe_unused]] static const int stopsAtExit = atexit([] { gMainDiagnostic().Stop(); });
+    [[maybe_unused]] static const int stopsAtExit = atexit([] {
+        UncutWork::forbid();
+        gMainDiagnostic().Stop();
+    });
     const auto busy = unsigned(std::ranges::count_if(*KnownQueues(), &CRizAdapterDiagnostic::NeedsWorker));
     m_poolSize = std::clamp(busy, m_poolSize, MOST_WORKERS);
     m_poolProcess = getpid();

@@ -4,7 +4,6 @@
 
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
-#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/DiagService.h"
@@ -64,7 +63,6 @@ RM_STATUS _IntDiagInit()
 void stopDiagnostics()
 {
     gMainDiagnostic().Stop();
-    UncutWork::endAll();
 }
 
 RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)

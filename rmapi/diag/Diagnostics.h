@@ -7,8 +7,7 @@
 #include "rmapi/attributes/AttributeBlocks.h"
 
 RM_STATUS _IntDiagInit();  // 0: the service starts by itself, at its first use
-// Cancels all tests and waits until their ports are back in service; what must not be cut off runs to its end, and none
-// of that begins before the library's next start (UncutWork.h). The end of the process does the same. The next use
+// Cancels all tests and waits until their ports are back in service. The end of the process does the same. The next use
 // starts the service anew.
 void stopDiagnostics();
 

@@ -2,12 +2,9 @@
 #include <mutex>
 
 #include "RmLocalOnly.h"
-#include "common/locks/Semaphores.h"
 #include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/api/local/LibraryStart.h"
-#include "rmapi/config/names/WwnMgmt.h"
-#include "rmapi/diag/Diagnostics.h"
 #include "rmapi/events/PortEvents.h"
 #include "rmapi/fabric/CtMessage.h"
 
@@ -42,9 +39,7 @@ RM_STATUS LRM_ExitLib()
         return RM_STATUS_OK;
     // The inventory goes with the board map, and these threads use it.
     stopPortEvents();
-    stopDiagnostics();
-    stopWWNMgmt();
-    closeHbaSemaphore();
+    endWorkAndCloseSemaphores();
     RizResetBoardMap();
     return RM_STATUS_OK;
 }

@@ -3,6 +3,7 @@
 
 #include <grp.h>
 
+#include <csignal>
 #include <thread>
 
 constexpr char RESTART[] = "stop_vorevuzad.sh -w\nstart_vorevuzad.sh -w\n";
@@ -25,6 +26,24 @@ TEST_F(ManagementMode, EachChangeWritesItsKeysAndTouchesItsServices)
                                              : restart);
         from = to;
     }
+}
+
+TEST_F(ManagementMode, ASignalLetsItStartTheServicesAgain)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a child with a VM is made by starting the program anew
+    const std::string stop = STOP_VOREVUZAD;
+    const auto interrupt = [&] {
+        shell("echo 'sleep 2' >>" + stop);
+        std::thread([] { set(wanted(2)); }).detach();
+        while (contentOf(sim::STARTED_SCRIPTS).empty())
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        raise(SIGTERM);
+        for (;;)
+            pause();
+    };
+    EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
+    shell("sed -i '/^sleep/d' " + stop);
+    EXPECT_EQ(takeStarted(), RESTART);
 }
 
 TEST_F(ManagementMode, TheOtherValuesAreKeptAndRestartTheServices)

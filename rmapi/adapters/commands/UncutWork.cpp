@@ -59,10 +59,15 @@ UncutWork::~UncutWork()
     pthread_sigmask(SIG_SETMASK, &m_blockedBefore, nullptr);
 }
 
+void UncutWork::forbid()
+{
+    underWay().isEnding = true;
+}
+
 void UncutWork::endAll()
 {
+    forbid();
     Work& work = underWay();
-    work.isEnding = true;
     if (work.process != getpid())
         return;
     std::unique_lock lock(work.mutex);

@@ -20,7 +20,8 @@ public:
 
     explicit operator bool() const { return m_mayBegin; }  // false once an end has begun
 
-    static void endAll();  // waits until none is left, and lets none begin
+    static void forbid();  // an end begins
+    static void endAll();  // the same, and waits until none is left
     static void allow();   // the library starts anew
 
 private:

@@ -9,12 +9,9 @@
 #include "common/Files.h"
 #include "common/Log.h"
 #include "common/Settings.h"
-#include "common/locks/Semaphores.h"
 #include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/api/local/LibraryStart.h"
-#include "rmapi/config/names/WwnMgmt.h"
-#include "rmapi/diag/Diagnostics.h"
 #include "rmapi/remote/ct/CtFrame.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
@@ -24,9 +21,7 @@ static std::mutex useLock;
 
 static RM_STATUS stopLibrary()
 {
-    stopDiagnostics();  // its tests need the semaphores to bring their ports back
-    stopWWNMgmt();      // the process may end next, and half a change leaves a port with mixed names
-    closeHbaSemaphore();
+    endWorkAndCloseSemaphores();
     RM_DeleteCimLookupTable();
     return RM_STATUS(OOB_RizOBTcpSockUninit());
 }

@@ -10,6 +10,8 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/api/local/PortRecovery.h"
+#include "rmapi/config/names/WwnMgmt.h"
+#include "rmapi/diag/Diagnostics.h"
 
 // ---- What every start does
 
@@ -71,4 +73,15 @@ bool openSemaphores(const char* call)
     if (!areOpen)
         rm_printf("\n%s: Error creating semaphores.", call);
     return areOpen;
+}
+
+// ---- What the last end does
+
+void endWorkAndCloseSemaphores()
+{
+    UncutWork::forbid();
+    stopDiagnostics();  // its tests need the semaphores to bring their ports back
+    stopWWNMgmt();      // the process may end next, and half a change leaves a port with mixed names
+    UncutWork::endAll();
+    closeHbaSemaphore();
 }

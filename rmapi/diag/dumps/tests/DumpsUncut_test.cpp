@@ -5,7 +5,7 @@
 
 #include "common/locks/Semaphores.h"
 #include "platform/testing/Processes.h"
-#include "rmapi/diag/Diagnostics.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/diag/dumps/tests/DumpTest.h"
 
 class EndDuringADump : public DumpTest {
@@ -59,7 +59,7 @@ TEST_F(EndDuringADump, ByTheEndOfTheLibrary)
 {
     EXPECT_TRUE(inOtherProcess([&] {
         dumpBeside();
-        stopDiagnostics();
+        UncutWork::endAll();
         return dump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
     }));
 }

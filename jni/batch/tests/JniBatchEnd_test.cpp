@@ -1,0 +1,65 @@
+// run: simhost --speed 10
+//
+// The bridge is unloaded, or its process asked to end, while a job writes the first of three adapters.
+#include <csignal>
+
+#include "jni/batch/tests/BatchJobsTest.h"
+
+namespace {
+
+class EndDuringABatchJob : public BatchJobs {
+protected:
+    EndDuringABatchJob() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }  // a child with a VM starts anew
+
+    Java startWriting() const
+    {
+        JavaList ports;
+        for (const sim::Port* adapter : adapters)
+            ports.push_back(selected(nameOf(*adapter)));
+        const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), ports));
+        eventsUntil(job, BOE_CB_PREEXEC_DONE);
+        sim::inject({.call = "KDL_ResetAdapter", .delayMs = 5000, .execute = true});
+        sim::resetCallCounts();
+        native("JniBOEExecuteBatchJob", {job});
+        while (sim::callCount(-1, "KDL_ResetAdapter") == 0)
+            std::this_thread::sleep_for(1ms);
+        return job;
+    }
+    void expectOneAdapterToBeWhole() const
+    {
+        constexpr int WRITE_OBJECT = 0x1AC;
+        std::vector<std::string> versions;
+        for (const sim::Port* adapter : adapters)
+            if (sim::callCount((*adapter)->board, "", WRITE_OBJECT))
+                versions.push_back(versionOf(HERE, nameOf(*adapter)));
+        EXPECT_THAT(versions, testing::ElementsAre(NEW));
+    }
+
+    const sim::Port* const adapters[3] = {&port(0xE200), &port(0xE200, 2), &port(0xE200, 4)};
+};
+
+}  // namespace
+
+TEST_F(EndDuringABatchJob, ByTheUnload)
+{
+    const auto unload = [&] {
+        const Java job = startWriting();
+        native("JniUnloadRmApi");
+        const bool hasBegunOne = nextEvent(job)["reason"] == BOE_CB_FWDL_START;
+        _exit(hasBegunOne && native("JniAreBatchEventsAvailable", {job}) == 0 ? 0 : 1);
+    };
+    EXPECT_EXIT(unload(), testing::ExitedWithCode(0), "");
+    expectOneAdapterToBeWhole();
+}
+
+TEST_F(EndDuringABatchJob, ByASignal)
+{
+    const auto interrupt = [&] {
+        startWriting();
+        raise(SIGTERM);
+        for (;;)
+            pause();
+    };
+    EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
+    expectOneAdapterToBeWhole();
+}
