@@ -26,6 +26,15 @@ CtExchange::CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize
         payload(0).u32be(CT_REQUEST_MARK);
 }
 
+CtExchange::~CtExchange()
+{
+    if (m_request) {
+        explicit_bzero(m_request, m_requestSize);
+        explicit_bzero(m_reply, m_replySize);
+    }
+    CT_Cleanup(m_request, m_reply);
+}
+
 uint32_t CtExchange::replyRoom(uint32_t dataSize)
 {
     return std::min(dataSize, CT_REPLY_SIZE - CT_GS3_REPLY_DATA) + CT_GS3_REPLY_DATA;

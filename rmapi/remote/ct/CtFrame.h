@@ -61,7 +61,7 @@ public:
     // The builder's name stands in the trace; without one the builder writes a trace of its own.
     CtExchange(uint16_t opcode, uint32_t requestSize, uint32_t replySize, uint8_t type = CT_GS3,
                const char* builder = __builtin_FUNCTION());
-    ~CtExchange() { CT_Cleanup(m_request, m_reply); }
+    ~CtExchange();  // both messages may hold secrets, and are wiped
     CtExchange(const CtExchange&) = delete;
     CtExchange& operator=(const CtExchange&) = delete;
 

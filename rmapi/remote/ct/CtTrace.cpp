@@ -18,37 +18,13 @@ void traceCtCommand(const CtCommand& command)
 
 // ---- Dumps
 
-struct SecretField {
-    uint16_t opcode;
-    bool inReply;
-    uint32_t position;  // in the payload
-    uint32_t size;
-};
-
-// In the authentication record of iSCSI requests; both secrets stand side by side.
-static constexpr uint32_t CHAP_SECRETS = 1028;
-static constexpr uint32_t CHAP_SECRETS_SIZE = 512;
-// Of DH-CHAP: one secret with its length and kind, and the record of all four.
-static constexpr uint32_t DHCHAP_SECRET_SIZE = 132;
-static constexpr uint32_t DHCHAP_PASSWORDS = 16;
-static constexpr uint32_t DHCHAP_PASSWORDS_SIZE = 4 * DHCHAP_SECRET_SIZE;
-
-static constexpr SecretField SECRET_FIELDS[] = {
-    {0x1F1, false, 52, DHCHAP_SECRET_SIZE},
-    {0x1F2, false, 20, DHCHAP_SECRET_SIZE},
-    {0x1F4, false, 12 + DHCHAP_PASSWORDS, DHCHAP_PASSWORDS_SIZE},
-    {0x1F4, true, 8 + DHCHAP_PASSWORDS, DHCHAP_PASSWORDS_SIZE},
-    {0x1F5, false, 12 + DHCHAP_PASSWORDS, DHCHAP_PASSWORDS_SIZE},
-    {0x302, true, 44 + 772 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x308, true, 8 + 24 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x30B, true, 8 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x315, false, 36 + 24 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x317, false, 272 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x31F, false, 40 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x320, false, 296 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x329, false, 296 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-    {0x32B, false, 8 + 772 + CHAP_SECRETS, CHAP_SECRETS_SIZE},
-};
+// Of DH-CHAP, and iSCSI requests with an authentication record. Agents may repeat in a reply what they were sent.
+static bool carriesSecrets(uint16_t opcode)
+{
+    static constexpr uint16_t OPCODES[] = {0x1F1, 0x1F2, 0x1F4, 0x1F5, 0x302, 0x308, 0x30B,
+                                           0x315, 0x317, 0x31F, 0x320, 0x329, 0x32B};
+    return std::ranges::find(OPCODES, opcode) != std::end(OPCODES);
+}
 
 static uint32_t dumpLimit()
 {
@@ -68,16 +44,14 @@ void traceCtMessage(const char* caption, uint16_t opcode, bool isReply, const ui
     if (!tracing(TRACE_CT_SHORT | TRACE_CT_MEDIUM | TRACE_CT_WHOLE))
         return;
     std::vector<uint8_t> shown(message, message + std::min(size, dumpLimit()));
-    uint32_t header = CT_GS3_HEADER_SIZE;
-    if (size >= CT_GS4_HEADER_SIZE && ctPreambleOf(message).options & CT_OPTION_SECURITY) {
-        header = CT_GS4_HEADER_SIZE;
+    const bool secured = size >= CT_PREAMBLE_SIZE && ctPreambleOf(message).options & CT_OPTION_SECURITY;
+    if (secured) {
         blank(shown, offsetof(CtGs4Header, digest), sizeof CtGs4Header::digest);
         blank(shown, offsetof(CtGs4Header, user), sizeof CtGs4Header::user);
         blank(shown, offsetof(CtGs4Header, password), sizeof CtGs4Header::password);
     }
-    for (const SecretField& field : SECRET_FIELDS)
-        if (field.opcode == opcode && field.inReply == isReply)
-            blank(shown, header + field.position, field.size);
+    if (carriesSecrets(opcode))  // the data of a reply can begin behind the short header whatever its preamble says
+        blank(shown, secured && !isReply ? CT_GS4_HEADER_SIZE : CT_GS3_HEADER_SIZE, shown.size());
 
     if (isReply)
         LogMessage(LogFp, "");

@@ -216,21 +216,23 @@ TEST_F(CtSecured, KeepsSecretsOutOfTheLog)
     expectHidden(120, 32 + 64);  // credentials
 }
 
+// Whatever the agent makes of them, and also where it repeats them behind a header of the wrong length.
 TEST_F(CtSecured, KeepsSecretsOfPayloadsOutOfTheLog)
 {
-    constexpr uint16_t SET_TARGET_LOGIN = 0x317, GET_TARGET_LOGIN = 0x30B;
-    const std::string secrets = std::string(4, 'N') + std::string(512, 'S') + std::string(4, 'V');  // with neighbours
-    agent.tell("answer 30b " + hex(bytes("02000000 0a102000 80024000") + std::string(100 + 1028 - 4, 0) + secrets));
-    const std::string log = logOf(TRACE_CT_WHOLE, [&] {
-        CtExchange setting(SET_TARGET_LOGIN, 1928, 108);
-        setting.payload(272 + 1028 - 4).bytes(secrets.data(), secrets.size());
-        EXPECT_EQ(setting.issue(agent.host(), PORT, 4), 0u);
-        CtExchange getting(GET_TARGET_LOGIN, 376, 1660);
-        EXPECT_EQ(getting.issue(agent.host(), PORT, 4), 0u);
-    });
-    EXPECT_THAT(log, testing::Not(testing::HasSubstr("SS")));
-    const size_t first = log.find("NNNN");
-    EXPECT_NE(first, std::string::npos);
-    EXPECT_NE(log.find("NNNN", first + 1), std::string::npos);
-    EXPECT_NE(log.find("VVVV"), std::string::npos);
+    const std::string secrets(1800, 'S');
+    for (const char* opcode :
+         {"1f1", "1f2", "1f4", "1f5", "302", "308", "30b", "315", "317", "31f", "320", "329", "32b"})
+        for (const std::string reply : {"02000000 0a102000 80024000 00000000", "02000000 0a102000 80014000 00ff0005",
+                                        "03000000 0a102400 80024000 00000000"}) {
+            SCOPED_TRACE(opcode + (": " + reply));
+            agent.tell(std::string("answer ") + opcode + " " + hex(bytes(reply) + std::string(88, 0) + secrets));
+            const std::string log = logOf(~0u, [&] {
+                CtExchange exchange(uint16_t(std::stoi(opcode, nullptr, 16)), 2000, CT_REPLY_SIZE);
+                exchange.payload(4).bytes(secrets.data(), secrets.size());
+                EXPECT_EQ(exchange.issue(agent.host(), PORT, 4), 0u);
+            });
+            EXPECT_THAT(log, testing::HasSubstr(std::string(" 0") + opcode + "4000 "));
+            EXPECT_THAT(log, testing::HasSubstr(reply));
+            EXPECT_THAT(log, testing::Not(testing::HasSubstr("53535353")));
+        }
 }

@@ -60,6 +60,7 @@ void putRecord(Request& request, uint32_t offset, const void* record, const Form
     uint8_t wire[sizeof(_RM_DHCHAP_PASSWORD)] = {};
     transferFields(wire, record, form.fields);
     request.bytes(offset, wire, form.size);
+    explicit_bzero(wire, sizeof wire);
 }
 
 // Behind the room the list itself travels, as far as the request holds it.
@@ -74,6 +75,15 @@ void putEntityList(Request& request, const _RM_DHCHAP_ENTITY_LIST& list)
     rm_printf("getauthconfiglist: debug: count passed in is %d.\n", int(list.count));
     const size_t size = std::min<size_t>(list.count * sizeof(HBA_NAME), ANY_COMMAND.size - CT_GS3_HEADER_SIZE - LIST);
     request.word(RECORDS, list.count).bytes(LIST, &list, size);
+}
+
+// Of the two secrets that a host tells.
+void requireLengths(Request& request, const uint8_t* password)
+{
+    for (const size_t secret :
+         {offsetof(_RM_DHCHAP_PASSWORD, currentLocal), offsetof(_RM_DHCHAP_PASSWORD, currentRemote)})
+        request.require(loadBe<uint16_t>(password + secret) <= sizeof _RM_DHCHAP_SECRET::value,
+                        RM_STATUS_ERROR_BAD_DATA);
 }
 
 // Commands that read put their answer into the first record; the others leave it alone.
@@ -98,7 +108,10 @@ RM_STATUS dhchapAuthentication(const HBA_NAME& host, const HBA_NAME& port, const
         return request.readList(
             {.count = DATA, .entries = DATA + sizeof list->count, .tooSmall = RM_STATUS_ERROR_BUFFER_TOO_SMALL},
             list->entities, &list->count, asStored);
-    if (const uint8_t* wire = request.take(DATA, command.answer.size))
+    const uint8_t* wire = request.take(DATA, command.answer.size);
+    if (wire && &command == &GET_PASSWORD)
+        requireLengths(request, wire);
+    if (request.status() == RM_STATUS_OK)
         transferFields(answer, wire, command.answer.fields);
     return request.status();
 }

@@ -183,7 +183,7 @@ TEST_F(ManagedIscsi, SecretsTravelEncipheredAndStayOutOfTheLog)
         const auto has = [&] { return strcasestr(log.c_str(), hex(word).c_str()) != nullptr; };
         return has() || (std::ranges::reverse(word), has());
     };
-    EXPECT_TRUE(shows("-fiv"));
+    EXPECT_NE(log.find(" 0317"), std::string::npos) << "the header of the first request, by its opcode";
     EXPECT_FALSE(shows("cret") || shows(enciphered));
     EXPECT_EQ(log.find("secret"), std::string::npos);
 }

@@ -173,6 +173,20 @@ TEST_F(RemoteStorage, DhchapTravelsAsAgreed)
     });
 }
 
+TEST_F(RemoteStorage, ASecretIsNoLongerThanItsField)
+{
+    _RM_DHCHAP_PASSWORD password{other, target, {7}, {7}};
+    const Call get = [&] { return RRM_GetAuthenticationPassWord(host, PORT, &password); };
+    const auto answerWith = [&](const std::string& localLength, const std::string& remoteLength) {
+        return acceptWith("1f4", "000000c9 00000000" + both + localLength + "0001" + zeros(128) + remoteLength +
+                                     "0001" + zeros(128 + 264));
+    };
+    expectStatuses({{get, answerWith("0081", "0000"), 188}, {get, answerWith("0000", "0081"), 188}});
+    EXPECT_EQ(std::pair(int(password.currentLocal.length), int(password.currentRemote.length)), std::pair(7, 7));
+    expectStatuses({{get, answerWith("0080", "0080"), 0}});
+    EXPECT_EQ(std::pair(int(password.currentLocal.length), int(password.currentRemote.length)), std::pair(128, 128));
+}
+
 TEST_F(RemoteStorage, MultipathTravelsAsAgreed)
 {
     const auto routes = [] { return makeEntryList(&mplRouteList::routeCount, 2); };
