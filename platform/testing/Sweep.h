@@ -55,10 +55,10 @@ public:
     // Without effect, and without a reason that callers treat specially (busy, hot, not supported).
     static Fault plainFailure(const Call& call)
     {
-        constexpr std::string_view FAIL_WITH_ZERO[] = {"InitDiagEnv", "GetCfgParam", "KDL_RegisterForEvent"};
+        constexpr std::string_view FAIL_WITH_ZERO[] = {"GetCfgParam", "KDL_RegisterForEvent"};
         if (call.command >= 0)
             return {.result = call.name == "IssueMbox" ? 1 : 2, .status = 1, .response = 1};
-        if (call.name == "KDL_SetDumpEnv")  // it returns a state
+        if (call.name == "KDL_SetDumpEnv" || call.name == "InitDiagEnv")  // they return a state, and a count
             return {.result = -1};
         return {.result = std::ranges::count(FAIL_WITH_ZERO, call.name) ? 0 : 1};
     }

@@ -227,6 +227,8 @@ int enumerateAdapters()
         count = InitDiagEnv(adapters);
         return count >= 0;
     });
+    if (count >= 0)  // boards of an earlier start may be gone
+        std::fill(adapters + std::min(count, MAX_BOARDS), std::end(adapters), KdlAdapter{});
     const uint32_t flags = adapters[0].flags;
     if (count <= 0 || flags & KDL_HOST_X86)
         gHostEndian = 0;

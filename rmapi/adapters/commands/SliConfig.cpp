@@ -99,8 +99,11 @@ public:
 
     RM_STATUS issue(int board);
     int kdlStatus() const { return m_kdlStatus; }
-    // Without any of the outcomes that merely count as success.
-    bool succeeded() const { return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
+    // Without any of the outcomes that merely count as success, and with an answer in the request's place.
+    bool succeeded() const
+    {
+        return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0 && wholeLength() != 0;
+    }
 
 private:
     void traceStep(const char* step) const
@@ -209,8 +212,8 @@ RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
     Exchange exchange(GET_OEM);
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
     const RM_STATUS status = exchange.issue(board);
-    isSet = status == RM_STATUS_OK && exchange.payload()[8] & 1;
-    return status;
+    isSet = exchange.succeeded() && exchange.payload()[8] & 1;
+    return status || exchange.succeeded() ? status : RM_STATUS(RM_STATUS_ERROR_MAILBOX_FAILED);
 }
 
 int SLI_CFG_GetOEMIndicator(int board)
@@ -252,7 +255,7 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
           "[SLI_CFG_GetPortName] pSubRsp->port0_name=%d, pSubRsp->port1_name=%d, pSubRsp->port2_name=%d, "
           "pSubRsp->port3_name=%d\n",
           names[0], names[1], names[2], names[3]);
-    return status;
+    return status || exchange.succeeded() ? status : RM_STATUS(RM_STATUS_ERROR_MAILBOX_FAILED);
 }
 
 RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)
