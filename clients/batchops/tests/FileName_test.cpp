@@ -1,6 +1,7 @@
 // run: simhost --scenario small_host.scn --net batch-names=10.180.0.1 --speed 10
 // run: threads
 // Jobs at the same time whose files share a name, and hosts that share an agent.
+#include <atomic>
 #include <future>
 #include <latch>
 
@@ -90,8 +91,9 @@ TEST_F(FileNames, EachHostGetsOneCopyAlsoWhenItIsAddedLater)
     one.add("other", THERE, agent.host());
     another.add(BOE_LOCAL_HOST, here);
     std::latch both(2);
+    std::atomic<bool> meet = true;
     one.whenHeard = another.whenHeard = [&](const Batch::Event& event) {
-        if (event.reason == BOE_CB_FWDL_START)
+        if (event.reason == BOE_CB_FWDL_START && meet)
             both.arrive_and_wait();
     };
     ASSERT_EQ(BOE_ExecuteBatchJob(another.id), BOE_RSLT_SUCCESS);
@@ -99,7 +101,7 @@ TEST_F(FileNames, EachHostGetsOneCopyAlsoWhenItIsAddedLater)
     ASSERT_TRUE(another.waitFor(BOE_CB_JOB_DONE));
     EXPECT_THAT(versions(), ElementsAre("14.2.0.1", "14.2.0.1"));
 
-    one.whenHeard = [](const Batch::Event&) {};
+    meet = false;
     one.add("late", THERE, late.host());
     one.run();
     EXPECT_THAT(one.of("late"), ElementsAre("102", "103"));
