@@ -19,7 +19,9 @@ RM_API RM_STATUS RM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTarg
 /* ---- Commands ----
  *
  * lun: the 8 bytes that REPORT LUNS returns, in that order. 187: the target refused, and the sense data say why. 186
- * without a buffer, 191 for one below its least size, and for data or sense data of another host that do not fit. */
+ * without a buffer, 191 for one below its least size, and for data or sense data of another host that do not fit. 188
+ * for an answer without data, and for a list or a capacity that did not arrive whole. What a short INQUIRY leaves of
+ * the buffer is zeros. */
 
 /* The least sizes. */
 #define SCSI_INQUIRY_SIZE 252u
@@ -42,8 +44,7 @@ RM_API RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, u
 /* The response is a LunCapacity. */
 RM_API RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                      uint32_t size, void* sense, uint32_t senseSize);
-/* 0 also when the list does not fit: its first word, big-endian, tells its length. 188: it fits, but did not arrive
- * whole from another host. */
+/* 0 also when the list does not fit: its first word, big-endian, tells its length. */
 RM_API RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size,
                                    void* sense, uint32_t senseSize);
 

@@ -93,9 +93,7 @@ Bytes longCapacity(const Lun& lun)
     return data;
 }
 
-}  // namespace
-
-ScsiAnswer sendScsi(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
+ScsiAnswer carryOut(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
 {
     const std::span<const Lun> all = luns(port, target);
     const auto found =
@@ -119,6 +117,18 @@ ScsiAnswer sendScsi(Port& port, const Target& target, uint32_t number, const Scs
     if (command[0] == SERVICE_ACTION_IN && (command[1] & 0x1F) == READ_CAPACITY_16 && lun->type == DISK)
         return good(longCapacity(*lun), loadBe<uint32_t>(&command[10]));
     return refuse(UNKNOWN_OPERATION);
+}
+
+}  // namespace
+
+// The setting "scsi-data" is what arrives in place of any answer's data.
+ScsiAnswer sendScsi(Port& port, const Target& target, uint32_t number, const ScsiCommand& command)
+{
+    ScsiAnswer answer = carryOut(port, target, number, command);
+    const std::string data = port.setting("scsi-data", "its own");
+    if (data != "its own")
+        answer.data.assign(data.begin(), data.end());
+    return answer;
 }
 
 ScsiCommand inquiryCommand(uint8_t evpd, uint8_t page, uint32_t length)

@@ -81,10 +81,10 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
     const uint32_t room = dataLength ? *dataLength : 0;
     const int result =
         send(board, __func__, initiator, target, 0, reportLunsCommand(room), {data, dataLength, sense, senseLength});
-    if (result != KDL_OK || (room != 0 && *dataLength == 0))
+    if (result != KDL_OK || (room >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER))
         return result;
-    const bool whole = data && room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;
-    return whole ? int{KDL_OK} : KDL_SCSI_TOO_SMALL;
+    const bool fits = data && room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;
+    return fits ? int{KDL_OK} : KDL_SCSI_TOO_SMALL;
 }
 
 int SendFcpCmd(int board, const HBA_NAME* name, const void* command, uint32_t commandLength, void* data,

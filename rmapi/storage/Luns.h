@@ -85,8 +85,30 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
 RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response, uint32_t length,
                               void* sense, uint32_t senseLength);
 
-// The check of both buffers, for commands that another host sends too.
+// ---- What these and the commands that another host sends have in common
+
+// The check of both buffers.
 RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize);
+
+enum class ScsiData { Sense, Inquiry, Capacity, LunList };
+
+// An answer as far as it arrived; its length is that of all that was sent.
+struct ScsiAnswer {
+    const void* bytes;
+    size_t arrived;
+    size_t length;
+};
+struct ScsiBuffer {
+    void* bytes;
+    uint32_t size;
+};
+
+// Hands an answer to the caller, and gives whole, or cut when the buffer took only its beginning. Behind all but a list
+// the rest of the buffer is zeros. 188 for an empty answer, and for a list or a capacity in part, which leave the
+// buffer as it is.
+RM_STATUS deliver(ScsiData what, const ScsiAnswer& answer, const ScsiBuffer& to, RM_STATUS whole = RM_STATUS_OK,
+                  RM_STATUS cut = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+
 // The public calls for lists of LUNs take a size with a sign.
 inline uint32_t roomOf(int32_t size)
 {

@@ -20,6 +20,35 @@ RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, con
     return size < needed || senseSize < SCSI_SENSE_SIZE ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
 }
 
+static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);  // all that most targets tell
+
+// Then the caller would take what the buffer held before for the rest.
+static bool isCutOnTheWay(ScsiData what, const ScsiAnswer& answer, uint32_t room)
+{
+    if (answer.arrived == 0 || (answer.length <= room && answer.arrived < answer.length))
+        return true;
+    ByteReader data(answer.bytes, answer.arrived);
+    const uint32_t first = data.u32be();
+    if (what == ScsiData::LunList) {
+        // A caller whose buffer is large enough by the list's length word takes all of it for LUNs.
+        const uint64_t length = uint64_t{first} + SCSI_LUN_LIST_HEADER_SIZE;
+        return !data.ok() || (length <= room && answer.arrived < length);
+    }
+    const bool isLonger = first == IN_64_BITS && answer.arrived > SHORT_CAPACITY_SIZE;
+    return what == ScsiData::Capacity && (data.u32be() == 0 || (isLonger && answer.arrived < sizeof(LunCapacity)));
+}
+
+RM_STATUS deliver(ScsiData what, const ScsiAnswer& answer, const ScsiBuffer& to, RM_STATUS whole, RM_STATUS cut)
+{
+    if (isCutOnTheWay(what, answer, to.size))
+        return RM_STATUS_ERROR_BAD_DATA;
+    const size_t size = std::min<size_t>(answer.arrived, to.size);
+    memmove(to.bytes, answer.bytes, size);
+    if (what != ScsiData::LunList)
+        memset(static_cast<uint8_t*>(to.bytes) + size, 0, to.size - size);
+    return answer.length <= to.size ? whole : cut;
+}
+
 static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t size, uint32_t needed, const void* sense,
                               uint32_t senseSize)
 {
@@ -29,6 +58,9 @@ static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t s
 }
 
 // ---- Through the HBA API
+
+// It does not tell how much arrived. So a byte that is never this in a full answer is set to it before.
+static constexpr uint8_t UNTOUCHED = 0xFF;
 
 // The target's own words go to the caller.
 static RM_STATUS finish(HBA_STATUS status, const uint8_t (&sense)[LARGEST_SENSE], void* callersSense, uint32_t size)
@@ -47,13 +79,14 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
     const LocalAdapter adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    uint8_t data[SCSI_INQUIRY_SIZE] = {};
+    uint8_t data[SCSI_INQUIRY_SIZE] = {UNTOUCHED};
     uint8_t senseData[LARGEST_SENSE] = {};
     const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, 0, 0, data, sizeof data,
                                                   senseData, sizeof senseData);
-    if (status == HBA_STATUS_OK)
-        memcpy(response, data, sizeof data);
-    return finish(status, senseData, sense, senseLength);
+    if (status != HBA_STATUS_OK)
+        return finish(status, senseData, sense, senseLength);
+    const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
+    return deliver(ScsiData::Inquiry, {data, arrived, arrived}, {response, length});
 }
 
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
@@ -65,16 +98,18 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint8_t data[32] = {};
+    uint8_t& last = data[SHORT_CAPACITY_SIZE - 1] = UNTOUCHED;
     uint8_t senseData[LARGEST_SENSE] = {};
     const HBA_STATUS status = HBA_SendReadCapacity(adapter.handle(), toHbaWwn(target), fcpLun, data, sizeof data,
                                                    senseData, sizeof senseData);
-    if (status == HBA_STATUS_OK) {
-        memcpy(capacity, data, sizeof *capacity);
-        capacity->lastBlock64 = 0;
-        if (capacity->lastBlock == IN_64_BITS)  // stays as it is when this fails
-            GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
-    }
-    return finish(status, senseData, sense, senseLength);
+    if (status != HBA_STATUS_OK)
+        return finish(status, senseData, sense, senseLength);
+    const size_t arrived = last == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
+    if (const RM_STATUS failed = deliver(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
+        return failed;
+    if (capacity->lastBlock == IN_64_BITS)  // stays as it is when this fails
+        GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
+    return RM_STATUS_OK;
 }
 
 RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
@@ -83,7 +118,7 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
     constexpr uint32_t LONGEST_LIST = 16384;
     if (const RM_STATUS failed = checkScsiBuffers(response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
         return failed;
-    const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(calloc(1, LONGEST_LIST)));
+    const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(malloc(LONGEST_LIST)));
     if (!list) {
         rm_printf("\nLRM_ScsiReportLUNs: Malloc error");
         return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -91,17 +126,25 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
     const LocalAdapter adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    uint8_t senseData[LARGEST_SENSE] = {};
-    const HBA_STATUS status =
-        HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), LONGEST_LIST, senseData, sizeof senseData);
-    if (status != HBA_STATUS_OK)
-        return finish(status, senseData, sense, senseLength);
+    // A LUN may end in any byte. So a list that ends in what the buffer held before is read again, over another byte.
+    for (const uint8_t before : {UNTOUCHED, uint8_t{0}}) {
+        memset(list.get(), before, LONGEST_LIST);
+        uint8_t senseData[LARGEST_SENSE] = {};
+        const HBA_STATUS status = HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), LONGEST_LIST,
+                                                     senseData, sizeof senseData);
+        if (status != HBA_STATUS_OK)
+            return finish(status, senseData, sense, senseLength);
 
-    const uint64_t size = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
-    if (size > LONGEST_LIST)
-        return RM_STATUS_ERROR;
-    memcpy(response, list.get(), size <= length ? size_t(size) : SCSI_LUN_LIST_LENGTH_SIZE);
-    return RM_STATUS_OK;
+        const uint64_t size = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
+        const bool fits = size <= std::min(length, LONGEST_LIST);
+        if (list.get()[(fits ? size : SCSI_LUN_LIST_HEADER_SIZE) - 1] == before)
+            continue;
+        if (size > LONGEST_LIST)
+            return RM_STATUS_ERROR;
+        memcpy(response, list.get(), fits ? size_t(size) : SCSI_LUN_LIST_LENGTH_SIZE);
+        return RM_STATUS_OK;
+    }
+    return RM_STATUS_ERROR_BAD_DATA;
 }
 
 // ---- READ CAPACITY(16)
@@ -181,7 +224,10 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     }
 
     if (response.status == GOOD) {
-        *capacity = {IN_64_BITS, data.blockLength, data.lastBlock};
+        const LunCapacity told{IN_64_BITS, data.blockLength, data.lastBlock};
+        const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof told;
+        if (const RM_STATUS failed = deliver(ScsiData::Capacity, {&told, arrived, sizeof told}, {capacity, length}))
+            return failed;
         if (tracing(TRACE_DETAIL))
             LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
                         inHex(&capacity->blockLength, sizeof capacity->blockLength).c_str(),
@@ -201,12 +247,17 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
 
 // ---- Through a virtual port
 
-// For the driver library a check condition is no failure: it leaves sense data, and no others.
-static RM_STATUS statusOf(int result, uint32_t received, uint32_t senseReceived)
+// The driver library has put the answer into the caller's buffer. For it a check condition is no failure: that leaves
+// sense data, and no others.
+static RM_STATUS finish(int result, ScsiData what, const ScsiBuffer& response, uint32_t received,
+                        uint32_t senseReceived)
 {
     if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
         return RM_STATUS_ERROR;
-    return received == 0 && senseReceived != 0 ? RM_STATUS_ERROR_CHECK_CONDITION : RM_STATUS_OK;
+    if (received == 0 && senseReceived != 0)
+        return RM_STATUS_ERROR_CHECK_CONDITION;
+    const uint32_t arrived = std::min(received, response.size);
+    return deliver(what, {response.bytes, arrived, arrived}, response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
@@ -217,9 +268,10 @@ RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
+    uint32_t received = length;
     const int result =
-        KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, 0, 0, response, &length, sense, &senseLength);
-    return statusOf(result, length, senseLength);
+        KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, 0, 0, response, &received, sense, &senseLength);
+    return finish(result, ScsiData::Inquiry, {response, length}, received, senseLength);
 }
 
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
@@ -227,7 +279,6 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
 {
     constexpr int ATTEMPTS = 2;  // a target that was reset says so once
     constexpr uint16_t LUN_NUMBER = 0x3FFF;
-    constexpr uint32_t SHORT_CAPACITY_SIZE = 8;
 
     if (const RM_STATUS failed = checkCommand(port, capacity, length, sizeof *capacity, sense, senseLength))
         return failed;
@@ -243,7 +294,7 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
         if (result != KDL_OK)
             return static_cast<RM_STATUS>(result);
         if (senseReceived == 0)
-            return received >= SHORT_CAPACITY_SIZE ? RM_STATUS_OK : RM_STATUS_ERROR;
+            return finish(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);
     }
     return RM_STATUS_ERROR_CHECK_CONDITION;
 }
@@ -256,8 +307,9 @@ RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME targ
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const int result = KDL_SendReportLUNsByWWN(board, &virtualPort, &target, response, &length, sense, &senseLength);
+    uint32_t received = length;
+    const int result = KDL_SendReportLUNsByWWN(board, &virtualPort, &target, response, &received, sense, &senseLength);
     if (result == KDL_SCSI_TOO_SMALL)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    return statusOf(result, length, senseLength);
+    return finish(result, ScsiData::LunList, {response, length}, received, senseLength);
 }

@@ -1,6 +1,5 @@
 #include "rmapi/remote/requests/storage/RrmApiScsi.h"
 
-#include <algorithm>
 #include <optional>
 
 #include "rmapi/remote/ct/ByteOrder.h"
@@ -52,6 +51,7 @@ RM_STATUS strictCommandRule(const CtExchange& exchange)
 
 struct Command {
     RequestRow row;
+    ScsiData data;
     uint32_t smallestResponse;
     RM_STATUS dataCut = RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     bool cutsSense = true;  // else sense data that do not fit are an error
@@ -61,12 +61,13 @@ constexpr RequestStyle ANY = {.rule = commandRule}, STRICT = {.rule = strictComm
 constexpr uint32_t SHORT_REPLY = CT_GS3_REPLY_DATA + 255;
 
 // The length word of a list that was cut tells what is needed.
-constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
-constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, SCSI_INQUIRY_SIZE};
-constexpr Command CAPACITY = {{STRICT, 0x164, 144, SHORT_REPLY, {16, 24}}, sizeof(LunCapacity)};
-constexpr Command VIRTUAL_REPORT_LUNS = {{ANY, 0x165, 144}, SCSI_LUN_LIST_LENGTH_SIZE};
-constexpr Command VIRTUAL_INQUIRY = {{ANY, 0x166, 152, SHORT_REPLY, {16, 24}}, SCSI_INQUIRY_SIZE};
-constexpr Command VIRTUAL_CAPACITY = {{ANY, 0x167, 152, SHORT_REPLY, {16, 24}}, sizeof(LunCapacity)};
+constexpr Command REPORT_LUNS = {{ANY, 0x162, 136}, ScsiData::LunList, SCSI_LUN_LIST_LENGTH_SIZE, RM_STATUS_OK, false};
+constexpr Command INQUIRY = {{STRICT, 0x163, 144, SHORT_REPLY, {16, 24}}, ScsiData::Inquiry, SCSI_INQUIRY_SIZE};
+constexpr Command CAPACITY = {{STRICT, 0x164, 144, SHORT_REPLY, {16, 24}}, ScsiData::Capacity, sizeof(LunCapacity)};
+constexpr Command VIRTUAL_REPORT_LUNS = {{ANY, 0x165, 144}, ScsiData::LunList, SCSI_LUN_LIST_LENGTH_SIZE};
+constexpr Command VIRTUAL_INQUIRY = {{ANY, 0x166, 152, SHORT_REPLY, {16, 24}}, ScsiData::Inquiry, SCSI_INQUIRY_SIZE};
+constexpr Command VIRTUAL_CAPACITY = {
+    {ANY, 0x167, 152, SHORT_REPLY, {16, 24}}, ScsiData::Capacity, sizeof(LunCapacity)};
 
 struct Destination {
     HBA_NAME host;
@@ -76,40 +77,15 @@ struct Destination {
     std::optional<uint64_t> lun;  // none: the list of all is asked for
 };
 
-struct Buffer {
-    void* bytes;
-    uint32_t size;
-};
-
-uint32_t lengthOfData(const Request& request)
-{
-    return request.exchange().announced() - CT_GS3_REPLY_DATA;
-}
-
-// Gives whole when the data fit, and cut when the buffer took only their beginning. 188 when they fit and are not
-// there.
-RM_STATUS deliver(const Request& request, const Buffer& to, RM_STATUS whole, RM_STATUS cut)
+ScsiAnswer answerOf(const Request& request)
 {
     ByteReader data = request.answer(4);
-    const uint32_t length = lengthOfData(request);
-    if (length <= to.size && data.left() < length)
-        return RM_STATUS_ERROR_BAD_DATA;
-    const size_t size = std::min<size_t>(data.left(), to.size);
-    memcpy(to.bytes, data.take(size), size);
-    return length <= to.size ? whole : cut;
+    const size_t arrived = data.left();
+    return {data.take(arrived), arrived, request.exchange().announced() - CT_GS3_REPLY_DATA};
 }
 
-// A caller whose buffer is large enough by the list's length word takes all of it for LUNs.
-bool isCutOnTheWay(const Request& request, uint32_t room)
-{
-    ByteReader list = request.answer(4);
-    const size_t arrived = list.left();
-    const uint64_t length = uint64_t(list.u32be()) + SCSI_LUN_LIST_HEADER_SIZE;
-    return !list.ok() || (length <= room && arrived < length);
-}
-
-RM_STATUS sendCommand(const Command& command, const Destination& to, const Buffer& response, const Buffer& sense,
-                      const char* builder = __builtin_FUNCTION())
+RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiBuffer& response,
+                      const ScsiBuffer& sense, const char* builder = __builtin_FUNCTION())
 {
     Request request(command.row, to.host, to.port, builder);
     if (const RM_STATUS failed =
@@ -122,16 +98,13 @@ RM_STATUS sendCommand(const Command& command, const Destination& to, const Buffe
         request.name(behindHost, *to.virtualPort);
     const RM_STATUS status = request.name(behindHost + (to.virtualPort ? sizeof(HBA_NAME) : 0), to.target).send();
 
-    if (status == RM_STATUS_ERROR_CHECK_CONDITION) {
-        if (!command.cutsSense && lengthOfData(request) > sense.size)
-            return RM_STATUS_ERROR;
-        return deliver(request, sense, status, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    }
-    if (status != RM_STATUS_OK)
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_CHECK_CONDITION)
         return status;
-    if (!to.lun && isCutOnTheWay(request, response.size))
-        return RM_STATUS_ERROR_BAD_DATA;
-    return deliver(request, response, RM_STATUS_OK, command.dataCut);
+    const ScsiAnswer answer = answerOf(request);
+    if (status == RM_STATUS_OK)
+        return deliver(command.data, answer, response, status, command.dataCut);
+    return command.cutsSense || answer.length <= sense.size ? deliver(ScsiData::Sense, answer, sense, status)
+                                                            : RM_STATUS{RM_STATUS_ERROR};
 }
 
 }  // namespace

@@ -22,6 +22,14 @@ protected:
         m_data = std::vector<char>(size, '-');
         return m_data.data();
     }
+    // In place of what a LUN of this host answers.
+    void arrive(const std::string& data)
+    {
+        std::string escaped;
+        for (const char each : data)
+            escaped += "\\x" + hexText(&each, 1);
+        port(0xE200).changeSetting("scsi-data", escaped);
+    }
     std::string answer(size_t from, size_t size) const { return {m_data.data() + from, size}; }
 
     const HBA_NAME m_target = target(port(0xE200), 0);
@@ -86,6 +94,61 @@ TEST_P(Scsi, ACheckConditionThroughAVirtualPortIsNoAnswer)
     EXPECT_EQ(std::exchange(m_sense[12], 0), 0x29);
     EXPECT_EQ(RM_VpScsiReportLUNs(host, name, VIRTUAL_PORT, ITS_TARGET, data(64), 64, m_sense, 18), 187u);
     EXPECT_EQ(m_sense[12], 0x29);
+}
+
+// For a port, a virtual port and both on another host: what did not arrive is neither a LUN nor a number.
+TEST_P(Scsi, AnswersThatEndAtAnyByte)
+{
+    start();
+    const auto ask = [&](auto call, auto... which) {
+        return [=, this](size_t room) { return call(host, name, which..., data(room), room, m_sense, 18); };
+    };
+    const struct {
+        const char* opcode;
+        size_t length, least, room;
+        std::function<RM_STATUS(size_t room)> call;
+    } ROWS[] = {
+        {"163", 36, 1, 252, ask(RM_ScsiInquiry, m_target, fcpLun(1))},
+        {"166", 36, 1, 300, ask(RM_VpScsiInquiry, VIRTUAL_PORT, ITS_TARGET, fcpLun(301))},
+        {"164", 8, 8, 16, ask(RM_ScsiReadCapacity, m_target, fcpLun(300))},
+        {"167", 8, 8, 16, ask(RM_VpScsiReadCapacity, VIRTUAL_PORT, ITS_TARGET, fcpLun(301))},
+        {"162", 32, 32, 40, ask(RM_ScsiReportLUNs, m_target)},
+        {"165", 24, 24, 40, ask(RM_VpScsiReportLUNs, VIRTUAL_PORT, ITS_TARGET)},
+    };
+    for (const auto& row : ROWS) {
+        ASSERT_EQ(row.call(row.room), 0u);
+        const std::string whole = answer(0, row.length);
+        for (size_t length = 0; length <= row.length; ++length) {
+            SCOPED_TRACE(std::string(row.opcode) + " with " + std::to_string(length) + " bytes");
+            const std::string part = whole.substr(0, length);
+            if (isHere())
+                arrive(part);
+            else
+                agent->tell(acceptWith(row.opcode, "00000000" + hex(part)));
+            ASSERT_EQ(row.call(row.room), length < row.least ? 188u : 0u);
+            const std::string rest(row.room - length, row.least > 16 ? '-' : '\0');
+            EXPECT_TRUE(length < row.least || answer(0, row.room) == part + rest) << hexText(m_data.data(), row.room);
+        }
+        arrive("its own");
+    }
+}
+
+// Nothing but the bytes themselves tells here what arrived.
+TEST_P(Scsi, FullAnswersWithUnusualBytes)
+{
+    if (!isHere())
+        return;
+    start();
+    const std::string list = bytes("00000010 00000000 0001000000000000 f2010203040506ff");
+    arrive(list);
+    ASSERT_EQ(RM_ScsiReportLUNs(host, name, m_target, data(24), 24, m_sense, 18), 0u);
+    EXPECT_EQ(answer(0, 24), list);
+    arrive(std::string(36, 0));
+    ASSERT_EQ(RM_ScsiInquiry(host, name, m_target, 0, data(252), 252, m_sense, 18), 0u);
+    EXPECT_EQ(answer(0, 252), std::string(252, 0));
+    arrive(bytes("0000ffff 00000200 ffffffff"));
+    ASSERT_EQ(RM_ScsiReadCapacity(host, name, m_target, 0, data(16), 16, m_sense, 18), 0u);
+    EXPECT_EQ(answer(0, 16), bytes("0000ffff 00000200 00000000 00000000"));
 }
 
 TEST_P(Scsi, BuffersAreCheckedBeforeAnythingIsSent)

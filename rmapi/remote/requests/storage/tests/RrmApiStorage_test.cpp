@@ -269,6 +269,7 @@ TEST_F(RemoteStorage, ScsiRepliesAreHeldAgainstTheBuffers)
 {
     const Call inquiry = [&] { return RRM_ScsiInquiry(host, PORT, target, 0, data, 252, sense, 18); };
     const Call virtualInquiry = [&] { return RRM_VpScsiInquiry(host, PORT, other, target, 0, data, 300, sense, 18); };
+    const Call capacity = [&] { return RRM_ScsiReadCapacity(host, PORT, target, 0, data, 16, sense, 18); };
     const Call report = [&] { return RRM_ScsiReportLUNs(host, PORT, target, data, 24, sense, 18); };
     const Call mapping = [&] {
         return RRM_GetFcpTargetMapping(host, PORT, makeEntryList(&RM_FcpTargetMapping::NumberOfEntries, 1).get());
@@ -284,6 +285,9 @@ TEST_F(RemoteStorage, ScsiRepliesAreHeldAgainstTheBuffers)
         {inquiry, "refuse 163 9 0 11 122 1", 1},
         {inquiry, "refuse 163 ff 1 11 122 1", 1},
         {virtualInquiry, "refuse 166 9 1 11 122 1", 187},
+        {capacity, acceptWith("164", "00000000 ffffffff 00000200 00000002" + zeros(3)), 188},
+        {capacity, acceptWith("164", "00000000 ffffffff 00000200 00000002" + zeros(4)), 0},
+        {capacity, acceptWith("164", "00000000 000003e7" + zeros(12)), 188},
         {report, "refuse 162 ff 0 11 123 1", 1},
         {report, acceptWith("162", "00000000 00000010" + zeros(12)), 188},
         {report, acceptWith("162", "00000000 00000010"), 188},
