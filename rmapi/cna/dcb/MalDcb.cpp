@@ -220,7 +220,7 @@ RM_STATUS MAL_SetPGPriorities(int32_t port, const MalPgAdminProps* groups)
     if (status || groups->PG15PriorityMembership == MAL_UNCHANGED)
         return status;
     const MalNode property = settings.admin.find(UNLIMITED_GROUP, MAL_PROPERTY);
-    if (property.status())
+    if (property.status() && groups->PG15PriorityMembership == 0)  // a port without that group has none in it
         return RM_STATUS_OK;
     return settings.admin.set(property, std::to_string(groups->PG15PriorityMembership));
 }

@@ -3,17 +3,14 @@
 
 using LocalDcbGroupsSweep = LocalConverged;
 
-// A port whose unlimited group cannot be looked up is taken for one that has none.
 TEST_F(LocalDcbGroupsSweep, EachCallFailsInTurn)
 {
     const uint32_t members[] = {0x10, 0x47, 0x88, 0, 0, 0, 0, 0, 0x20}, shares[8] = {70, 10, 20};
     const RM_CEE_PG_SETTINGS groups{
         .Bandwidth = {90, 10}, .PriorityMembership = {0x8F, 0x50}, .PG15PriorityMembership = 0x20};
-    const std::set<std::string> tolerated = {"find PG15PriorityMembership"};
-    sweep(NEWEST_PORT,
-          {{"members", [&] { return RM_CNA_SetPGPriorityBitmapsExt(HERE, ROCE_NIC, members); }, [] {}, tolerated},
-           {"shares", [&] { return RM_CNA_SetPGBandwidth(HERE, ROCE_NIC, shares); }},
-           {"setting", [&] { return RM_CNA_SetPGSetting(HERE, ROCE_NIC, &groups); }, [] {}, tolerated}});
+    sweep(NEWEST_PORT, {{"members", [&] { return RM_CNA_SetPGPriorityBitmapsExt(HERE, ROCE_NIC, members); }},
+                        {"shares", [&] { return RM_CNA_SetPGBandwidth(HERE, ROCE_NIC, shares); }},
+                        {"setting", [&] { return RM_CNA_SetPGSetting(HERE, ROCE_NIC, &groups); }}});
 }
 
 TEST_F(LocalDcbGroupsSweep, AnUnlimitedGroupThatWasNotReadKeepsItsPriorities)

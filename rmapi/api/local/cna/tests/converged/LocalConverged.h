@@ -3,8 +3,6 @@
 
 #include <gmock/gmock.h>
 
-#include <set>
-
 #include "RmCna.h"
 #include "platform/testing/ModelTest.h"
 
@@ -17,7 +15,6 @@ protected:
         const char* name;
         std::function<RM_STATUS()> operation;
         std::function<void()> prepare = [] {};
-        std::set<std::string> tolerated = {};  // calls whose failure it may pass over, though the outcome is another
     };
 
     // With each call failing in turn: where a change reports success, the node is as after one without a failure; and
@@ -38,7 +35,7 @@ protected:
             const auto check = [&](const sim::Outcome& outcome) {
                 if (outcome.status != RM_STATUS_OK) {
                     EXPECT_EQ(change.operation(), 0u);
-                } else if (!change.tolerated.contains(outcome.failed.name)) {
+                } else {
                     EXPECT_TRUE(contentOf(service.at(path)) == after) << "a success that is none";
                 }
             };
