@@ -96,20 +96,32 @@ static bool hasRoce(RM_PORT_CONFIG& port)
     return std::ranges::count(functionsOf(port), int32_t{PROTOCOL_ROCE}, &RM_FUNCTION_CONFIG::protocol);
 }
 
-// formerMode: that of the first port; none when it cannot be read.
-static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile, RM_ChannelMode& formerMode)
+// Those of the configured profile that the API has room for.
+static TagList profilePortsOf(int32_t adapter)
 {
     TagList tags(MAL_EnumeratePMPorts, adapter, MAL_CONFIGURED_PROFILE);
-    if (tags.empty())
-        return tags.status ? tags.status : RM_STATUS{RM_STATUS_ERROR_MAL};
+    if (tags.empty() && !tags.status)
+        tags.status = RM_STATUS_ERROR_MAL;
     tags.keep(ADAPTER_CONFIG_MAX_PORTS);
-    const MalNode property = MalNode(tags[0]).find("MCType", MAL_PROPERTY);
-    if (property.status())
-        return property.status();
-    char name[MAL_TEXT] = "";
-    MAL_get_property_val(tags[0], property.tag(), name, sizeof name);
-    formerMode = modeBeginning(malTextIn(name)).code;
+    return tags;
+}
 
+static RM_STATUS readMode(int32_t adapter, RM_ChannelMode& mode)
+{
+    const TagList tags = profilePortsOf(adapter);
+    if (tags.status)
+        return tags.status;
+    std::string name;
+    const RM_STATUS status = MalNode(tags[0]).get("MCType", name);
+    mode = modeBeginning(name).code;
+    return status;
+}
+
+static RM_STATUS writePorts(int32_t adapter, RM_PROFILE_CONFIG& profile)
+{
+    const TagList tags = profilePortsOf(adapter);
+    if (tags.status)
+        return tags.status;
     const std::span ports(profile.PortList.Port, tags.size());
     const bool withRoce = std::ranges::any_of(ports, hasRoce);
     for (size_t i = 0; i < ports.size(); ++i)
@@ -140,16 +152,17 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
     const PortTags tags(port);
     if (const RM_STATUS failed = tags.status ? tags.status : checkMode(tags.adapter, mode))
         return failed;
+    RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
+    if (mode == CHANNEL_MODE_NONE && profile.flags & PROFILE_MAX_FUNCTIONS)
+        if (const RM_STATUS failed = readMode(tags.adapter, formerMode))
+            return failed;
     if (const RM_STATUS failed = writeProfileId(configuredProfileOf(tags.adapter), profile.profileId))
         return failed;
-    RM_ChannelMode formerMode = CHANNEL_MODE_NONE;
-    if (const RM_STATUS failed = writePorts(tags.adapter, profile, formerMode))
+    if (const RM_STATUS failed = writePorts(tags.adapter, profile))
         return failed;
     if (const RM_STATUS failed = MAL_PM_SaveProfile(tags.adapter))
         return failed;
-    if (formerMode == CHANNEL_MODE_NPAR && mode == CHANNEL_MODE_NONE && profile.flags & PROFILE_MAX_FUNCTIONS)
-        return CRM_SetAriFuncs(port, DEFAULT_COUNT);
-    return RM_STATUS_OK;
+    return formerMode == CHANNEL_MODE_NPAR ? CRM_SetAriFuncs(port, DEFAULT_COUNT) : RM_STATUS{RM_STATUS_OK};
 }
 
 // ---- The number of functions

@@ -230,10 +230,14 @@ TEST_F(LocalProfiles, Personalities)
 
 TEST_F(LocalProfiles, EachCallFailsInTurn)
 {
-    RM_ADAPTER_CONFIG_INFO config = read();
+    RM_ADAPTER_CONFIG_INFO config = read(), withoutChannels = config;
     config.Configured.profileId = 17;
     config.Configured.PortList.Port[0].mcType = CHANNEL_MODE_QEV;
     function(config, 0, 2).protocol = PROTOCOL_ISCSI;
+    const auto withNpar = [&] {
+        useFunctionsOfAri();
+        configured().set("Port0/MCType", "NPAR");
+    };
     const RM_PORT_PROTOCOLS mix = {2, {{3, {1, 1, 3}}, {3, {1, 0, 3}}}};
     const auto withFewFunctions = [&] {
         useFunctionsOfAri();
@@ -243,6 +247,7 @@ TEST_F(LocalProfiles, EachCallFailsInTurn)
             configured().at("Port1").remove(configured().at("Port1").at(name));
     };
     sweep(converged::NEWEST, {{"profile", [&] { return write(config); }},
+                              {"end of NPAR", [&] { return write(withoutChannels); }, withNpar},
                               {"functions", [] { return RM_SetAriFuncs(HERE, ROCE_NIC, 8); }, withFewFunctions},
                               {"defaults", [] { return RM_SetAdapterPortConfigDefaults(HERE, ROCE_NIC); }},
                               {"mix", [&] { return RM_SetPortProtocols(HERE, ROCE_NIC, &mix, 0); }},
