@@ -5,8 +5,8 @@
 
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/EntryList.h"
-#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Luns.h"
 
 namespace {
@@ -28,8 +28,8 @@ RM_STATUS findDriver(const HBA_NAME& port, int& board)
     board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
-    if (KDL_GetDrvInfo(board, &info) != KDL_OK)
+    KdlDrvInfo info;
+    if (readDriver(board, info) != KDL_OK)
         return RM_STATUS_ERROR;
     return info.features & KDL_FEATURE_OAS ? RM_STATUS_OK : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }

@@ -4,6 +4,7 @@
 #include <bit>
 
 #include "common/Log.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/commands/ConfigMailbox.h"
 
 namespace {
@@ -106,8 +107,8 @@ uint32_t SwapString(uint8_t* destination, const char* name)
 
 bool IsIssueMboxV2ExtSupported(int board)
 {
-    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
-    if (const int failed = KDL_GetDrvInfo(board, &info)) {
+    KdlDrvInfo info;
+    if (const int failed = readDriver(board, info)) {
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
         return false;
     }
@@ -116,8 +117,8 @@ bool IsIssueMboxV2ExtSupported(int board)
 
 bool IsPciBusResetSupported(uint8_t board)
 {
-    KdlDrvInfo info{.version = KDL_DRV_INFO_FEATURES};
-    if (const int failed = KDL_GetDrvInfo(board, &info)) {
+    KdlDrvInfo info;
+    if (const int failed = readDriver(board, info)) {
         trace(TRACE_ADAPTER, "[IsPciBusResetSupported] KDL_GetDrvInfo(v4) returned: %d for board: %d", failed, board);
         return false;
     }

@@ -6,9 +6,9 @@
 #include <optional>
 
 #include "common/locks/SemaphoresMarks.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
-#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
@@ -52,9 +52,9 @@ static RM_STATUS confirmNoBoot(const HBA_NAME& port)
     const AdapterLock lock(board);
     if (!lock)
         return lock.status();
-    KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
+    KdlDrvInfo driver;
     WakeupRecord record;
-    if (KDL_GetDrvInfo(board, &driver) != KDL_OK || driver.sliMode == KDL_SLI_4 || ReadWakeupParms(board, &record) != 0)
+    if (readDriver(board, driver) != KDL_OK || driver.sliMode == KDL_SLI_4 || ReadWakeupParms(board, &record) != 0)
         return RM_STATUS_ERROR_LIBKDL;
     const bool romIsEmpty = HasExpansionRom(AdapterFamily(board)) == 0 && record.expansionRom.words[0] == 0;
     return record.bootBios.words[0] == 0 || romIsEmpty ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
@@ -122,8 +122,8 @@ RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
 
 static RM_STATUS checkDriver(int board)
 {
-    KdlDrvInfo driver{.version = KDL_DRV_INFO_FEATURES};
-    if (KDL_GetDrvInfo(board, &driver) != KDL_OK)
+    KdlDrvInfo driver;
+    if (readDriver(board, driver) != KDL_OK)
         return RM_STATUS_ERROR_LIBKDL;
     return driver.features & KDL_FEATURE_PERSIST_LINK_DOWN ? RM_STATUS_OK : RM_STATUS_ERROR_NOT_SUPPORTED;
 }

@@ -74,6 +74,7 @@ TEST_F(OasTest, ListsTellHowLongTheyAre)
     EXPECT_EQ(memcmp(entry[1].fcpLun, "\x41\x2C\0\0\0\0\0", 8), 0);
 
     EXPECT_EQ(list(OAS_CURRENT), (Entries{{1, 1, 5}, {HIGH_LUN, 0, 6}}));
+    sim::inject({.call = "KDL_GetDrvInfo", .result = 1});  // which is asked again
     EXPECT_EQ(list(OAS_CONFIGURED), Entries{});
 }
 

@@ -68,6 +68,7 @@ TEST_F(Objects, MegabyteIsWrittenAndReadBack)
     EXPECT_EQ(written, 1 << 20);
     EXPECT_EQ(sim::callCount(board(), MAILBOX, WRITE), 1024u);
     EXPECT_EQ(stored(), content);
+    sim::inject({.call = "KDL_GetDrvInfo", .result = 1});  // which is asked again
     EXPECT_EQ(read(), content);
 }
 

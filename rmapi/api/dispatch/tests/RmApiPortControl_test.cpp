@@ -176,6 +176,9 @@ TEST_F(PortControl, WhateverCallFailsAChangeIsMadeOrRefused)
                         if (on && outcome.failed.name == "KDL_GetPersistLinkDown") {
                             EXPECT_EQ(outcome.status, 12u);
                         }
+                        if (outcome.failed.name == "KDL_GetDrvInfo") {
+                            EXPECT_EQ(outcome.status, 0u) << "it is asked again";
+                        }
                         EXPECT_EQ(enable(port, on, activation), 0u) << "once more";
                     },
                 .sampleAbove = 8,

@@ -8,6 +8,7 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 #include "rmapi/config/driver/solaris/SolarisFiles.h"
@@ -38,8 +39,8 @@ struct Files {
 static std::optional<Driver> driverOf(int board)
 {
     constexpr uint8_t INITIATOR_KIND = 20, TARGET_KIND = 22;
-    KdlDrvInfo info{.version = KDL_DRV_INFO_NAMES};
-    if (KDL_GetDrvInfo(board, &info) != KDL_OK)
+    KdlDrvInfo info;
+    if (readDriver(board, info) != KDL_OK)
         return std::nullopt;
     if (info.driverType != INITIATOR_KIND && info.driverType != TARGET_KIND)
         return Driver{board, SOLARIS_FRFC, "frfc"};

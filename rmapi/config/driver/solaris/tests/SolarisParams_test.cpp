@@ -172,6 +172,7 @@ TEST_F(Solaris, AFailedCallIsNeverSuccess)
                         [&](const sim::Outcome& outcome) {
                             EXPECT_EQ(outcome.status == 0, fs::exists(PRIMARY) && fs::file_size(PRIMARY) > 0);
                             EXPECT_TRUE(outcome.status != 0 || current(adapter, "nodev-tmo") == 9);
+                            EXPECT_TRUE(outcome.status == 0 || outcome.failed.name != "KDL_GetDrvInfo");
                         }});
 }
 
