@@ -113,8 +113,9 @@ static RM_STATUS findDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port,
 
     alignas(RM_AttributeBlock) uint8_t bytes[4096];
     uint32_t size = sizeof bytes;
-    if (const RM_STATUS failed = readAttributes(info.wwpn, reinterpret_cast<RM_AttributeBlock*>(bytes), &size))
-        return failed;
+    const RM_STATUS status = readAttributes(info.wwpn, reinterpret_cast<RM_AttributeBlock*>(bytes), &size);
+    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_HBA_OVERHEAT)  // whose block is complete
+        return status;
     describeDiscoveredPort({bytes, size}, info);
     return RM_STATUS_OK;
 }

@@ -318,6 +318,10 @@ TEST_F(AdapterInfo, APortOfThisHostThatAnotherOneSees)
     HBA_info first;
     ASSERT_EQ(RM_GetDiscoveredAdapterInfo(&byIndex, &first), 0u);
     EXPECT_EQ(bytesOf(first), bytesOf(info).substr(0, sizeof first));
+
+    sim::setTemperature(seen, 110, true);
+    ASSERT_EQ(RM_GetDiscoveredAdapterInfoV4(&port, &info), 0u);
+    EXPECT_EQ(bytesOf(info), bytesOf(expected));
 }
 
 TEST_F(AdapterInfo, WhatIsNoAdapterOfThisHost)
