@@ -27,9 +27,7 @@ void traceAnswer(const char* function, int result, int configStatus, int command
 RM_STATUS issueOlder(int board, SliMailbox& mailbox, const char* function)
 {
     constexpr uint16_t UNKNOWN_COMMAND = 18;
-    mailbox.bytes[0] = MAILBOX_OWNED_BY_ADAPTER;
-    mailbox.command() = MBX_BEACON;
-    const int result = KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, 1, 100);
+    const int result = issueRepeated(board, repeated::BEACON, mailbox);
     traceAnswer(function, result, 0, result == KDL_OK ? 0 : mailbox.status());
     if (result == KDL_OK)
         return RM_STATUS_OK;

@@ -21,14 +21,6 @@ static void describe(SliMailbox& mailbox, size_t word, Buffer& buffer)
     mailbox.setWord(word + 2, uint32_t(address >> 32));
 }
 
-static int transfer(int board, bool isExtended, SliMailbox& mailbox)
-{
-    constexpr uint32_t RETRIES = 3, DELAY = 300;
-    if (isExtended)
-        return KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, RETRIES, DELAY);
-    return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, DELAY);
-}
-
 static RM_DiagStatus outcomeOf(RM_STATUS failure)
 {
     if (failure == RM_STATUS_ERROR_RESPONSE_TIMEOUT)
@@ -53,15 +45,15 @@ RM_STATUS Diag_RunPCILoopbackTest(int board, uint32_t cycles, uint8_t stop, rm_d
             sent, [random = std::minstd_rand(uint32_t(time(nullptr)))]() mutable { return uint8_t(random()); });
     else
         fillWithPattern(sent, patternOf(pattern));
-    const bool isExtended = IsIssueMboxV2ExtSupported(board);
+    const RepeatedCommand& transfer =
+        IsIssueMboxV2ExtSupported(board) ? repeated::LOOP_OVER_BUS_SLI4 : repeated::LOOP_OVER_BUS;
 
     RM_STATUS status = RM_STATUS_OK;
     runCycles({cycles, stop != 0, infinite != 0}, *results, [&](uint32_t index) {
         Sli4Mailbox mailbox{};
-        mailbox.command() = MBX_BUS_LOOPBACK;
         describe(mailbox, TRANSMIT_WORD, sent);
         describe(mailbox, RECEIVE_WORD, received);
-        const int result = transfer(board, isExtended, mailbox);
+        const int result = issueRepeated(board, transfer, mailbox);
         if (result == KDL_OVERHEATED) {
             trace(TRACE_ADAPTER, "[Diag_RunPCILoopbackTest] Board is overheat during test. Returning...\n");
             sharedWord(results->DiagStatus) = RM_DIAG_STATUS_ERROR_OVERHEAT;

@@ -23,8 +23,8 @@ static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
 {
     constexpr int RETRIES = 3;
     for (int retry = 0;; ++retry) {
-        SliMailbox mailbox{{MAILBOX_OWNED_BY_ADAPTER, MBX_RESTART}};
-        const int result = KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, 10, 100);
+        SliMailbox mailbox{};
+        const int result = issueRepeated(board, repeated::RESTART, mailbox);
         if (result == KDL_OK)
             return RM_STATUS_OK;
         if (result == KDL_OVERHEATED) {

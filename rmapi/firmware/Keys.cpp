@@ -7,7 +7,6 @@
 #include "common/Log.h"
 #include "common/security/Secrets.h"
 #include "rmapi/adapters/commands/DataOrder.h"
-#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
 // ---- Commands
@@ -21,18 +20,9 @@ class SecurityCommand : public SliMailbox {
 public:
     enum Request : uint8_t { ZEROIZE = 5, GET_KEY_ID = 12, SET_KEY = 13 };
 
-    explicit SecurityCommand(Request request) : SliMailbox{}
-    {
-        command() = MBX_SECURITY;
-        bytes[7] = request;
-    }
+    explicit SecurityCommand(Request request) : SliMailbox{} { bytes[7] = request; }
     ~SecurityCommand() { explicit_bzero(bytes, sizeof bytes); }
 
-    int issue(uint32_t board, uint32_t inWords, uint32_t outWords, uint32_t retries)
-    {
-        constexpr uint32_t DELAY_MS = 6000;
-        return KDL_IssueMboxWithRetry(static_cast<int>(board), this, inWords, outWords, retries, DELAY_MS);
-    }
     void record(const char* name, uint32_t board, int result)
     {
         trace(TRACE_ADAPTER,
@@ -42,9 +32,8 @@ public:
     }
     uint32_t issueForKey(const char* name, uint32_t board)
     {
-        constexpr uint32_t IN_WORDS = 31, RETRIES = 10;
         constexpr uint16_t UNKNOWN_COMMAND = 0xF06;
-        const int result = issue(board, IN_WORDS, ANSWER_WORDS, RETRIES);
+        const int result = issueRepeated(static_cast<int>(board), repeated::SECURITY_KEY, *this);
         if (result == 0)
             return 0;
         record(name, board, result);
@@ -52,8 +41,8 @@ public:
     }
 
 private:
-    static constexpr uint32_t ANSWER_WORDS = 124;
-    [[maybe_unused]] uint8_t m_room[ANSWER_WORDS * 4 - sizeof(SliMailbox)] = {};
+    static constexpr size_t ANSWER_SIZE = 496;
+    [[maybe_unused]] uint8_t m_room[ANSWER_SIZE - sizeof(SliMailbox)] = {};
 };
 
 }  // namespace
@@ -88,9 +77,8 @@ uint32_t GetDownloadKekId(uint32_t board, char* idOut, uint32_t* length)
 
 uint32_t ZeroizeSecurityData(uint32_t board)
 {
-    constexpr uint32_t WORDS = 32;
     SecurityCommand command(SecurityCommand::ZEROIZE);
-    const int result = command.issue(board, WORDS, WORDS, 0);
+    const int result = issueRepeated(static_cast<int>(board), repeated::SECURITY, command);
     // An adapter that restarts may lose its answer.
     if (result != 0 && result != MAILBOX_STATUS_TIMEOUT) {
         command.record(__func__, board, result);

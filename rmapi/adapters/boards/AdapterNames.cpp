@@ -161,10 +161,6 @@ RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)
 
 namespace {
 
-constexpr uint32_t RETRIES = 10;
-constexpr uint32_t READ_DELAY = 500;
-constexpr uint32_t WRITE_DELAY = 6000;
-
 // The parameters of an adapter on their way from it and back.
 class NvMailbox {
 public:
@@ -175,11 +171,7 @@ public:
     RM_STATUS read()
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 1: MBX_READ_NV...\n");
-        if (!m_sli4) {
-            for (size_t word : {1, 2, 3})
-                m_mailbox.setWord(word, 0xFFFFFFFF);
-        }
-        return issue(MBX_READ_NV, READ_DELAY);
+        return issue(m_sli4 ? repeated::READ_NAMES_SLI4 : repeated::READ_NAMES);
     }
 
     void put(const Names& names)
@@ -215,38 +207,32 @@ public:
     RM_STATUS write()
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 3: MBX_WRITE_NV (0x3)...\n");
-        return issue(MBX_WRITE_NV, WRITE_DELAY);
+        return issue(m_sli4 ? repeated::WRITE_NAMES_SLI4 : repeated::WRITE_NAMES);
     }
 
     RM_STATUS writeVolatile()
     {
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Step 4: MBX_WRITE_VOLATILE...\n");
-        if (!m_sli4)
-            m_mailbox.bytes[0] |= MAILBOX_OWNED_BY_ADAPTER;
-        return issue(MBX_WRITE_VOLATILE, WRITE_DELAY);
+        return issue(m_sli4 ? repeated::WRITE_VOLATILE_NAMES_SLI4 : repeated::WRITE_VOLATILE_NAMES);
     }
 
 private:
-    RM_STATUS issue(MailboxCommand command, uint32_t delay);
+    RM_STATUS issue(const RepeatedCommand& command);
 
     int m_board;
     bool m_sli4;
     Sli4Mailbox m_mailbox{};
 };
 
-RM_STATUS NvMailbox::issue(MailboxCommand command, uint32_t delay)
+RM_STATUS NvMailbox::issue(const RepeatedCommand& command)
 {
-    constexpr uint32_t SLI4_DELAY = 100;
-    m_mailbox.command() = command;
-    const int result =
-        m_sli4 ? KDL_IssueMboxWithRetryV2(m_board, &m_mailbox, SLI4_MAILBOX_WORDS, RETRIES, SLI4_DELAY)
-               : KDL_IssueMboxWithRetry(m_board, &m_mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, delay);
+    const int result = issueRepeated(m_board, command, m_mailbox);
     if (result == KDL_OK)
         return RM_STATUS_OK;
     recordFailure(m_mailbox);
     const char* call = m_sli4 ? "KDL_IssueMboxWithRetryV2" : "KDL_IssueMboxWithRetry";
     const char* name = m_sli4 ? "mb4" : "mb";
-    if (command == MBX_WRITE_VOLATILE)
+    if (m_mailbox.command() == MBX_WRITE_VOLATILE)
         trace(TRACE_ADAPTER, "[ChangeAdapterWWN] MBX_WRITE_VOLATILE. %s=%d, %s.mbxCommand=0x%x, %s.mbxStatus=0x%x\n",
               call, result, name, m_mailbox.command(), name, m_mailbox.status());
     else
@@ -281,17 +267,12 @@ RM_STATUS enterWarmStart(DumpEnvironment& environment)
 RM_STATUS restartWithoutSelfTest(int board)
 {
     constexpr int ATTEMPTS = 5;
-    constexpr uint32_t SKIP_SELF_TEST = 1;
     RM_STATUS status = RM_STATUS_OK;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
         if (attempt)
             riz_usleep(200'000);
         SliMailbox mailbox{};
-        mailbox.bytes[0] = MAILBOX_OWNED_BY_ADAPTER;
-        mailbox.command() = MBX_RESTART;
-        mailbox.setWord(1, SKIP_SELF_TEST);
-        const int result =
-            KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, RETRIES, WRITE_DELAY);
+        const int result = issueRepeated(board, repeated::RESTART_WITHOUT_TEST, mailbox);
         if (result == KDL_OK)
             return RM_STATUS_OK;
         if (result == KDL_OVERHEATED)

@@ -17,21 +17,6 @@ static bool hasSensor(int board)
     return isPellixBoard(family) || isSilvarBoard(family) || isDirezovFCBoard(family) || isZevudeBoard(family);
 }
 
-static int readSensor(int board, Sli4Mailbox& mailbox)
-{
-    constexpr uint8_t SENSOR = 0x04, FIVE_WORDS = 0x10;
-    constexpr uint16_t ENTRY = 0x1040;
-    constexpr uint32_t SENSOR_RETRIES = 3, DELAY = 300;
-    mailbox.command() = MBX_DUMP_MEMORY;
-    mailbox.bytes[4] = SENSOR;
-    storeLe(mailbox.bytes + 8, ENTRY);
-    if (IsIssueMboxV2ExtSupported(board))
-        return KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, SENSOR_RETRIES, DELAY);
-    mailbox.bytes[4] |= FIVE_WORDS;
-    mailbox.setWord(4, 5);
-    return KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, SENSOR_RETRIES, DELAY);
-}
-
 RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
 {
     if (!temperature)
@@ -41,7 +26,8 @@ RM_STATUS GetBoardTemp(int board, uint32_t* temperature)
         return RM_STATUS_OK;
 
     Sli4Mailbox mailbox{};
-    const int result = readSensor(board, mailbox);
+    const bool isExtended = IsIssueMboxV2ExtSupported(board);
+    const int result = issueRepeated(board, isExtended ? repeated::READ_SENSOR_SLI4 : repeated::READ_SENSOR, mailbox);
     if (result == KDL_OK) {
         const uint32_t now = mailbox.word(5), critical = mailbox.word(6), warning = mailbox.word(7);
         *temperature = (warning & 0xFF) << 16 | (critical & 0xFF) << 8 | (now & 0xFF);
@@ -75,10 +61,9 @@ RM_STATUS GetFRUVPD(int board, uint8_t* buffer, uint32_t* capacity)
     size_t written = 0;
     for (uint32_t offset = 0; offset + PIECE < END; offset += PIECE) {
         SliMailbox mailbox{};
-        mailbox.command() = MBX_READ_FRU;
         mailbox.setWord(1, PIECE);
         mailbox.setWord(2, offset);
-        const int result = KDL_IssueMboxWithRetry(board, &mailbox, SHORT_MAILBOX_WORDS, SHORT_MAILBOX_WORDS, 1, 100);
+        const int result = issueRepeated(board, repeated::READ_FRU, mailbox);
         if (result != KDL_OK) {
             trace(TRACE_ADAPTER,
                   "[GetFRUVPD] kdlStatus = 0x%x, mbxStatus = 0x%x,                     mbxCommand = 0x%x\n", result,

@@ -184,6 +184,57 @@ int issueRecorded(int board, SliMailbox& mailbox, int outSize)
     return result;
 }
 
+struct RepeatedCommand {
+    MailboxCommand code;
+    uint8_t head;  // byte 0
+    uint32_t words[4];
+    uint32_t retries, delayMs;
+    uint32_t sent = SHORT_MAILBOX_WORDS, returned = SHORT_MAILBOX_WORDS;  // in words
+};
+
+namespace repeated {
+constexpr uint8_t OWNED = MAILBOX_OWNED_BY_ADAPTER;
+constexpr uint32_t EXTENDED = 0;  // as the words sent: the mailbox of SLI-4 adapters
+// The sensor: a dump of type 4 in word 1, and its entry. Older adapters are also told how many words are wanted.
+constexpr uint32_t SENSOR = 0x04, SENSOR_WORDS = 0x14, SENSOR_ENTRY = 0x1040;
+
+// clang-format off
+constexpr RepeatedCommand
+    //                         command             head   words 1 to 4                 retries  pause  words
+    READ_NAMES                {MBX_READ_NV,        0,     {ALL, ALL, ALL},                    10,     500},
+    READ_NAMES_SLI4           {MBX_READ_NV,        0,     {},                                 10,     100, EXTENDED},
+    WRITE_NAMES               {MBX_WRITE_NV,       0,     {},                                 10,    6000},
+    WRITE_NAMES_SLI4          {MBX_WRITE_NV,       0,     {},                                 10,     100, EXTENDED},
+    WRITE_VOLATILE_NAMES      {MBX_WRITE_VOLATILE, OWNED, {},                                 10,    6000},
+    WRITE_VOLATILE_NAMES_SLI4 {MBX_WRITE_VOLATILE, 0,     {},                                 10,     100, EXTENDED},
+    RESTART                   {MBX_RESTART,        OWNED, {},                                 10,     100},
+    RESTART_WITHOUT_TEST      {MBX_RESTART,        OWNED, {1},                                10,    6000},
+    READ_SENSOR               {MBX_DUMP_MEMORY,    0,     {SENSOR_WORDS, SENSOR_ENTRY, 0, 5},  3,     300},
+    READ_SENSOR_SLI4          {MBX_DUMP_MEMORY,    0,     {SENSOR, SENSOR_ENTRY},              3,     300, EXTENDED},
+    READ_FRU                  {MBX_READ_FRU,       0,     {},                                  1,     100},
+    LOOP_OVER_BUS             {MBX_BUS_LOOPBACK,   0,     {},                                  3,     300},
+    LOOP_OVER_BUS_SLI4        {MBX_BUS_LOOPBACK,   0,     {},                                  3,     300, EXTENDED},
+    BEACON                    {MBX_BEACON,         OWNED, {},                                  1,     100},
+    SECURITY                  {MBX_SECURITY,       0,     {},                                  0,    6000},
+    SECURITY_KEY              {MBX_SECURITY,       0,     {},                                 10,    6000, 31, 124};
+// clang-format on
+}  // namespace repeated
+
+int issueRepeated(int board, const RepeatedCommand& command, SliMailbox& mailbox)
+{
+    mailbox.bytes[0] |= command.head;
+    mailbox.command() = command.code;
+    for (size_t i = 0; i < std::size(command.words); ++i)
+        if (command.words[i])
+            mailbox.setWord(i + 1, command.words[i]);
+    const int result =
+        command.sent == repeated::EXTENDED
+            ? KDL_IssueMboxWithRetryV2(board, &mailbox, SLI4_MAILBOX_WORDS, command.retries, command.delayMs)
+            : KDL_IssueMboxWithRetry(board, &mailbox, command.sent, command.returned, command.retries, command.delayMs);
+    noteOutcome(result, mailbox.status());
+    return result;
+}
+
 RM_STATUS mailboxFailure(int status, RM_STATUS otherwise)
 {
     switch (status) {

@@ -110,6 +110,17 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int inSize, int outSize);
 // The same, and a failure is recorded.
 int issueRecorded(int board, SliMailbox& mailbox, int outSize);
 
+// Commands that the driver library itself sends again while the adapter is busy. Mailbox.cpp has their table.
+struct RepeatedCommand;
+namespace repeated {
+extern const RepeatedCommand READ_NAMES, WRITE_NAMES, WRITE_VOLATILE_NAMES, RESTART, RESTART_WITHOUT_TEST, READ_SENSOR,
+    READ_FRU, LOOP_OVER_BUS, BEACON, SECURITY, SECURITY_KEY;
+extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_NAMES_SLI4, READ_SENSOR_SLI4,
+    LOOP_OVER_BUS_SLI4;
+}  // namespace repeated
+// Adds to the caller's mailbox what such a command always has. The result is that of the driver library.
+int issueRepeated(int board, const RepeatedCommand& command, SliMailbox& mailbox);
+
 // What a mailbox status (MailboxStatus) means to users; the second argument for any other.
 RM_STATUS mailboxFailure(int status, RM_STATUS otherwise);
 
