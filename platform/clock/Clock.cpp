@@ -1,18 +1,22 @@
 // Lets time run faster for the processes into which this library is preloaded: clocks show the host's time, and waits
 // last as long as the host's time needs, a fraction of what was asked for.
 //
-// Covered are the sleeps, select, poll, epoll_wait, and the timed waits for semaphores, condition variables and
-// mutexes. Not covered are timers, the time limits of sockets, and what calls the kernel directly (std::future,
-// std::counting_semaphore).
+// Covered are the sleeps, select, poll, epoll_wait, the timed waits for semaphores, condition variables and mutexes,
+// timers that are descriptors, and the times after which the kernel gives up a silent peer. Not covered are other
+// timers and time limits of sockets, and what calls the kernel directly (std::future, std::counting_semaphore).
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <pthread.h>
 #include <semaphore.h>
 #include <sys/epoll.h>
 #include <sys/select.h>
+#include <sys/socket.h>
 #include <sys/syscall.h>
 #include <sys/time.h>
+#include <sys/timerfd.h>
 #include <time.h>
 #include <unistd.h>
 
@@ -67,6 +71,8 @@ REAL(epoll_pwait)
 REAL(sem_clockwait)
 REAL(pthread_cond_clockwait)
 REAL(pthread_mutex_clocklock)
+REAL(timerfd_settime)
+REAL(setsockopt)
 
 static int64_t nanoseconds(const timespec& time)
 {
@@ -305,6 +311,28 @@ int pthread_mutex_clocklock(pthread_mutex_t* mutex, clockid_t clock, const times
 int pthread_mutex_timedlock(pthread_mutex_t* mutex, const timespec* time)
 {
     return pthread_mutex_clocklock(mutex, CLOCK_REALTIME, time);
+}
+
+// Only for times from now on; a moment on a clock stays as it is.
+int timerfd_settime(int timer, int flags, const itimerspec* time, itimerspec* former)
+{
+    if (flags != 0 || !isValid(time->it_value) || !isValid(time->it_interval))
+        return real_timerfd_settime(timer, flags, time, former);
+    const itimerspec shorter{timeOf(shortened(nanoseconds(time->it_interval))),
+                             timeOf(shortened(nanoseconds(time->it_value)))};
+    return real_timerfd_settime(timer, flags, &shorter, former);
+}
+
+// The kernel takes whole seconds, and asks a silent peer no more often than that.
+int setsockopt(int socket, int level, int option, const void* value, socklen_t size)
+{
+    const int second = option == TCP_USER_TIMEOUT ? 1000 : 1;
+    const bool isTime = option == TCP_KEEPIDLE || option == TCP_KEEPINTVL || option == TCP_USER_TIMEOUT;
+    if (level != IPPROTO_TCP || !isTime || size != sizeof(int))
+        return real_setsockopt(socket, level, option, value, size);
+    const int time = *static_cast<const int*>(value);
+    const int shorter = std::min<int64_t>(time, std::max<int64_t>(second, shortened(time)));
+    return real_setsockopt(socket, level, option, &shorter, size);
 }
 
 }  // extern "C"

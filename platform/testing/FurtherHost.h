@@ -6,6 +6,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <string>
 #include <vector>
@@ -22,6 +25,8 @@ class FurtherHost {
 public:
     explicit FurtherHost(const std::vector<std::string>& arguments)
     {
+        if (const auto net = std::find(arguments.begin(), arguments.end(), "--net"); net != arguments.end())
+            m_network = net[1];
         const std::filesystem::path tests = std::filesystem::read_symlink("/proc/self/exe").parent_path();
         std::string simhost = tests.parent_path() / "bin/simhost";
         std::vector<char*> all{simhost.data()};
@@ -54,7 +59,22 @@ public:
         return WIFEXITED(status) ? WEXITSTATUS(status) : 128 + WTERMSIG(status);
     }
 
+    // Its cable to the network, at whose far end it is named by the host's address. Nobody is told that it is gone.
+    void unplug() const { setCable("down"); }
+    void plugIn() const { setCable("up"); }
+
 private:
+    void setCable(const std::string& state) const
+    {
+        const size_t address = m_network.find('=') + 1;
+        const std::string command = "nsenter --net=/run/simhost/networks/" + m_network.substr(0, address - 1) +
+                                    " ip link set dev " + m_network.substr(address, m_network.find(',') - address) +
+                                    ' ' + state;
+        if (system(command.c_str()) != 0)
+            fprintf(stderr, "FurtherHost: %s has failed\n", command.c_str());
+    }
+
+    std::string m_network;
     pid_t m_process = -1;
 };
 

@@ -7,6 +7,7 @@
 #include <sys/epoll.h>
 #include <sys/select.h>
 #include <sys/syscall.h>
+#include <sys/timerfd.h>
 #include <unistd.h>
 
 #include <chrono>
@@ -80,6 +81,15 @@ TEST(HostClock, ShortensEveryKindOfWait)
              epoll_event event;
              EXPECT_EQ(epoll_wait(epoll, &event, 1, 5000), 0);
          }},
+        {"timerfd_settime",
+         [] {
+             const int timer = timerfd_create(CLOCK_MONOTONIC, 0);
+             const itimerspec time{{}, {5, 0}};
+             timerfd_settime(timer, 0, &time, nullptr);
+             uint64_t times;
+             EXPECT_EQ(read(timer, &times, sizeof times), ssize_t(sizeof times));
+             close(timer);
+         }},
         {"sem_timedwait",
          [&] {
              const timespec end = in(CLOCK_REALTIME, 5);
@@ -115,7 +125,7 @@ TEST(HostClock, ShortensEveryKindOfWait)
         EXPECT_GE(steady_clock::now() - steady, 5s) << name;
         EXPECT_GE(system_clock::now() - wall, 5s) << name;
     }
-    EXPECT_LT(machineSeconds() - start, 20) << "for 65 s";
+    EXPECT_LT(machineSeconds() - start, 20) << "for 70 s";
     close(epoll);
 }
 

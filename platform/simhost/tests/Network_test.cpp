@@ -21,10 +21,10 @@ static int listenAt(uint16_t port)
     return server;
 }
 
-static std::string received(int server)
+static std::string received(int server, int milliseconds = 300000)
 {
     pollfd ready{server, POLLIN, 0};
-    if (poll(&ready, 1, 300000) != 1)
+    if (poll(&ready, 1, milliseconds) != 1)
         return "nobody came";
     const int connection = accept(server, nullptr, nullptr);
     std::string text;
@@ -50,5 +50,19 @@ TEST(SimulatedNetwork, HostsReachEachOther)
     EXPECT_EQ(received(server), "next\n");
     FurtherHost lonely({"--scenario", "none", "--", "bash", "-c", "(: >/dev/tcp/10.9.0.1/7000) 2>/dev/null"});
     EXPECT_EQ(lonely.wait(), 1);
+    close(server);
+}
+
+TEST(SimulatedNetwork, HostsHaveCables)
+{
+    const int server = listenAt(7000);
+    const FurtherHost other({"--net", "simhost-test=10.9.0.3", "--scenario", "none", "--", "bash", "-c",
+                             "while sleep 0.01; do hostname >/dev/tcp/10.9.0.1/7000; done 2>/dev/null"});
+    EXPECT_EQ(received(server), "simhost-test-3\n");
+    other.unplug();
+    while (received(server, 500) != "nobody came")
+        ;
+    other.plugIn();
+    EXPECT_EQ(received(server), "simhost-test-3\n");
     close(server);
 }
