@@ -107,6 +107,7 @@ void OobConnection::lose()
         OobItem& item = *m_items.front();
         finish(item, item.statusWhenLost);
     }
+    dropRest();
     lost();
 }
 
@@ -163,8 +164,16 @@ bool OobConnection::writeRest()
     m_restSent += send(&rest, 1);
     if (m_restSent < m_rest.size())
         return false;
-    m_rest.clear();
+    dropRest();
     return true;
+}
+
+void OobConnection::dropRest()
+{
+    if (m_rest.empty())
+        return;
+    explicit_bzero(m_rest.data(), m_rest.size());  // it may have been a secret
+    m_rest.clear();
 }
 
 // Before its first byte goes out: a frame once begun must come to its end.

@@ -11,6 +11,7 @@
 #include <array>
 #include <chrono>
 #include <condition_variable>
+#include <cstring>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -92,6 +93,7 @@ private:
     size_t send(iovec* parts, size_t count);
     void writeFailed(int error);
     bool writeRest();
+    void dropRest();
     bool makeRoomForRest(const OobItem& item);
     bool beginFrame(OobItem& item);
     void read(OobPoller& poller);

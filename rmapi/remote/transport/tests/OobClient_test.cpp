@@ -1,5 +1,6 @@
 // run: simhost
 // run: threads
+#include <fcntl.h>
 #include <signal.h>
 
 #include <deque>
@@ -119,6 +120,55 @@ TEST_F(OobClientTest, AnnouncedLengthCostsNoMemory)
     RizOBTcpSockCloseRemoteHost(handle);
     writer.join();
     EXPECT_LT(residentPages(), before + 4096);  // 16 MB, for what a sanitizer needs
+}
+
+// Whether the text stands somewhere in this process's memory, twice in a row: once it always does.
+static bool isInMemoryTwice(const std::string& text)
+{
+    constexpr size_t PART = 1 << 20;
+    const Descriptor memory(open("/proc/self/mem", O_RDONLY | O_CLOEXEC));
+    std::string part(PART, 0);
+    std::ifstream maps("/proc/self/maps");
+    for (std::string line; std::getline(maps, line);) {
+        size_t begin = 0, end = 0;
+        char mayWrite = 0;
+        sscanf(line.c_str(), "%zx-%zx %*c%c", &begin, &end, &mayWrite);
+        if (mayWrite != 'w' || end - begin > 1 << 30)  // a sanitizer's
+            continue;
+        for (; begin < end; begin += PART) {
+            const ssize_t size = pread(memory.get(), part.data(), std::min(PART, end - begin), off_t(begin));
+            const std::string_view read(part.data(), size_t(std::max<ssize_t>(size, 0)));
+            for (size_t at = 0; (at = read.find(text, at)) != read.npos; ++at)
+                if (read.substr(at + text.size()).starts_with(text)) {
+                    explicit_bzero(part.data(), part.size());
+                    return true;
+                }
+        }
+    }
+    return false;
+}
+
+// It may hold a secret, and the socket takes only a part of it at once.
+TEST_F(OobClientTest, NothingOfALongRequestStaysInMemory)
+{
+    const std::string secret = "secret" + std::to_string(getpid());
+    std::string text(8 << 20, 0);
+    for (size_t i = 0; i < text.size(); ++i)
+        text[i] = secret[i % secret.size()];
+    EXPECT_TRUE(isInMemoryTwice(secret));
+
+    char reply[10];
+    uint32_t length = sizeof reply;
+    OobRequest request;
+    EXPECT_EQ(request.send(handle, text.data(), uint32_t(text.size()), reply, &length, 60), OOB_QUEUED);
+    std::jthread agent([&] {
+        for (size_t left = OOB_HEADER_SIZE + text.size(); left > 0;)
+            left -= size_t(std::max<ssize_t>(recv(peer.fd(), nullptr, left, MSG_TRUNC), 0));
+        peer.write(frameOf(0, "done"));
+    });
+    EXPECT_EQ(request.wait(), OOB_OK);
+    explicit_bzero(text.data(), text.size());
+    EXPECT_FALSE(isInMemoryTwice(secret));
 }
 
 TEST_F(OobClientTest, DeadlineInTheMiddleOfAReply)
