@@ -281,9 +281,7 @@ int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME*, const void* request, u
 int OOB_SendMgmtResponseCommandFunc(int, const void* response, uint32_t length, uint32_t tag, uint32_t handle)
 {
     constexpr uint32_t TIMEOUT = 60;
-    OobRequest sent;
-    const int status = sent.respond(handle, tag, response, length, TIMEOUT);
-    return status == OOB_QUEUED ? sent.wait() : status;
+    return RizOBTcpSockSendResp(handle, tag, response, length, TIMEOUT);
 }
 
 int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t, void*, OobServerCallback callback, int32_t* status)

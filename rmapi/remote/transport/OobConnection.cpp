@@ -15,6 +15,16 @@ pid_t OobConnection::thisProcess()
     return gProcess;
 }
 
+bool OobItem::keepPayload()
+{
+    copy = makeOobBytes(length);
+    if (!copy)
+        return false;
+    std::copy_n(payload, length, copy.get());
+    payload = copy.get();
+    return true;
+}
+
 int OobConnection::submit(OobItem& item)
 {
     if (item.deadline <= OobClock::now())
@@ -28,16 +38,6 @@ int OobConnection::submit(OobItem& item)
     m_items.push_back(&item);
     write();
     return OOB_QUEUED;
-}
-
-int OobConnection::wait(OobItem& item)
-{
-    std::unique_lock lock(m_mutex);
-    while (item.status == OOB_PENDING) {
-        item.change.wait_until(lock, item.deadline);
-        expire();
-    }
-    return item.status;
 }
 
 void OobConnection::withdraw(OobItem& item)
@@ -83,6 +83,7 @@ void OobConnection::finish(OobItem& item, int status)
         *item.replyLength = 0;
     item.status = status;
     item.change.notify_one();
+    const std::unique_ptr<OobItem> leftToUs = std::move(item.self);
 }
 
 void OobConnection::expire()

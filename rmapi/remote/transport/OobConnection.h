@@ -14,16 +14,32 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
 #include "rmapi/remote/transport/OobFrame.h"
 #include "rmapi/remote/transport/OobSocket.h"
 
+// A message, or a part of one. It may be a secret, and is wiped when it goes.
+struct OobWipe {
+    size_t size = 0;
+    void operator()(uint8_t* bytes) const
+    {
+        explicit_bzero(bytes, size);
+        delete[] bytes;
+    }
+};
+using OobBytes = std::unique_ptr<uint8_t[], OobWipe>;
+inline OobBytes makeOobBytes(size_t size)  // null when there is no memory
+{
+    return {new (std::nothrow) uint8_t[size], OobWipe{size}};
+}
+
 // A request on its way to its reply, or a response on its way out. Its owner keeps it until it is finished.
 struct OobItem {
     uint32_t tag;  // that of a request comes from the client
-    const uint8_t* const payload;
+    const uint8_t* payload;
     const uint32_t length;
     const OobClock::time_point deadline;
     uint8_t* const reply = nullptr;  // of a request, with its room
@@ -36,6 +52,11 @@ struct OobItem {
     bool begun = false;    // at least a part of its frame has gone out
     bool waiting = false;  // its owner sleeps, or reads
     std::condition_variable change;
+
+    // Of a response that its sender has left to the connection. It goes when it is finished.
+    std::unique_ptr<OobItem> self = nullptr;
+    OobBytes copy = nullptr;
+    bool keepPayload();  // false when there is no memory
 };
 
 class OobConnection {
@@ -47,9 +68,9 @@ public:
 
     bool watch(OobPoller& poller) { return poller.watch(m_socket.get(), handle); }
 
-    virtual int submit(OobItem& item);  // OOB_QUEUED, OOB_DEADLINE, OOB_LOST or OOB_NO_ITEM
-    virtual int wait(OobItem& item);    // until it is finished, at its deadline at the latest
-    void withdraw(OobItem& item);       // for an owner who does not wait
+    virtual int submit(OobItem& item);                 // OOB_QUEUED, OOB_DEADLINE, OOB_LOST or OOB_NO_ITEM
+    virtual int wait(OobItem&) { return OOB_FAILED; }  // of a client: for the reply, at the deadline at the latest
+    void withdraw(OobItem& item);                      // for an owner who does not wait
     void close();
     // Open, and no reply may still come that nobody waits for.
     bool isReusable();
@@ -80,8 +101,10 @@ protected:
     void expire();  // finishes the items whose time is over
     void lose();
 
+    const Descriptor m_socket;  // open as long as somebody may wait for it
     std::mutex m_mutex;
     bool m_open = true;
+    bool m_broken = false;          // a write has failed
     std::vector<OobItem*> m_items;  // in the order in which they came
     OobItem* m_receiver = nullptr;  // whose reply is coming in
     OobReceiveBuffer m_received;
@@ -99,13 +122,11 @@ private:
     void read(OobPoller& poller);
     void useReceived();
 
-    const Descriptor m_socket;  // open as long as somebody may wait for it
     const pid_t m_process = thisProcess();
 
     std::vector<uint8_t> m_rest;  // of the frame that is being written
     size_t m_restSent = 0;
     OobItem* m_writing = nullptr;  // whose frame it is; null when nobody waits for it any more
-    bool m_broken = false;         // a write has failed
 
     bool m_arriving = false;
     uint8_t* m_to = nullptr;

@@ -7,45 +7,21 @@ OobRequest::~OobRequest()
     withdraw();
 }
 
-static OobClock::time_point deadlineAfter(uint32_t seconds)
-{
-    return OobClock::now() + std::chrono::seconds(seconds);
-}
-
 int OobRequest::send(uint32_t handle, const void* request, uint32_t length, void* reply, uint32_t* replyLength,
                      uint32_t timeoutSeconds)
 {
     std::shared_ptr<OobConnection> connection;
     if (const int status = findClientConnection(handle, connection); status != OOB_OK)
         return status;
-    return submit(std::move(connection),
-                  std::unique_ptr<OobItem>(new OobItem{.tag = 0,
-                                                       .payload = static_cast<const uint8_t*>(request),
-                                                       .length = length,
-                                                       .deadline = deadlineAfter(timeoutSeconds),
-                                                       .reply = static_cast<uint8_t*>(reply),
-                                                       .room = *replyLength,
-                                                       .replyLength = replyLength}));
-}
-
-int OobRequest::respond(uint32_t serverHandle, uint32_t tag, const void* response, uint32_t length,
-                        uint32_t timeoutSeconds)
-{
-    std::shared_ptr<OobConnection> connection;
-    if (const int status = findServerConnection(serverHandle, connection); status != OOB_OK)
-        return status;
-    return submit(std::move(connection),
-                  std::unique_ptr<OobItem>(new OobItem{.tag = tag,
-                                                       .payload = static_cast<const uint8_t*>(response),
-                                                       .length = length,
-                                                       .deadline = deadlineAfter(timeoutSeconds)}));
-}
-
-int OobRequest::submit(std::shared_ptr<OobConnection> connection, std::unique_ptr<OobItem> item)
-{
     withdraw();
     m_connection = std::move(connection);
-    m_item = std::move(item);
+    m_item.reset(new OobItem{.tag = 0,
+                             .payload = static_cast<const uint8_t*>(request),
+                             .length = length,
+                             .deadline = OobClock::now() + std::chrono::seconds(timeoutSeconds),
+                             .reply = static_cast<uint8_t*>(reply),
+                             .room = *replyLength,
+                             .replyLength = replyLength});
     const int status = m_connection->isOurs() ? m_connection->submit(*m_item) : OOB_LOST;
     if (status != OOB_QUEUED)
         m_item.reset();

@@ -1,5 +1,6 @@
 #include <sys/eventfd.h>
 #include <sys/socket.h>
+#include <sys/timerfd.h>
 
 #include <cerrno>
 #include <deque>
@@ -8,39 +9,12 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "common/Threads.h"
+#include "rmapi/remote/transport/OobServerConnection.h"
 #include "rmapi/remote/transport/OobTable.h"
 
+using namespace std::chrono_literals;
+
 namespace {
-
-class ServerConnection : public OobConnection {
-public:
-    ServerConnection(Descriptor socket, const RM_IP_INFO& peer) : OobConnection(std::move(socket)), peer(peer) {}
-
-    enum class State { QUIET, HAS_REQUEST, OVER };
-    State attend(OobPoller& poller);            // reads and writes
-    void callBack(OobServerCallback callback);  // with the oldest request
-
-    const RM_IP_INFO peer;
-
-private:
-    struct Request {
-        uint32_t length = 0;
-        uint32_t tag = 0;
-        std::unique_ptr<uint8_t[]> payload;
-    };
-
-    bool accept(const OobFrameHeader& header) override;
-    void payloadArrived() override { m_requests.push_back(std::move(m_incoming)); }
-    void frameWritten(OobItem& item) override { finish(item, OOB_OK); }
-    void lost() override;
-    // A station that does not read would hold the callback, and so all other stations, with each of its requests.
-    void expired() override { lose(); }
-    size_t itemsInUse() const override;
-
-    Request m_incoming;  // has a payload while one comes in
-    std::deque<Request> m_requests;
-    bool m_calling = false;
-};
 
 // Two threads wait for sockets. One that received a request runs the callback itself, unless the other is at it, and
 // leaves the sockets to the other: no request waits for a thread to wake up. So callbacks never run side by side.
@@ -48,17 +22,22 @@ class Server : public std::enable_shared_from_this<Server> {
 public:
     int start(uint16_t port, OobServerCallback callback);
     void stop();
+    int respond(uint32_t handle, std::unique_ptr<OobItem> response);
 
-    OobTable<ServerConnection, OOB_MAX_SERVER_CONNECTIONS> connections;
+    // Stations, and as many that have just been dismissed.
+    OobTable<OobServerConnection, 2 * OOB_MAX_SERVER_CONNECTIONS> connections;
 
 private:
-    using Connection = std::shared_ptr<ServerConnection>;
-    enum Key : uint64_t { STOP = 1ull << 32, IPV4_LISTENER, IPV6_LISTENER };  // beyond all handles
+    using Connection = std::shared_ptr<OobServerConnection>;
+    enum Key : uint64_t { STOP = 1ull << 32, TIMER, IPV4_LISTENER, IPV6_LISTENER };  // beyond all handles
 
     static void* run(void* server);
     void attend(uint64_t key);
     void accept(int listener, Key key);
+    bool makeRoom();
     void add(Descriptor socket, const SocketAddress& address);
+    void attendAll();
+    void wakeAt(OobClock::time_point time);
     void attend(const Connection& connection);
     void runCallbacks();
 
@@ -68,8 +47,11 @@ private:
     std::atomic<bool> m_stopped{false};
     Descriptor m_ipv4;
     Descriptor m_ipv6;
+    std::mutex m_accepting;
 
     std::mutex m_mutex;
+    const Descriptor m_timer{timerfd_create(CLOCK_MONOTONIC, TFD_CLOEXEC | TFD_NONBLOCK)};
+    OobClock::time_point m_wakeTime = OobClock::time_point::max();
     std::deque<Connection> m_waiting;  // for the callback, each once
     bool m_calling = false;
 
@@ -83,71 +65,6 @@ OobRunning<Server>& running()
 }
 
 }  // namespace
-
-// ---- Connections
-
-size_t ServerConnection::itemsInUse() const
-{
-    return m_items.size() + m_requests.size() + (m_incoming.payload ? 1 : 0) + (m_calling ? 1 : 0);
-}
-
-bool ServerConnection::accept(const OobFrameHeader& header)
-{
-    if (header.length > OOB_MAX_SERVER_PAYLOAD) {
-        dropPayload(header.length);
-        return true;
-    }
-    if (itemsInUse() >= OOB_MAX_REQUESTS - 1)  // one stays for a response
-        return false;
-    m_incoming.payload.reset(new (std::nothrow) uint8_t[header.length]);
-    if (!m_incoming.payload)
-        return false;
-    m_incoming.length = header.length;
-    m_incoming.tag = header.tag;
-    expectPayload(m_incoming.payload.get(), header.length, header.length);
-    return true;
-}
-
-void ServerConnection::lost()
-{
-    m_incoming.payload.reset();
-    m_requests.clear();
-}
-
-ServerConnection::State ServerConnection::attend(OobPoller& poller)
-{
-    std::lock_guard lock(m_mutex);
-    progress(poller);
-    if (!m_open && !m_calling)  // the callback may still use the handle
-        return State::OVER;
-    return m_requests.empty() ? State::QUIET : State::HAS_REQUEST;
-}
-
-void ServerConnection::callBack(OobServerCallback callback)
-{
-    constexpr int MAX_CALLS = 3;
-    constexpr uint32_t PAUSE = 20000;  // microseconds, longer each time
-
-    std::unique_lock lock(m_mutex);
-    if (m_requests.empty())
-        return;
-    const Request request = std::move(m_requests.front());
-    m_requests.pop_front();
-    m_calling = true;
-    lock.unlock();
-
-    for (int calls = 1; callback(request.payload.get(), request.length, request.tag, handle) == OOB_NO_MEMORY;
-         ++calls) {
-        if (calls == MAX_CALLS)
-            break;
-        riz_usleep(PAUSE * calls);
-    }
-
-    lock.lock();
-    m_calling = false;
-}
-
-// ---- Server
 
 static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
 {
@@ -179,7 +96,7 @@ int Server::start(uint16_t port, OobServerCallback callback)
     if (const int status = openListener(m_ipv4, false, port); status != OOB_OK)
         return status;
     openListener(m_ipv6, true, port);  // does without
-    bool ready = m_poller.watch(m_stopEvent.get(), STOP);
+    bool ready = m_poller.watch(m_stopEvent.get(), STOP) && m_poller.watch(m_timer.get(), TIMER);
     for (CRizThread& thread : m_threads)
         ready = ready && thread.Create(run, this);
     if (!ready || !m_poller.watch(m_ipv4.get(), IPV4_LISTENER)) {
@@ -191,7 +108,7 @@ int Server::start(uint16_t port, OobServerCallback callback)
     return OOB_OK;
 }
 
-// Responses end first: the callback may be waiting for one.
+// Connections end first: no request that waits will reach the callback.
 void Server::stop()
 {
     connections.close();
@@ -217,6 +134,8 @@ void Server::attend(uint64_t key)
 {
     if (key == STOP && m_stopped)
         m_poller.tellAgain(m_stopEvent.get(), STOP);  // to the other thread
+    else if (key == TIMER)
+        attendAll();
     else if (key == IPV4_LISTENER)
         accept(m_ipv4.get(), IPV4_LISTENER);
     else if (key == IPV6_LISTENER)
@@ -228,6 +147,7 @@ void Server::attend(uint64_t key)
 // One at a time: stations that left meanwhile make room for the next.
 void Server::accept(int listener, Key key)
 {
+    std::lock_guard lock(m_accepting);
     SocketAddress address;
     socklen_t size = sizeof address;
     Descriptor socket(accept4(listener, &address.any, &size, SOCK_NONBLOCK | SOCK_CLOEXEC));
@@ -235,17 +155,45 @@ void Server::accept(int listener, Key key)
         return;
     if (!socket)
         riz_usleep(20000);  // no descriptors left, perhaps: who knocks must wait
-    else if (!connections.full())
+    else if (makeRoom())
         add(std::move(socket), address);
     m_poller.tellAgain(listener, key);
+}
+
+// When all places are taken, the station that has been at rest longest gives up its own.
+bool Server::makeRoom()
+{
+    constexpr auto REST = 1s;
+    for (;;) {
+        int stations = 0;
+        Connection quietest;
+        OobClock::time_point since = OobClock::now() - REST;
+        for (const Connection& connection : connections.all()) {
+            if (!connection || connection->isDismissed())
+                continue;
+            ++stations;
+            if (const auto rest = connection->atRestSince(); rest <= since) {
+                since = rest;
+                quietest = connection;
+            }
+        }
+        if (stations < OOB_MAX_SERVER_CONNECTIONS)
+            return true;
+        if (!quietest)
+            return false;
+        attend(quietest);  // its next request may be there already
+        if (quietest->dismiss())
+            wakeAt(quietest->deadline());
+    }
 }
 
 void Server::add(Descriptor socket, const SocketAddress& address)
 try {
     RizSockSetOpMode(socket.get());
+    expectSignsOfLife(socket.get());
     RM_IP_INFO peer = ipInfoOf(&address.any);
     peer.port = peer.flags & RM_IP_V6 ? address.ipv6.sin6_port : address.ipv4.sin_port;  // as it is on the wire
-    const auto connection = std::make_shared<ServerConnection>(std::move(socket), peer);
+    const auto connection = std::make_shared<OobServerConnection>(std::move(socket), peer);
     if (connections.add(connection) && !connection->watch(m_poller))
         connections.remove(connection->handle);
 } catch (const std::bad_alloc&) {
@@ -255,13 +203,51 @@ try {
 void Server::attend(const Connection& connection)
 {
     const auto state = connection->attend(m_poller);
-    if (state == ServerConnection::State::OVER)
+    if (state == OobServerConnection::State::OVER)
         connections.remove(connection->handle);
-    if (state != ServerConnection::State::HAS_REQUEST)
+    if (state != OobServerConnection::State::HAS_REQUEST)
         return;
     std::lock_guard lock(m_mutex);
     if (std::find(m_waiting.begin(), m_waiting.end(), connection) == m_waiting.end())
         m_waiting.push_back(connection);
+}
+
+// Some of them have something to end.
+void Server::attendAll()
+{
+    std::unique_lock lock(m_mutex);
+    m_wakeTime = OobClock::time_point::max();
+    lock.unlock();
+    for (const Connection& connection : connections.all()) {
+        if (!connection)
+            continue;
+        attend(connection);
+        wakeAt(connection->deadline());
+    }
+}
+
+// One of the threads, at this time or earlier.
+void Server::wakeAt(OobClock::time_point time)
+{
+    std::lock_guard lock(m_mutex);
+    if (time >= m_wakeTime)
+        return;
+    m_wakeTime = time;
+    const std::chrono::nanoseconds left = std::max(time - OobClock::now(), OobClock::duration(1));  // 0 is never
+    const itimerspec alarm{{}, {time_t(left / 1s), long(left % 1s / 1ns)}};
+    timerfd_settime(m_timer.get(), 0, &alarm, nullptr);
+}
+
+int Server::respond(uint32_t handle, std::unique_ptr<OobItem> response)
+{
+    const Connection connection = connections.find(handle);
+    if (!connection)
+        return OOB_HANDLE;
+    const int status = connection->isOurs() ? connection->respond(std::move(response)) : OOB_LOST;
+    if (status != OOB_PENDING)
+        return status;
+    wakeAt(connection->deadline());
+    return OOB_OK;
 }
 
 void Server::runCallbacks()
@@ -283,15 +269,6 @@ void Server::runCallbacks()
 
 // ---- Interface
 
-int findServerConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection)
-{
-    const auto server = running().get();
-    if (!server)
-        return OOB_NOT_RUNNING;
-    connection = server->connections.find(handle);
-    return connection ? OOB_OK : OOB_HANDLE;
-}
-
 int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback)
 {
     RizSockInit();
@@ -301,6 +278,18 @@ int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback)
 int RizOBTcpSockStopServer()
 {
     return running().stop();
+}
+
+int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds)
+{
+    const auto server = running().get();
+    if (!server)
+        return OOB_NOT_RUNNING;
+    return server->respond(handle, std::unique_ptr<OobItem>(new OobItem{
+                                       .tag = tag,
+                                       .payload = static_cast<const uint8_t*>(response),
+                                       .length = length,
+                                       .deadline = OobClock::now() + std::chrono::seconds(timeoutSeconds)}));
 }
 
 int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer)

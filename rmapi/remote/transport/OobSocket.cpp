@@ -42,6 +42,23 @@ int RizSockSetOpModeIPv6(int socket)
     return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET;
 }
 
+void expectSignsOfLife(int socket)
+{
+    constexpr int SILENCE = 60, PAUSE = 10, PROBES = 3;  // seconds
+    setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    setOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, SILENCE);
+    setOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, PAUSE);
+    setOption(socket, IPPROTO_TCP, TCP_KEEPCNT, PROBES);
+    // While something that was sent waits for its acknowledgement, there are no probes.
+    setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * 1000);
+}
+
+void endOutput(int socket)
+{
+    setOption(socket, SOL_SOCKET, SO_LINGER, linger{});  // else closing it resets the connection
+    shutdown(socket, SHUT_WR);
+}
+
 Descriptor openSocket(bool ipv6)
 {
     return Descriptor(socket(ipv6 ? AF_INET6 : AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));

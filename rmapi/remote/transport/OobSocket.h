@@ -16,6 +16,11 @@ void pipehandler(int signal);
 int RizSockSetOpMode(int socket);      // frames leave at once, closing waits for nothing: 0 or OOB_SOCKET
 int RizSockSetOpModeIPv6(int socket);  // IPv6 only: 0 or OOB_SOCKET
 
+// A peer that is cut off says no goodbye: the connection ends when nothing has come from it for 90 s.
+void expectSignsOfLife(int socket);
+// The peer reads an end. It may still send, and closing the socket waits for nothing.
+void endOutput(int socket);
+
 Descriptor openSocket(bool ipv6);  // that never blocks; none when the machine refuses one
 // To the port on all addresses of this host: OOB_OK or OOB_BIND.
 int bindSocket(int socket, bool ipv6, uint16_t port);

@@ -43,6 +43,12 @@ public:
         return true;
     }
 
+    std::array<Pointer, SIZE> all()  // with a null for each slot that is free
+    {
+        std::lock_guard lock(m_mutex);
+        return m_slots;
+    }
+
     // Null for a handle that is not, or no longer, good.
     Pointer find(uint32_t handle)
     {
@@ -124,6 +130,5 @@ private:
     std::shared_ptr<Side> m_side;
 };
 
-// Connections by their handles: OOB_OK, OOB_NOT_RUNNING or OOB_HANDLE.
+// OOB_OK, OOB_NOT_RUNNING or OOB_HANDLE.
 int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection);
-int findServerConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection);

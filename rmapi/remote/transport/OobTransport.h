@@ -8,8 +8,8 @@
 //   28      payload
 //
 // The client holds up to 256 connections with 20 requests outstanding on each; the server, which an agent starts, up to
-// 30. The server has two threads, the client none: whoever waits for a reply sleeps on the socket. Calls return 0 or a
-// code of OobStatus.
+// 30. When all are taken, a newcomer gets the place of a station that has nothing under way. The server has two
+// threads, the client none: whoever waits for a reply sleeps on the socket. Calls return 0 or a code of OobStatus.
 #pragma once
 
 #include <memory>
@@ -83,12 +83,10 @@ public:
     // replyLength: the room on the way in, the whole length of the reply on the way out. OOB_QUEUED or an error.
     int send(uint32_t handle, const void* request, uint32_t length, void* reply, uint32_t* replyLength,
              uint32_t timeoutSeconds);
-    int respond(uint32_t serverHandle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds);
     // The outcome, as soon as it is known. At the deadline the request is withdrawn: OOB_DEADLINE.
     int wait();
 
 private:
-    int submit(std::shared_ptr<OobConnection> connection, std::unique_ptr<OobItem> item);
     void withdraw();
 
     std::shared_ptr<OobConnection> m_connection;
@@ -102,7 +100,10 @@ private:
 using OobServerCallback = int (*)(void* payload, uint32_t length, uint32_t tag, uint32_t handle);
 
 int RizOBTcpSockStartServer(uint16_t port, OobServerCallback callback);  // on IPv4, and on IPv6 where there is one
-int RizOBTcpSockStopServer();  // waits for the callback; responses under way end with OOB_LOST
+int RizOBTcpSockStopServer();  // waits for the callback; responses under way are lost
+// Does not wait: what the station has not taken yet is copied, and written as it reads. When that takes longer than the
+// time-out, its connection is closed. An error when nothing will be written.
+int RizOBTcpSockSendResp(uint32_t handle, uint32_t tag, const void* response, uint32_t length, uint32_t timeoutSeconds);
 int RizOBGetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);  // the port in network order
 
 // ---- What the rest of the library uses: connections stay open between requests
@@ -132,7 +133,7 @@ int OOB_SendMgmtCommand(uint32_t handle, const HBA_NAME* unused, const void* req
 RM_API int OOB_RegisterForCTEventsFunc(uint32_t port, uint16_t unused, void* unused2, OobServerCallback callback,
                                        int32_t* status);
 RM_API int OOB_UnregisterForCTEventsFunc(void);
-// Returns when the response has been written, or cannot be: at most a minute later.
+// Returns at once; a station has a minute to take the response. An error when it will not be written.
 RM_API int OOB_SendMgmtResponseCommandFunc(int unused, const void* response, uint32_t length, uint32_t tag,
                                            uint32_t handle);
 RM_API int OOB_GetConnIpAddress(uint32_t handle, RM_IP_INFO* peer);

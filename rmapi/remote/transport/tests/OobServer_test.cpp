@@ -3,7 +3,6 @@
 #include <condition_variable>
 #include <functional>
 #include <mutex>
-#include <optional>
 
 #include "rmapi/remote/transport/tests/OobTest.h"
 
@@ -196,29 +195,8 @@ TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
     done.pass();
 }
 
-TEST_F(OobServerTest, ThirtyStations)
-{
-    std::vector<PlainSocket> stations;
-    for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
-        stations.push_back(connectTo());
-        stations.back().write(frameOf(1, "there?"));
-        EXPECT_EQ(stations.back().readFrame(), frameOf(1, "there?"));
-    }
-    EXPECT_TRUE(connectTo().ended());
-
-    stations.pop_back();
-    for (int i = 0; i < 6000; ++i) {  // its place is free as soon as the server has seen it go
-        const PlainSocket next = connectTo();
-        next.write(frameOf(2, "now?"));
-        if (next.readFrame() == frameOf(2, "now?"))
-            return;
-        std::this_thread::sleep_for(10ms);
-    }
-    FAIL() << "no place became free";
-}
-
-// The station does not read, so nothing can be written after a while.
-TEST_F(OobServerTest, AWithdrawnResponseIsWrittenToItsEnd)
+// The station does not read at first, so the socket soon takes no more.
+TEST_F(OobServerTest, ResponsesAreWrittenAfterTheirSenderHasGone)
 {
     std::atomic<uint32_t> own = 0;
     react = [&](const std::string&, uint32_t, uint32_t handle) {
@@ -230,82 +208,78 @@ TEST_F(OobServerTest, AWithdrawnResponseIsWrittenToItsEnd)
     while (own == 0)
         std::this_thread::sleep_for(1ms);
 
-    const auto text = std::make_unique<std::string>(16 << 20, 'x');
-    std::optional<OobRequest> large(std::in_place);
-    OobRequest last;
-    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 0), OOB_DEADLINE);
-    EXPECT_EQ(large->respond(own, 1, text->data(), uint32_t(text->size()), 60), OOB_QUEUED);
-    large.reset();
-    const std::string expected = frameOf(1, *text);
-    text->assign(text->size(), 'y');
-
-    EXPECT_EQ(last.respond(own, 3, "last", 4, 10), OOB_QUEUED);
-    EXPECT_EQ(station.readFrame(), expected);
-    EXPECT_EQ(station.readFrame(), frameOf(3, "last"));
-    EXPECT_EQ(last.wait(), OOB_OK);
+    std::string texts[] = {std::string(16 << 20, 'x'), std::string(1 << 20, 'y'), "last"};
+    std::string expected;
+    EXPECT_EQ(RizOBTcpSockSendResp(own, 0, "late", 4, 0), OOB_DEADLINE);
+    for (uint32_t tag = 0; tag < std::size(texts); ++tag) {
+        expected += frameOf(tag, texts[tag]);
+        EXPECT_EQ(respond(own, tag, texts[tag]), OOB_OK);
+        texts[tag].assign(texts[tag].size(), 'z');
+    }
+    EXPECT_TRUE(station.read(expected.size()) == expected);
 }
 
-TEST_F(OobServerTest, AStationThatDoesNotReadHoldsUpTheOthersOnce)
+// It takes a part of its first response. The others are answered meanwhile, and its connection ends in time.
+TEST_F(OobServerTest, AStationThatStopsReadingHoldsUpNobody)
 {
     const std::string text(16 << 20, 'x');
-    std::atomic<int> calls = 0;
-    react = [&](const std::string& payload, uint32_t tag, uint32_t handle) {
+    std::atomic<uint32_t> calls = 0, handle = 0;
+    react = [&](const std::string& payload, uint32_t tag, uint32_t own) {
         if (payload != "deaf")
-            return respond(handle, tag, payload);
+            return respond(own, tag, payload);
+        handle = own;
         ++calls;
-        OobRequest response;
-        response.respond(handle, tag, text.data(), uint32_t(text.size()), 1);
-        EXPECT_EQ(response.wait(), OOB_DEADLINE);
-        return 0;
+        return RizOBTcpSockSendResp(own, tag, text.data(), uint32_t(text.size()), 2);
     };
+    const auto start = Clock::now();
     const PlainSocket deaf = connectTo(), other = connectTo();
     deaf.write(frameOf(1, "deaf") + frameOf(2, "deaf") + frameOf(3, "deaf"));
-    while (calls == 0)
-        std::this_thread::sleep_for(1ms);
-    for (uint32_t tag = 0; tag < 3; ++tag) {
+    EXPECT_EQ(deaf.read(100000).size(), 100000u);
+    for (uint32_t tag = 0; tag < 100; ++tag) {
         other.write(frameOf(tag, "now?"));
         EXPECT_EQ(other.readFrame(), frameOf(tag, "now?"));
     }
-    EXPECT_EQ(calls, 1);
-    EXPECT_LT(deaf.read(text.size()).size(), text.size()) << "its connection was closed";
+    EXPECT_EQ(calls, 3u);
+
+    RM_IP_INFO peer;
+    while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
+        std::this_thread::sleep_for(1ms);
+    EXPECT_LT(Clock::now() - start, 60s);
+    EXPECT_LT(deaf.read(text.size()).size(), text.size());
 }
 
-// Its requests fill the buffer, it reads no response, and then it is gone.
+// It reads no response, its requests fill the buffer, and then it is gone.
 TEST_F(OobServerTest, StationLeavesWithAFullBuffer)
 {
-    const std::string text(16 << 20, 'x');
-    std::atomic<int> status = 0;
-    react = [&](const std::string&, uint32_t tag, uint32_t handle) {
-        status = OOB_QUEUED;
-        return status = respond(handle, tag, text);
+    const std::string text(1 << 20, 'x');
+    std::atomic<uint32_t> calls = 0, handle = 0;
+    react = [&](const std::string&, uint32_t tag, uint32_t own) {
+        handle = own;
+        ++calls;
+        return respond(own, tag, text);
     };
     PlainSocket station = connectTo();
     for (uint32_t i = 0; i < 100; ++i)
         station.write(frameOf(i, std::string(1000, 'x')));
-    while (status == 0)
+    while (calls < OOB_MAX_REQUESTS - 1)
         std::this_thread::sleep_for(1ms);
     std::this_thread::sleep_for(50ms);
-    const auto start = Clock::now();
+    EXPECT_LT(calls, 100u) << "no more than it has room for";
     station.close();
-    while (status == OOB_QUEUED && Clock::now() - start < 10s)
+    RM_IP_INFO peer;
+    while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
         std::this_thread::sleep_for(1ms);
-    EXPECT_TRUE(isEndOfConnection(status)) << status;
 }
 
 TEST_F(OobServerTest, StopsWhileAResponseWaits)
 {
     EXPECT_EQ(RizOBTcpSockStartServer(TEST_PORT, callback), OOB_RUNNING);
     const std::string text(16 << 20, 'x');
-    std::atomic<int> status = 0;
-    react = [&](const std::string&, uint32_t tag, uint32_t handle) {
-        status = OOB_QUEUED;
-        return status = respond(handle, tag, text);
-    };
+    react = [&](const std::string&, uint32_t tag, uint32_t handle) { return respond(handle, tag, text); };
     const PlainSocket station = connectTo();
     station.write(frameOf(1, "") + frameOf(2, "half", 100));
     ASSERT_EQ(station.read(1).size(), 1u);  // the response has begun
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
-    EXPECT_EQ(status, OOB_LOST);
     EXPECT_EQ(RizOBTcpSockStopServer(), OOB_NOT_RUNNING);
     EXPECT_EQ(respond(1, 1, ""), OOB_NOT_RUNNING);
     EXPECT_TRUE(station.ended());

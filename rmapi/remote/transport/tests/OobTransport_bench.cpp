@@ -6,7 +6,9 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "rmapi/remote/transport/OobTransport.h"
 
@@ -16,15 +18,25 @@ constexpr uint32_t TIMEOUT = 10;
 
 static int answer(void* payload, uint32_t length, uint32_t tag, uint32_t handle)
 {
+    static const std::string longReply(16 << 20, 'x');
+    if (length != SIZE)
+        return OOB_SendMgmtResponseCommandFunc(0, longReply.data(), uint32_t(longReply.size()), tag, handle);
     return OOB_SendMgmtResponseCommandFunc(0, payload, length, tag, handle);
 }
 
+// With a second argument, another station leaves a long reply unread.
 static void transport(benchmark::State& state)
 {
     const size_t atOnce = size_t(state.range(0));
     uint32_t handle = 0;
     if (RizOBTcpSockInit() != OOB_OK || RizOBTcpSockStartServer(PORT, answer) != OOB_OK ||
         RizOBTcpSockOpenRemoteHost(&handle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK)
+        state.SkipWithError("no connection");
+
+    uint32_t unreadHandle = 0, unreadLength = 0;
+    OobRequest unread;
+    if (state.range(1) && (RizOBTcpSockOpenRemoteHost(&unreadHandle, 0, {{127, 0, 0, 1}, PORT}) != OOB_OK ||
+                           unread.send(unreadHandle, "?", 1, nullptr, &unreadLength, TIMEOUT) != OOB_QUEUED))
         state.SkipWithError("no connection");
 
     struct Exchange {
@@ -46,7 +58,7 @@ static void transport(benchmark::State& state)
     RizOBTcpSockUninit();
     RizOBTcpSockStopServer();
 }
-BENCHMARK(transport)->Arg(1)->Arg(OOB_MAX_REQUESTS)->UseRealTime();
+BENCHMARK(transport)->ArgsProduct({{1, OOB_MAX_REQUESTS}, {false, true}})->UseRealTime();
 
 static bool passOn(int socket, uint8_t* frame, size_t size)
 {
