@@ -2,6 +2,7 @@
 #pragma once
 
 #include <array>
+#include <cstring>
 #include <optional>
 
 #include "rmapi/remote/transport/OobTransport.h"
@@ -16,6 +17,7 @@ std::array<uint8_t, OOB_HEADER_SIZE> packFrameHeader(OobFrameHeader header);
 // What came from a socket and is not used up yet.
 class OobReceiveBuffer {
 public:
+    ~OobReceiveBuffer() { explicit_bzero(m_bytes.data(), m_end); }  // it may have been a secret
     bool full() const { return m_end == m_bytes.size() && m_begin == 0; }
     // Reads once: the result of recv(). Not for a full buffer, where it would look like a closed connection.
     ssize_t read(int socket);

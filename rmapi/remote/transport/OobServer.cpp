@@ -84,7 +84,7 @@ static int openListener(Descriptor& listener, bool ipv6, uint16_t port)
     setsockopt(socket.get(), SOL_SOCKET, SO_REUSEADDR, &reuse, sizeof reuse);
     if (bindSocket(socket.get(), ipv6, port) != OOB_OK)
         return failed(OOB_BIND, "bind IPv6 socket failed!");
-    if (listen(socket.get(), OOB_MAX_SERVER_CONNECTIONS) != 0)
+    if (listen(socket.get(), SOMAXCONN) != 0)
         return failed(OOB_SOCKET, "enable listen on IPv6 socket failed!");
     listener = std::move(socket);
     return OOB_OK;

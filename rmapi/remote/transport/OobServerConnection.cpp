@@ -24,12 +24,15 @@ bool OobServerConnection::accept(const OobFrameHeader& header)
         return false;
     m_incoming.length = header.length;
     m_incoming.tag = header.tag;
+    m_lastUse = OobClock::now();
     expectPayload(m_incoming.payload.get(), header.length, header.length);
     return true;
 }
 
 void OobServerConnection::payloadArrived()
 {
+    if (m_dismissed)
+        return;
     m_lastUse = OobClock::now();
     m_requests.push_back(std::move(m_incoming));
 }
@@ -109,10 +112,14 @@ OobClock::time_point OobServerConnection::deadline()
     return first;
 }
 
+// A request that came only in part, or was never answered, keeps the place for some time: stations give up after a
+// minute.
 bool OobServerConnection::isAtRest() const
 {
-    constexpr auto LONGEST_WAIT = 2min;  // stations give up after one
-    return m_open && itemsInUse() == 0 && (m_unanswered == 0 || OobClock::now() > m_lastUse + LONGEST_WAIT);
+    constexpr auto LONGEST_WAIT = 2min;
+    const bool waits = m_incoming.payload || m_unanswered > 0;
+    return m_open && m_items.empty() && m_requests.empty() && !m_calling &&
+           (!waits || OobClock::now() > m_lastUse + LONGEST_WAIT);
 }
 
 OobClock::time_point OobServerConnection::atRestSince()

@@ -77,24 +77,34 @@ TEST_F(OobGone, StationsWithoutACable)
     }
 }
 
-// They wait for a minute at most.
-TEST_F(OobGone, StationsWhoseRequestsAreNeverAnswered)
+// Stations wait for a minute at most.
+static void expectRoomInTime(const std::string& request)
 {
     const auto start = std::chrono::steady_clock::now();
     std::vector<PlainSocket> stations;
     for (int i = 0; i < OOB_MAX_SERVER_CONNECTIONS; ++i) {
         stations.push_back(connectTo());
-        stations.back().write(frameOf(1, std::to_string(i)));
-        handleOf(std::to_string(i));
+        stations.back().write(request);
     }
     const auto hasCome = [] {
         std::lock_guard guard(lock);
         return handles.contains("next");
     };
-    while (!hasCome()) {
+    while (!hasCome() && std::chrono::steady_clock::now() < start + 1h) {
         stations.push_back(connectTo());
         stations.back().write(frameOf(1, "next"));
         std::this_thread::sleep_for(1s);
     }
+    EXPECT_TRUE(hasCome());
     EXPECT_GE(std::chrono::steady_clock::now() - start, 1min);
+}
+
+TEST_F(OobGone, StationsWhoseRequestsAreNeverAnswered)
+{
+    expectRoomInTime(frameOf(1, "whole"));
+}
+
+TEST_F(OobGone, StationsWhoseRequestsNeverEnd)
+{
+    expectRoomInTime(frameOf(1, "half", 100));
 }

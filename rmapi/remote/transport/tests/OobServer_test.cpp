@@ -133,6 +133,25 @@ TEST_F(OobServerTest, BusyCallbackIsCalledAgain)
     }
 }
 
+// A station whose knock is lost repeats it after a second, and has given up by then.
+TEST_F(OobServerTest, NobodyKnocksInVain)
+{
+    std::vector<PlainSocket> stations;
+    for (int i = 0; i < 300; ++i) {
+        stations.emplace_back(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+        const sockaddr_in address{AF_INET, htons(TEST_PORT), {htonl(INADDR_LOOPBACK)}, {}};
+        connect(stations.back().fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
+    }
+    for (const PlainSocket& station : stations) {
+        pollfd ready{station.fd(), POLLOUT, 0};
+        EXPECT_EQ(poll(&ready, 1, 60000), 1);
+        tcp_info info{};
+        socklen_t size = sizeof info;
+        getsockopt(station.fd(), IPPROTO_TCP, TCP_INFO, &info, &size);
+        ASSERT_EQ(info.tcpi_total_retrans, 0u);
+    }
+}
+
 TEST_F(OobServerTest, TellsWhoAsks)
 {
     std::vector<RM_IP_INFO> peers(2);
@@ -195,6 +214,34 @@ TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
     done.pass();
 }
 
+// More of them than the connection has room for, and the station leaves before the callback has come to one.
+TEST_F(OobServerTest, NothingOfAnUnusedRequestStaysInMemory)
+{
+    Gate left;
+    react = [&](const std::string&, uint32_t, uint32_t) {
+        left.pass();
+        return 0;
+    };
+    const std::string secret = "secret" + std::to_string(getpid());
+    char text[1000];
+    for (size_t i = 0; i < sizeof text; ++i)
+        text[i] = secret[i % secret.size()];
+    EXPECT_TRUE(isInMemoryTwice(secret));
+
+    PlainSocket station = connectTo();
+    station.write(frameOf(0, "wait"));
+    for (uint32_t i = 1; i < 40; ++i) {
+        station.write(frameOf(i, "", sizeof text));
+        EXPECT_EQ(send(station.fd(), text, sizeof text, 0), ssize_t(sizeof text));
+    }
+    explicit_bzero(text, sizeof text);
+    std::this_thread::sleep_for(50ms);
+    station.close();
+    left.open();
+    EXPECT_EQ(RizOBTcpSockStopServer(), OOB_OK);
+    EXPECT_FALSE(isInMemoryTwice(secret));
+}
+
 // The station does not read at first, so the socket soon takes no more.
 TEST_F(OobServerTest, ResponsesAreWrittenAfterTheirSenderHasGone)
 {
@@ -229,9 +276,8 @@ TEST_F(OobServerTest, AStationThatStopsReadingHoldsUpNobody)
             return respond(own, tag, payload);
         handle = own;
         ++calls;
-        return RizOBTcpSockSendResp(own, tag, text.data(), uint32_t(text.size()), 2);
+        return respond(own, tag, text);
     };
-    const auto start = Clock::now();
     const PlainSocket deaf = connectTo(), other = connectTo();
     deaf.write(frameOf(1, "deaf") + frameOf(2, "deaf") + frameOf(3, "deaf"));
     EXPECT_EQ(deaf.read(100000).size(), 100000u);
@@ -241,6 +287,8 @@ TEST_F(OobServerTest, AStationThatStopsReadingHoldsUpNobody)
     }
     EXPECT_EQ(calls, 3u);
 
+    const auto start = Clock::now();
+    EXPECT_EQ(RizOBTcpSockSendResp(handle, 4, "last", 4, 2), OOB_OK);
     RM_IP_INFO peer;
     while (OOB_GetConnIpAddress(handle, &peer) == OOB_OK)
         std::this_thread::sleep_for(1ms);
