@@ -1,6 +1,7 @@
 // How far a test is, and how it went. The front end asks again while the status is 60.
 #include "RmDiag.h"
 #include "common/Bytes.h"
+#include "jni/diagnostics/JniDiagnosticsHandles.h"
 #include "jni/support/JniSupport.h"
 #include "jni/support/JniSupportRoom.h"
 
@@ -43,6 +44,7 @@ jint Java_RmApiJni_JniGetDiagTestStatus(JNIEnv* env, jobject, jobject hostArg, j
 
         rm_diag_results results{};
         const RM_STATUS status = RM_DiagGetResults(host, port, handle, &results);
+        forgetIfOver({host, port, handle}, status);
         if (!isOfCable && tellsProgress(status)) {
             setStatus(test, results);
         } else if (isOfCable && status == RM_STATUS_OK) {
@@ -134,6 +136,7 @@ jint Java_RmApiJni_JniGetDPortTestStatus(JNIEnv* env, jobject, jobject hostArg, 
         jniTrace("JNI: Java_RmApiJni_JniGetDPortStatus() invoking RM_DiagGetResultsDPort()\n");
         _RM_DIAG_RESULTS_DPORT record{};
         const RM_STATUS status = RM_DiagGetResultsDPort(host, port, handle, &record);
+        forgetIfOver({host, port, handle, true}, status);
         if (!tellsProgress(status)) {
             update(test, status, DPORT_FAILED, NO_VALUE, NO_VALUE, NO_VALUE, NO_VALUE);
             return RM_STATUS_OK;

@@ -1,10 +1,11 @@
-// Starting and cancelling tests. The handle of a test is kept in its Java object and nowhere else.
+// Starting and cancelling tests. The handle of a test is kept in its Java object.
 #include <algorithm>
 
 #include "HbaApi.h"
 #include "RmDiag.h"
 #include "RmParams.h"
 #include "common/Bytes.h"
+#include "jni/diagnostics/JniDiagnosticsHandles.h"
 #include "jni/support/JniSupportAttributes.h"
 #include "jni/support/JniSupportMembers.h"
 
@@ -22,6 +23,7 @@ struct TestRequest {
 
     bool hasTarget() const { return kind == RM_DIAG_TEST_ECHO || kind == RM_DIAG_TEST_FTR; }
     bool needsLink() const { return hasTarget() || (kind == RM_DIAG_TEST_LOOPBACK && !internal); }
+    bool isEndless() const { return infinite || cycles == RM_DIAG_UNTIL_CANCELED; }
 };
 
 struct TestClass {
@@ -171,11 +173,20 @@ RM_STATUS startTest(const Start& start)
     return status;
 }
 
-RM_STATUS cancelTest(Java& java, const char* type, jobject hostArg, jobject portArg, jobject test)
+// A test whose handle is lost must not go on.
+void storeHandle(const Method<void(jint)>& setHandle, jobject object, const StartedTest& test)
+try {
+    setHandle(object, test.handle);
+} catch (const JavaFailure&) {
+    endTest(test);
+    throw;
+}
+
+StartedTest startedTest(Java& java, const char* type, jobject hostArg, jobject portArg, jobject object)
 {
     const auto getHandle = java.method<jint()>(type, "getTestHandle");
     const auto [host, port] = java.address(hostArg, portArg);
-    return RM_DiagCancelDiagnostic(host, port, uint32_t(getHandle(test)));
+    return {host, port, uint32_t(getHandle(object))};
 }
 
 }  // namespace
@@ -200,7 +211,10 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
             jniTrace(" JNI: Java_RmApiJni_JniRunDiagTest()returning with error: %d\n", failed);
             return failed;
         }
-        members.setHandle(test, handle);
+        const StartedTest started{host, port, handle};
+        if (request.isEndless())
+            rememberTest(started);
+        storeHandle(members.setHandle, test, started);
         java.traceName("DONE");
         return RM_STATUS_OK;
     });
@@ -209,7 +223,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
 jint Java_RmApiJni_JniCancelDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject test)
 {
     return native(env, [&](Java& java) {
-        cancelTest(java, "DiagnosticTest", hostArg, portArg, test);  // the next poll tells what became of it
+        endTest(startedTest(java, "DiagnosticTest", hostArg, portArg, test));  // the next poll tells what became of it
         jniTrace(" \t\tJava_RmApiJni_JniCancelDiagTest() done\n");
         return RM_STATUS_OK;
     });
@@ -239,7 +253,9 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
             jniTrace("JNI: Java_RmApiJni_JniRunDPortTest()::RM_DiagDPortTest() returning with error: %d\n", failed);
             return failed;
         }
-        setHandle(test, handle);
+        const StartedTest started{host, port, handle, true};
+        rememberTest(started);
+        storeHandle(setHandle, test, started);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() done\n");
         return RM_STATUS_OK;
     });
@@ -249,7 +265,8 @@ jint Java_RmApiJni_JniCancelDPortTest(JNIEnv* env, jobject, jobject hostArg, job
 {
     jniTrace("JNI: Java_RmApiJni_JniCancelDPortTest()\n");
     return native(env, {.trace = NO_TRACE}, [&](Java& java) {
-        const RM_STATUS status = cancelTest(java, "DPortTest", hostArg, portArg, test);
+        const StartedTest started = startedTest(java, "DPortTest", hostArg, portArg, test);
+        const RM_STATUS status = RM_DiagCancelDiagnostic(started.host, started.port, started.handle);
         jniTrace("Java_RmApiJni_JniCancelDPortTest() done\n");
         return status;
     });

@@ -9,6 +9,7 @@
 #include "RmServices.h"
 #include "hbalist.h"
 #include "jni/batch/JniBatch.h"
+#include "jni/diagnostics/JniDiagnosticsHandles.h"
 #include "jni/discovery/JniDiscoveryQueues.h"
 #include "jni/support/JniSupport.h"
 
@@ -61,6 +62,7 @@ void UnloadRmApi()
     if (!rmapiLibraryLoaded)
         return;
     cancelBatchJobs();
+    endRememberedTests();
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     closeDiscEventQueues();

@@ -1,0 +1,88 @@
+#include "jni/diagnostics/JniDiagnosticsHandles.h"
+
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "common/CallAnswers.h"
+
+using Clock = std::chrono::steady_clock;
+using namespace std::chrono_literals;
+
+constexpr std::chrono::seconds PATIENCE = 10s;
+
+void endTest(const StartedTest& test)
+{
+    const auto& [host, port, handle, isOfLink] = test;
+    RM_STATUS status = RM_DiagCancelDiagnostic(host, port, handle);
+    if (isOfLink && status == RM_STATUS_OK) {
+        _RM_DIAG_RESULTS_DPORT unused{};
+        const auto end = Clock::now() + PATIENCE;
+        while ((status = RM_DiagGetResultsDPort(host, port, handle, &unused)) == RM_STATUS_ERROR_TEST_RUNNING &&
+               Clock::now() < end)
+            std::this_thread::sleep_for(250ms);
+    }
+    forgetIfOver(test, status);
+}
+
+// ---- On other hosts
+
+namespace {
+
+struct RememberedTests {
+    std::mutex lock;
+    std::vector<StartedTest> tests;
+};
+
+RememberedTests& remembered()
+{
+    static RememberedTests& tests = *new RememberedTests;  // Java threads outlive the library's exit
+    return tests;
+}
+
+}  // namespace
+
+void rememberTest(const StartedTest& test)
+{
+    if (isPortOfThisHost(test.port))
+        return;
+    const std::lock_guard lock(remembered().lock);
+    remembered().tests.push_back(test);
+}
+
+void forgetIfOver(const StartedTest& test, RM_STATUS answer)
+{
+    if (answer != RM_STATUS_OK && answer != RM_STATUS_ERROR_NO_SUCH_TEST)
+        return;
+    const std::lock_guard lock(remembered().lock);
+    std::erase(remembered().tests, test);
+}
+
+// A host that is silent costs the others nothing.
+void endRememberedTests()
+{
+    std::map<HBA_NAME, std::vector<StartedTest>> hosts;
+    {
+        const std::lock_guard lock(remembered().lock);
+        for (const StartedTest& test : remembered().tests)
+            hosts[test.host].push_back(test);
+    }
+    const auto endAll = [end = Clock::now() + PATIENCE](const std::vector<StartedTest>& tests) {
+        for (const StartedTest& test : tests) {
+            endTest(test);
+            if (Clock::now() >= end)
+                return;
+        }
+    };
+    std::vector<std::jthread> threads;
+    for (const auto& [host, tests] : hosts) {
+        try {
+            threads.emplace_back(endAll, std::cref(tests));
+        } catch (const std::system_error&) {  // the system has no more threads: this one does it
+            endAll(tests);
+        }
+    }
+}
