@@ -18,13 +18,20 @@ protected:
         EXPECT_EQ(RM_DiagDPortTest(HERE, name, 0, &handle), 0u);
         return handle;
     }
-    RM_STATUS finalStatus(uint32_t handle) const
+    RM_STATUS finalStatus(uint32_t handle, int phases = 4) const
     {
         _RM_DIAG_RESULTS_DPORT record{};
         RM_STATUS status = 60;
         eventually([&] { return (status = RM_DiagGetResultsDPort(HERE, name, handle, &record)) != 60; });
-        EXPECT_EQ(record.NumPhases, status == RM_STATUS_OK ? 4 : 0);
+        EXPECT_EQ(record.NumPhases, status == RM_STATUS_OK ? phases : 0);
         return status;
+    }
+    RM_STATUS startAndCancel() const
+    {
+        const uint32_t handle = start();
+        EXPECT_TRUE(eventually([&] { return isUnderTest(); }));
+        EXPECT_EQ(RM_DiagCancelDiagnostic(HERE, name, handle), 0u);
+        return finalStatus(handle, 0);
     }
     bool isInService() const
     {
@@ -45,18 +52,21 @@ protected:
 
 TEST_F(LinkTest, KilledAtAnyStepLeavesThePortToTheNextHolder)
 {
-    const size_t kills = sim::sweepKills({
-        .prepare = [&] { store().reset(); },
-        .operation = [&] { return finalStatus(start()); },
-        .check =
-            [&](const sim::Outcome& outcome) {
-                EXPECT_EQ(outcome.status, 0u);
-                EXPECT_TRUE(isInService());
-                EXPECT_EQ(finalStatus(start()), 0u);
-                EXPECT_TRUE(isInService());
-            },
-    });
-    EXPECT_GE(kills, 8u);
+    for (const bool isCanceled : {false, true}) {
+        SCOPED_TRACE(isCanceled ? "canceled" : "to its end");
+        const size_t kills = sim::sweepKills({
+            .prepare = [&] { store().reset(); },
+            .operation = [&] { return isCanceled ? startAndCancel() : finalStatus(start()); },
+            .check =
+                [&](const sim::Outcome& outcome) {
+                    EXPECT_EQ(outcome.status, 0u);
+                    EXPECT_TRUE(isInService());
+                    EXPECT_EQ(finalStatus(start()), 0u);
+                    EXPECT_TRUE(isInService());
+                },
+        });
+        EXPECT_GE(kills, 8u);
+    }
 }
 
 TEST_F(LinkTest, OfTheLivingIsLeftAloneButForAReset)
