@@ -7,6 +7,7 @@
 
 #include "MakerIds.h"
 #include "common/Bytes.h"
+#include "platform/adapters/LinkTests.h"
 #include "platform/adapters/Restart.h"
 #include "platform/adapters/Scenario.h"
 
@@ -95,7 +96,8 @@ HBA_PORTSTATE portState(const Port& port)
         case LinkState::Loopback:
             return HBA_PORTSTATE_LOOPBACK;
         default:
-            return HBA_PORTSTATE_LINKDOWN;
+            return linkTestsOf(port).diagnostics && port.settingNumber("shows-diagnostics") ? HBA_PORTSTATE_DIAGNOSTICS
+                                                                                            : HBA_PORTSTATE_LINKDOWN;
     }
 }
 

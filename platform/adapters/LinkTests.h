@@ -1,5 +1,6 @@
 // States in which a port's link is out of service for a test: loopback, and the diagnostic state of a D_Port test.
-// They outlive the process that entered them; a restart of the adapter ends them.
+// They outlive the process that entered them; a restart of the adapter ends them. Drivers differ in how they tell of
+// the second: as a link that is down, or, with "shows-diagnostics = 1" in the scenario, by its name.
 #pragma once
 
 #include "platform/adapters/Store.h"

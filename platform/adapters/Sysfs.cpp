@@ -104,6 +104,8 @@ const char* stateText(HBA_PORTSTATE state)
             return "Offline";
         case HBA_PORTSTATE_LINKDOWN:
             return "Linkdown";
+        case HBA_PORTSTATE_DIAGNOSTICS:
+            return "Diagnostics";
         case HBA_PORTSTATE_LOOPBACK:
             return "Loopback";
         case HBA_PORTSTATE_ERROR:

@@ -45,16 +45,19 @@ constexpr struct {
 
 // A mark may be older than the port's state: the port may have come back in another way, or a reloaded driver have
 // given its number to another one. So nothing is done to a port that carries traffic, or of which that is not known;
-// and no port is reset but one whose link is down.
+// and no port is reset but one whose link is down, which drivers may also tell as the test that it is in.
 bool endState(int board, const auto& state)
 {
     uint32_t found = HBA_PORTSTATE_UNKNOWN;
     if (readPortState(board, found) != RM_STATUS_OK || found == HBA_PORTSTATE_UNKNOWN)
         return false;
-    if (found != HBA_PORTSTATE_ONLINE)
-        return (!state.resets || found == HBA_PORTSTATE_LINKDOWN) && state.end(board) == RM_STATUS_OK;
-    clearHeldPort(board, state.mark);
-    return true;
+    if (found == HBA_PORTSTATE_ONLINE) {
+        clearHeldPort(board, state.mark);
+        return true;
+    }
+    const bool hasNoLink =
+        found == HBA_PORTSTATE_LINKDOWN || (found == HBA_PORTSTATE_DIAGNOSTICS && state.mark == IN_LINK_TEST);
+    return (!state.resets || hasNoLink) && state.end(board) == RM_STATUS_OK;
 }
 
 }  // namespace

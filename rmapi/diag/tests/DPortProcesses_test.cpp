@@ -69,6 +69,23 @@ TEST_F(LinkTest, KilledAtAnyStepLeavesThePortToTheNextHolder)
     }
 }
 
+TEST_F(LinkTest, KilledWhereTheDriverTellsOfItLeavesThePortToTheNextHolder)
+{
+    own.changeSetting("shows-diagnostics", "1");
+    Actor killed([&] {
+        RM_InitLib();
+        start();
+        pause();
+    });
+    ASSERT_TRUE(eventually([&] { return isUnderTest(); }));
+    killed.end(SIGKILL);
+    EXPECT_TRUE(Actor([&] {
+                    RM_InitLib();
+                    EXPECT_EQ(sim::sweeping::readAttributes(own->board), 0u);
+                }).endsWell());
+    EXPECT_TRUE(isInService());
+}
+
 TEST_F(LinkTest, OfTheLivingIsLeftAloneButForAReset)
 {
     own.changeSetting("dport-questions", "1000000");
