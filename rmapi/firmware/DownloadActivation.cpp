@@ -1,9 +1,7 @@
 // A download to one board, and the reset that its result asks for.
-#include <algorithm>
 #include <mutex>
 #include <optional>
 #include <set>
-#include <vector>
 
 #include "RmFirmware.h"
 #include "common/Log.h"
@@ -11,7 +9,7 @@
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -59,13 +57,8 @@ private:
 
 bool isLinkDown(int board)
 {
-    HBA_HANDLE handle = 0;
-    if (OpenLocalAdapter(RizBrdNumToHbaApiBrdNum(board), &handle) != 0)
-        return false;
-    const LocalAdapter adapter(handle);
-    HBA_PORTATTRIBUTES port{};
-    HBA_RefreshInformation(handle);
-    return HBA_GetAdapterPortAttributes(handle, 0, &port) == HBA_STATUS_OK && port.PortState == HBA_PORTSTATE_LINKDOWN;
+    uint32_t state = HBA_PORTSTATE_UNKNOWN;
+    return readPortState(board, state) == RM_STATUS_OK && state == HBA_PORTSTATE_LINKDOWN;
 }
 
 // A port whose link is down keeps its firmware busy with looking for one. In loopback it has time for the download.
@@ -80,17 +73,6 @@ void quietenLink(int board, std::optional<LoopbackMode>& loopback)
     if (loopback->enter(KDL_LOOPBACK_INTERNAL) == KDL_OK)
         trace(TRACE_ADAPTER, "Entered Loopback mode\n");
     riz_usleep(SETTLING_US);
-}
-
-// Their next holder would reset such ports, and an older adapter whose flash is half written does not survive that. The
-// reset that ends the download makes up for them.
-void forgetDueResets(int board, const BoardKind& kind)
-{
-    std::vector<int> boards;
-    if (kind.isLegacy() || findBoardsOfAdapter(board, boards) != RM_STATUS_OK)
-        boards = {board};
-    for (const int held : boards)
-        clearHeldPort(held, IN_LINK_TEST | RESET_DUE);
 }
 
 // ---- What a result asks for
@@ -251,7 +233,6 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     if (!mark)
         return RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
 
-    forgetDueResets(board, kind);
     std::optional<LoopbackMode> loopback;
     if (kind.isLegacy())
         quietenLink(board, loopback);

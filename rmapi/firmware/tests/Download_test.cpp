@@ -8,6 +8,7 @@
 #include <future>
 
 #include "common/HexText.h"
+#include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/HeldCall.h"
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/SystemLog.h"
@@ -205,6 +206,20 @@ TEST_F(Download, OneAtATimeToABoard)
     reset.release();
     EXPECT_EQ(first.get(), 0u);
     EXPECT_EQ(RMDL_Download(&request), 0u);
+}
+
+TEST_F(Download, ARefusedFileLeavesADueResetDue)
+{
+    constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
+    for (const auto& [adapter, name] : {std::pair(newer->board, "short.grp"), {older->board, "short.prg"}}) {
+        const AdapterLock lock(adapter);
+        markHeldPort(adapter, MARKS);
+        const std::string path = folder.write(name, "short");
+        const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter)};
+        EXPECT_NE(RMDL_Download(&request), 0u);
+        EXPECT_EQ(marksOfHeldPort(adapter), MARKS) << name;
+        clearHeldPort(adapter, MARKS);
+    }
 }
 
 TEST_F(Download, NoneBeginsOnceTheLibraryEnds)
