@@ -12,6 +12,7 @@
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/cna/model/CnaMgmt.h"
@@ -101,7 +102,7 @@ RM_STATUS PortDownload::run()
     constexpr int ATTEMPTS = 90;
     constexpr bool NO_LOCK_NEEDED = true;
     RM_STATUS status = RM_STATUS_ERROR_HBA_BUSY;
-    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
+    for (int attempt = 0; attempt < ATTEMPTS && UncutWork::mayBegin(); ++attempt) {
         if (m_converged  ? runWith(NO_LOCK_NEEDED, status)
             : m_allPorts ? runWith(AllPortsLock(m_port), status)
                          : runWith(AdapterLock(m_board), status))

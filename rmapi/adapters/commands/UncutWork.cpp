@@ -45,7 +45,7 @@ UncutWork::UncutWork() : m_blockedBefore(blockEndingSignals())
     if (work.process.exchange(getpid()) != getpid())
         work.count = 0;
     ++work.count;
-    m_mayBegin = !work.isEnding;
+    m_mayBegin = mayBegin();
 }
 
 UncutWork::~UncutWork()
@@ -57,6 +57,11 @@ UncutWork::~UncutWork()
     }
     work.ended.notify_all();
     pthread_sigmask(SIG_SETMASK, &m_blockedBefore, nullptr);
+}
+
+bool UncutWork::mayBegin()
+{
+    return !underWay().isEnding;
 }
 
 void UncutWork::forbid()

@@ -19,6 +19,7 @@ public:
     UncutWork& operator=(const UncutWork&) = delete;
 
     explicit operator bool() const { return m_mayBegin; }  // false once an end has begun
+    static bool mayBegin();                                // for who still waits for his port
 
     static void forbid();  // an end begins
     static void endAll();  // the same, and waits until none is left

@@ -12,6 +12,7 @@
 #include "platform/adapters/HeldCall.h"
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/SystemLog.h"
+#include "platform/testing/Timing.h"
 
 using namespace std::chrono_literals;
 
@@ -226,6 +227,9 @@ TEST_F(Download, NoneBeginsOnceTheLibraryEnds)
 {
     UncutWork::endAll();
     EXPECT_EQ(download(newer, "new.grp", grp), RM_STATUS_ERROR_HBA_BUSY);
+    closeHbaSemaphore();
+    EXPECT_TRUE(canBeDoneWithin(60s, [&] { EXPECT_EQ(download(newer, "new.grp", grp), RM_STATUS_ERROR_HBA_BUSY); }))
+        << "it waits for a port that it will not get";
     EXPECT_EQ(changes(newer), 0u);
 }
 
