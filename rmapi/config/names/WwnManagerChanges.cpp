@@ -40,6 +40,9 @@ RM_STATUS CRizWWNMgmt::WWNMgmtRestore(HBA_NAME port, uint32_t kind, RM_WWN_STATU
     const CRizWWN::Reading& wanted = (kind & KIND_BITS) == WWN_RESTORE_FACTORY ? known.m_Factory : known.m_NonVolatile;
     if (wanted.failure)
         return wanted.failure;
+    // Without names in flash nobody can tell whether those in use are the port's own, unless the factory gave them.
+    if (wanted.isStandIn && wanted.names != known.m_Current)
+        return RM_STATUS_ERROR_REGION_UNREADABLE;
     return changeNames(*record, {wanted.names, WWN_CHANGE_NON_VOLATILE}, !(kind & WWN_UNCHECKED), status);
 }
 

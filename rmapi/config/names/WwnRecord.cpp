@@ -66,10 +66,8 @@ static RM_STATUS readNames(uint32_t board, ReadWwnMode mode, NamePair& names)
 static bool keepsNoNames(uint32_t board)
 {
     NvParams image;
-    uint32_t length = sizeof image;
-    const RM_STATUS status = BFS_ReadConfigRegion(int(board), REGION_NV_PARAMS, sizeof image, &length, &image);
-    return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_UNREADABLE ||
-           status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+    const RM_STATUS status = readWholeRegion(int(board), REGION_NV_PARAMS, &image, sizeof image, sizeof image);
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
 void CRizWWN::readFactoryNames()
@@ -83,7 +81,8 @@ void CRizWWN::readNonVolatileNames()
     m_NonVolatile.failure = readNames(m_Board, RIZ_READ_WWN_NON_VOLATILE, m_NonVolatile.names);
     m_InFlash = m_NonVolatile.failure ? std::nullopt : std::optional(m_NonVolatile.names);
     m_NonVolatile.valid = !m_NonVolatile.failure || m_Factory.valid;
-    if (!m_NonVolatile.failure || !m_Factory.valid)
+    m_NonVolatile.isStandIn = m_NonVolatile.failure && m_Factory.valid;
+    if (!m_NonVolatile.isStandIn)
         return;
     m_NonVolatile.names = m_Factory.names;
     if (keepsNoNames(m_Board))

@@ -103,6 +103,7 @@ private:
         NamePair names;
         bool valid = false;
         RM_STATUS failure = RM_STATUS_OK;  // of the last read
+        bool isStandIn = false;            // the factory's names in place of those
 
         bool holds(const NamePair& pair) const { return valid && !failure && names == pair; }
     };

@@ -3,7 +3,7 @@
 
 #include "common/locks/Semaphores.h"
 #include "platform/adapters/Restart.h"
-#include "platform/testing/Sweep.h"
+#include "platform/testing/KillSweep.h"
 #include "rmapi/config/names/tests/WwnTest.h"
 
 namespace {
@@ -34,8 +34,17 @@ protected:
         return *answer;
     }
 
-    void sweep(bool runsVolatile, const std::function<Answer()>& call, const NamePair& flash, const NamePair& next)
+    // lasting: of reads alone, since an adapter that takes no command cannot come back into service.
+    void sweep(bool runsVolatile, const std::function<Answer()>& call, const NamePair& flash, const NamePair& next,
+               bool lasting = false)
     {
+        constexpr int NO_SUCH_REGION = 5;
+        sim::AdapterCalls calls([](const sim::Call& made) {
+            sim::Fault failure = sim::AdapterCalls::plainFailure(made);
+            if (made.name == "KDL_IssueDumpMBox")
+                failure.result = NO_SUCH_REGION;
+            return failure;
+        });
         const auto isDone = [&] { return inFlash(adapter) == flash && afterReboot(adapter) == next; };
         const auto check = [&](const sim::Outcome& outcome) {
             EXPECT_TRUE(outcome.status != 0 || isDone());
@@ -56,8 +65,13 @@ protected:
         sim::sweep({.prepare = [&] { setNames(runsVolatile); },
                     .operation = [&] { return answerOfNewProcess(call).first; },
                     .check = check,
+                    .sources = {&calls},
                     .sampleAbove = 3,
-                    .only = [&](const sim::Call& made) { return made.board == adapter->board; }});
+                    .lasting = lasting,
+                    .only =
+                        [&](const sim::Call& made) {
+                            return made.board == adapter->board && !(lasting && sim::canChangeAdapters(made));
+                        }});
     }
 
     sim::Port& adapter = port(GetParam());
@@ -81,6 +95,7 @@ TEST_P(NameFailures, ARestoreWritesNoOtherNames)
     const auto restoreOwn = [&] { return restore(adapter, WWN_RESTORE_NON_VOLATILE); };
     const auto restoreFactorys = [&] { return restore(adapter, WWN_RESTORE_FACTORY); };
     sweep(true, restoreOwn, own, own);
+    sweep(true, restoreOwn, own, own, true);
     sweep(true, restoreFactorys, factory, factory);
 }
 
@@ -97,12 +112,34 @@ TEST_P(NameFailures, TheFactorysNamesAreRestoredOnlyWhereThereAreNoOthers)
         EXPECT_EQ(read(adapter, WWN_READ_NON_VOLATILE), Names(own, 2));
     });
 
-    store().reset();
-    adapter.changeSetting("flash-names", "none");
-    sim::writeVolatileNames(adapter, VOLATILE);
-    sim::reloadDriver();
-    inNewProcess([&] { EXPECT_EQ(restore(adapter, WWN_RESTORE_NON_VOLATILE), Answer(0, 6)); });
-    EXPECT_EQ(afterReboot(adapter), factory);
+    // Without names in flash those in use may be the port's own.
+    constexpr Answer DONE(0, 6), REFUSED(216, 0);
+    const struct {
+        const char *setting, *value;
+        bool runsVolatile;
+        Answer answer;
+    } rows[] = {{"missing-regions", "0", false, REFUSED},
+                {"missing-regions", "0", true, REFUSED},
+                {"flash-names", "none", true, REFUSED},
+                {"flash-names", "none", false, DONE}};
+    for (const auto& [setting, value, runsVolatile, answer] : rows) {
+        SCOPED_TRACE(testing::Message() << setting << ", volatile names: " << runsVolatile);
+        store().reset();
+        adapter.changeSetting(setting, value);
+        if (setting == std::string("missing-regions"))
+            setNames(runsVolatile);
+        else
+            sim::writeVolatileNames(adapter, runsVolatile ? VOLATILE : sim::NvParameters{});
+        std::filesystem::remove(dataFile());
+        sim::reloadDriver();
+        const NamePair before = running(adapter);
+        inNewProcess([&] {
+            EXPECT_EQ(restore(adapter, WWN_RESTORE_NON_VOLATILE), answer);
+            EXPECT_EQ(afterReboot(adapter), before);
+            EXPECT_EQ(restore(adapter, WWN_RESTORE_FACTORY), DONE);
+            EXPECT_EQ(afterReboot(adapter), factory);
+        });
+    }
 }
 
 TEST_P(NameFailures, APendingVolatileChangeIsClearedUntilThatWorks)
