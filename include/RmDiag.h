@@ -355,6 +355,7 @@ RM_API RM_STATUS RM_SetDumpRetentionCount(HBA_NAME host, HBA_NAME port, uint32_t
 RM_API RM_STATUS RM_GetDumpDirectoryA(HBA_NAME host, HBA_NAME port, char* directory, uint32_t size);
 RM_API RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* directory, uint32_t size);
 RM_API RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory);
+/* 148, and all stay: which are the adapter's own cannot be told while its serial number cannot be read. */
 RM_API RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
 /* All files of the host's dump directory. 191: there are more than the list has room for. */
 RM_API RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);

@@ -16,6 +16,7 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/cna/mal/MalController.h"
 
 constexpr uint32_t ID_SIZE = 64, PATH_SIZE = 256;
@@ -45,16 +46,22 @@ std::string idOfSerial(std::string_view serial)
     return std::string(fits ? serial : "NO_SERIAL_NUM");
 }
 
-std::string idOfAdapter(const HBA_NAME& port)
+DumpId idOfAdapter(const HBA_NAME& port)
 {
+    if (const HbaPort* found = mainFeatureList().GetHbaPortObject(port)) {
+        const Answer<PortVpd> vpd = found->Vpd();
+        return {idOfSerial(vpd ? vpd->serialNumber : ""), bool(vpd)};
+    }
     char serial[ID_SIZE] = "";
-    return idOfSerial(RizGetVpdSerialNumber(port, serial, sizeof serial) == RM_STATUS_OK ? serial : "");
+    const bool isRead = RizGetVpdSerialNumber(port, serial, sizeof serial) == RM_STATUS_OK;
+    return {idOfSerial(serial), isRead};
 }
 
-std::string idOfController(const HBA_NAME& function)
+DumpId idOfController(const HBA_NAME& function)
 {
     char serial[ID_SIZE] = "";
-    return idOfSerial(Dump_GetCNASerialNumber(function, serial, sizeof serial) == RM_STATUS_OK ? serial : "");
+    const bool isRead = Dump_GetCNASerialNumber(function, serial, sizeof serial) == RM_STATUS_OK;
+    return {idOfSerial(serial), isRead};
 }
 
 RM_STATUS Dump_GetHostName(char* name, uint32_t length)

@@ -23,9 +23,14 @@ constexpr char FIRMWARE_LOG_MARK[] = "_fwlog_";  // between the id and the time
 std::string idOfPort(const HBA_NAME& port);
 // "NO_SERIAL_NUM" stands in for a serial number that cannot be read, or cannot stand in a name.
 std::string idOfSerial(std::string_view serial);
-std::string idOfAdapter(const HBA_NAME& port);
-std::string idOfController(const HBA_NAME& function);  // of a converged adapter
 std::string withHost(const std::string& id);
+
+struct DumpId {
+    std::string text;
+    bool isRead = true;  // else the serial number could not be read just now, and older dumps of this id are others'
+};
+DumpId idOfAdapter(const HBA_NAME& port);
+DumpId idOfController(const HBA_NAME& function);  // of a converged adapter
 
 // Texts are cut to the length, which counts their end; 4 for one above 64. 1: the controller cannot be read.
 RM_API RM_STATUS Dump_GetHostName(char* name, uint32_t length);
@@ -66,9 +71,12 @@ bool readRetention(const char* text, uint32_t& count);  // false, and the count 
 RM_API RM_STATUS Dump_PurgeDumpFilesUnix(const char* id, int kind);
 RM_API RM_STATUS Dump_PurgeDumpFiles(const char* id, uint32_t family);
 RM_API RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly);
+// One of these two calls, unless the files are others'.
+RM_STATUS purgeOwnFiles(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option);
 
 RM_API RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind);
-RM_API RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port);  // its firmware logs too
+// Its firmware logs too. 148, and all stay, when a serial number cannot be read.
+RM_API RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port);
 // Removes what was never finished.
 RM_API RM_STATUS Dump_CleanupDumpDirUnix();
 RM_API RM_STATUS Dump_CleanupDumpDir();

@@ -152,6 +152,11 @@ RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
                     : forKinds(Dump_PurgeDumpFilesUnix, id.c_str(), {DUMP_FAT, DUMP_EFD, DUMP_TEXT});
 }
 
+RM_STATUS purgeOwnFiles(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
+{
+    return id.isRead ? purge(id.text.c_str(), option) : RM_STATUS(RM_STATUS_OK);
+}
+
 // ---- Deleting
 
 RM_STATUS Dump_DeleteDumpFilesUnix(const char* id, int kind)
@@ -171,11 +176,16 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     const bool isDirezovCna = hasFeature(port, FEATURE_DIREZOV_CNA);
     if (HBA_NAME fcoe; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoe) == RM_STATUS_OK)
         port = fcoe;
-    const std::string id = isDirezovCna || isDirezovFC(board) || isZevude(board) ? idOfAdapter(port) : idOfPort(port);
-    forKinds(Dump_DeleteDumpFilesUnix, id.c_str(),
+    const bool isByAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
+    const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA);
+    const DumpId id = isByAdapter ? idOfAdapter(port) : DumpId{idOfPort(port)};
+    const DumpId controller = hasController ? idOfController(port) : DumpId{};
+    if (!id.isRead || !controller.isRead)
+        return RM_STATUS_ERROR_MAILBOX_FAILED;
+    forKinds(Dump_DeleteDumpFilesUnix, id.text.c_str(),
              {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
-    if (!isDirezovCna && hasFeature(port, FEATURE_CNA))
-        forKinds(Dump_DeleteDumpFilesUnix, withHost(idOfController(port)).c_str(),
+    if (hasController)
+        forKinds(Dump_DeleteDumpFilesUnix, withHost(controller.text).c_str(),
                  {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});
     return RM_STATUS_OK;
 }

@@ -50,9 +50,9 @@ RM_STATUS complete(DumpFileSet& files)
 RM_STATUS dumpObject(DumpedPort& port)
 {
     const uint32_t family = AdapterFamily(port.board);
-    const std::string id = idOfAdapter(port.name);
-    trace(TRACE_DUMP, "\nDump_DriverDumpEpt: Adapter VPD Serial Number = %s\n", id.c_str());
-    Dump_PurgeDumpFiles(id.c_str(), family);
+    const DumpId id = idOfAdapter(port.name);
+    trace(TRACE_DUMP, "\nDump_DriverDumpEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
+    purgeOwnFiles(id, Dump_PurgeDumpFiles, family);
 
     std::optional<AllPortsLock> lock;
     if (!lockPatiently(lock, port.name))
@@ -66,7 +66,7 @@ RM_STATUS dumpObject(DumpedPort& port)
     }
     trace(TRACE_DUMP, "Dump_DriverDumpEpt: A FFS dump image is available");
     DumpFileSet files(family);
-    if (const RM_STATUS failed = files.create(id, false))
+    if (const RM_STATUS failed = files.create(id.text, false))
         return loggedStep(failed, CALLER, "Dump_CreateDumpFiles");
     if (const RM_STATUS failed = fetchDumpObject(port.board, files, INITIATED_BY_FIRMWARE, CALLER)) {
         files.finish(false);

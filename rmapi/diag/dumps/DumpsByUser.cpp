@@ -168,14 +168,14 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
         return failed;
     const bool isFunction = isConvergedFunction(port.kind), isByPort = isFunction || port.kind == DUMP_OLDER_FC;
     const uint32_t family = isFunction ? 0 : AdapterFamily(port.board);
-    const std::string id = isByPort ? idOfPort(port.name) : idOfAdapter(port.name);
+    const DumpId id = isByPort ? DumpId{idOfPort(port.name)} : idOfAdapter(port.name);
     if (!isByPort)
-        trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.c_str());
-    if (const RM_STATUS failed = Dump_PurgeDumpFiles(id.c_str(), family))
+        trace(TRACE_DUMP, "\nDump_UserInitiatedEpt: Adapter VPD Serial Number = %s\n", id.text.c_str());
+    if (const RM_STATUS failed = purgeOwnFiles(id, Dump_PurgeDumpFiles, family))
         return failed;
 
     DumpFileSet files(family, text);
-    if (const RM_STATUS failed = files.create(id, isFunction))
+    if (const RM_STATUS failed = files.create(id.text, isFunction))
         return failed;
     if (const RM_STATUS failed = write(port, files, family, force))
         return failed;

@@ -121,7 +121,7 @@ RM_STATUS Dump_GenerateFATDump(HBA_NAME port)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     return onController(port, FEATURE_CNA, [&](int32_t controller) {
         Base base;
-        const RM_STATUS failed = base.find(idOfController(port));
+        const RM_STATUS failed = base.find(idOfController(port).text);
         return failed ? failed : saveFatData(controller, base);
     });
 }
@@ -138,11 +138,11 @@ static RM_STATUS writeText(HBA_NAME port, const std::string& path)
 RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)
 {
     return onController(port, FEATURE_CNA_EXTFATDUMP, [&](int32_t controller) {
-        const std::string serial = idOfController(port);
+        const DumpId id = idOfController(port);
         Base base;
-        RM_STATUS status = Dump_PurgeCnaDumpFiles(serial.c_str(), false);
+        RM_STATUS status = purgeOwnFiles(id, Dump_PurgeCnaDumpFiles, false);
         if (status == RM_STATUS_OK)
-            status = base.find(serial);
+            status = base.find(id.text);
         if (status == RM_STATUS_OK)
             status = GenerateEfdDump(controller, snapshotMode, base.of(DUMP_EFD).c_str(), unused);
         return status ? status : writeText(port, base.of(DUMP_TEXT));
@@ -189,11 +189,11 @@ RM_STATUS Dump_GenerateCoreDump(HBA_NAME port, const char* options)
     if (uint32_t value; _IntGetHBAFeature(port, FEATURE_CNA_CORE_DUMP, &value) == RM_STATUS_ERROR_NOT_DOVOVE_PORT)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     return onController(port, FEATURE_CNA_CORE_DUMP, [&](int32_t controller) {
-        const std::string serial = idOfController(port);
+        const DumpId id = idOfController(port);
         Base base;
-        if (const RM_STATUS failed = Dump_PurgeCnaDumpFiles(serial.c_str(), true))
+        if (const RM_STATUS failed = purgeOwnFiles(id, Dump_PurgeCnaDumpFiles, true))
             return failed;
-        if (const RM_STATUS failed = base.find(serial))
+        if (const RM_STATUS failed = base.find(id.text))
             return failed;
         if (options && std::string_view(options).starts_with("dead"))
             stopWatcherOfAgent();

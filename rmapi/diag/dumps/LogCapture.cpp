@@ -5,10 +5,10 @@
 
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/config/driver/DriverParams.h"
-#include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
 
@@ -108,7 +108,7 @@ RM_STATUS GenerateFWLogFileName(HBA_NAME port, const char*, char* path)
     if (!path)
         return RM_STATUS_ERROR_INVALID_ARG;
     std::string base;
-    if (const RM_STATUS failed = findFreeBase(idOfAdapter(port) + FIRMWARE_LOG_MARK, extension(), base))
+    if (const RM_STATUS failed = findFreeBase(idOfAdapter(port).text + FIRMWARE_LOG_MARK, extension(), base))
         return failed;
     snprintf(path, 256, "%s%s", base.c_str(), extension()[0]);
     return RM_STATUS_OK;
@@ -129,7 +129,7 @@ RM_STATUS CRM_GetFWLog(HBA_NAME port)
     if (result != KDL_OK && result != NOT_STARTED)
         return meaningOf(result).ofControl;
 
-    const RM_STATUS status = saveRing(board, config.bufferSize, idOfAdapter(port) + FIRMWARE_LOG_MARK);
+    const RM_STATUS status = saveRing(board, config.bufferSize, idOfAdapter(port).text + FIRMWARE_LOG_MARK);
     result = stopped ? stopped->end() : KDL_OK;
     return result != KDL_OK ? meaningOf(result).ofControl : status;
 }

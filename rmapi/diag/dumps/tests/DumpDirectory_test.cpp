@@ -88,6 +88,43 @@ TEST_F(DumpDirectory, TheDeletionTakesAllOfOnePort)
         EXPECT_EQ(idOfSerial(unfit), "NO_SERIAL_NUM");
 }
 
+// Adapters without a serial number share an id.
+TEST_F(DumpDirectory, DumpsOfOthersStayWhileTheSerialNumberCannotBeRead)
+{
+    const HBA_NAME name = nameOf(port(0xF400));
+    const std::string serial = port(0xF400)->serialNumber;
+    const std::string own = "h_" + serial + "_1.txt", shared = "h_NO_SERIAL_NUM_1.txt";
+    const struct {
+        const char* what;
+        std::string serial;
+        bool isReadable;
+        RM_STATUS status;
+        Names left;  // by a dump, and by the deletion
+    } rows[] = {
+        {"has one", serial, true, 0, {shared}},
+        {"has none", "", true, 0, {own}},
+        {"could not be read", serial, false, 148, {shared, own}},
+    };
+    std::ofstream(PREF_SETTINGS_FILE) << RETENTION_KEY << ":1\n";
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.what);
+        store().reset();
+        copyText(port(0xF400)->serialNumber, row.serial);
+        if (!row.isReadable)
+            sim::inject({.board = port(0xF400)->board, .call = "GetVPDInfo", .times = 0, .result = 1});
+        startLocalAdapters();
+        const auto left = [&](RM_STATUS (*call)(HBA_NAME, HBA_NAME), RM_STATUS status) {
+            clearDumps();
+            plantAll({own, shared});
+            EXPECT_EQ(call(HERE, name), status);
+            return files("_1.txt");
+        };
+        EXPECT_THAT(left(RM_GenerateDump, 0), testing::UnorderedElementsAreArray(row.left));
+        EXPECT_THAT(left(RM_DeleteDumpFiles, row.status), testing::UnorderedElementsAreArray(row.left));
+        sim::withdrawAll();
+    }
+}
+
 TEST_F(DumpDirectory, NamesThatAreTakenArePassedOver)
 {
     std::ofstream("/tmp/victim") << "precious";
