@@ -1,7 +1,9 @@
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
 
 #include <chrono>
+#include <condition_variable>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <system_error>
 #include <thread>
@@ -61,28 +63,37 @@ void forgetIfOver(const StartedTest& test, RM_STATUS answer)
     std::erase(remembered().tests, test);
 }
 
-// A host that is silent costs the others nothing.
+// A request to a host that has fallen silent may take minutes. When the time is over, it is left to its thread.
 void endRememberedTests()
 {
-    std::map<HBA_NAME, std::vector<StartedTest>> hosts;
+    struct Hosts {
+        std::mutex lock;
+        std::condition_variable done;
+        int count = 0;
+    };
+    std::map<HBA_NAME, std::vector<StartedTest>> testsOf;
     {
         const std::lock_guard lock(remembered().lock);
         for (const StartedTest& test : remembered().tests)
-            hosts[test.host].push_back(test);
+            testsOf[test.host].push_back(test);
     }
-    const auto endAll = [end = Clock::now() + PATIENCE](const std::vector<StartedTest>& tests) {
-        for (const StartedTest& test : tests) {
-            endTest(test);
-            if (Clock::now() >= end)
-                return;
-        }
+    const auto end = Clock::now() + PATIENCE;
+    const auto hosts = std::make_shared<Hosts>();
+    const auto endAll = [=](const std::vector<StartedTest>& tests) {
+        for (const StartedTest& test : tests)
+            if (Clock::now() < end)
+                endTest(test);
+        const std::lock_guard lock(hosts->lock);
+        --hosts->count;
+        hosts->done.notify_all();
     };
-    std::vector<std::jthread> threads;
-    for (const auto& [host, tests] : hosts) {
+    std::unique_lock lock(hosts->lock);
+    for (const auto& [host, tests] : testsOf) {
         try {
-            threads.emplace_back(endAll, std::cref(tests));
-        } catch (const std::system_error&) {  // the system has no more threads: this one does it
-            endAll(tests);
+            std::thread(endAll, tests).detach();
+            ++hosts->count;
+        } catch (const std::system_error&) {  // the system has no more threads; a later unload makes up for it
         }
     }
+    hosts->done.wait_until(lock, end, [&] { return hosts->count == 0; });
 }

@@ -18,4 +18,4 @@ void endTest(const StartedTest& test);  // cancels it, and asks a D_Port test fo
 // host says that they are over, or the bridge is unloaded.
 void rememberTest(const StartedTest& test);
 void forgetIfOver(const StartedTest& test, RM_STATUS answer);
-void endRememberedTests();  // begins with no further one after 10 seconds
+void endRememberedTests();  // returns after 10 seconds at the latest, and begins with no further one then

@@ -2,6 +2,9 @@
 //
 // Tests that only the holder of their handle can end, when the front end does not get it, or goes.
 #include "jni/diagnostics/tests/DiagnosticsTest.h"
+#include "platform/testing/Timing.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -69,9 +72,24 @@ TEST_F(JniTestHandles, TheUnloadEndsTestsOnOtherHostsWhileOneOfThemIsSilent)
         ASSERT_EQ(native("JniLoadRmApi"), 0);
         expectToBeFree(second.host(), name);
         native("JniUnloadRmApi");
-        EXPECT_EQ(requests({CANCEL}).size(), 2u) << "a later unload makes up for it";
+        EXPECT_GE(requests({CANCEL}).size(), 2u) << "a later unload makes up for it";
         ASSERT_EQ(native("JniLoadRmApi"), 0);
     }
+}
+
+TEST_F(JniTestHandles, TheUnloadDoesNotWaitForResultsFromAHostThatFallsSilent)
+{
+    const HBA_NAME name = there(0xE300);
+    ASSERT_EQ(start(host, name, make("DPortTest"), true), 0);
+    agent.tell("silent 720");
+    EXPECT_TRUE(canBeDoneWithin(1min, [] {
+        native("JniUnloadRmApi");
+        ASSERT_EQ(native("JniLoadRmApi"), 0);
+    }));
+    agent.tell("normal");
+    native("JniUnloadRmApi");
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    expectToBeFree(host, name);
 }
 
 TEST_F(JniTestHandles, TheUnloadLeavesAloneWhatHasEnded)

@@ -138,6 +138,8 @@ TEST_P(NameFailures, TheFactorysNamesAreRestoredOnlyWhereThereAreNoOthers)
             EXPECT_EQ(afterReboot(adapter), before);
             EXPECT_EQ(restore(adapter, WWN_RESTORE_FACTORY), DONE);
             EXPECT_EQ(afterReboot(adapter), factory);
+            EXPECT_EQ(change(adapter, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), DONE);
+            EXPECT_EQ(afterReboot(adapter), NEW);
         });
     }
 }
