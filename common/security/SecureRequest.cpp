@@ -55,8 +55,11 @@ static void reverseWords(CtGs4Header& header)
 
 static RM_STATUS requestDigest(const CtGs4Header& header, const uint8_t requestKey[4], uint8_t digest[20])
 {
-    const std::string credentials = std::string(header.user) + header.password;
-    return generateAntiReplayHash(credentials.c_str(), uint32_t(credentials.size()), requestKey, digest);
+    std::string credentials = std::string(header.user) + header.password;
+    const RM_STATUS status =
+        generateAntiReplayHash(credentials.c_str(), uint32_t(credentials.size()), requestKey, digest);
+    explicit_bzero(credentials.data(), credentials.size());
+    return status;
 }
 
 static RM_STATUS convertGs3ToGs4(uint8_t** request, uint32_t* size)

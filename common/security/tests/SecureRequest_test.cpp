@@ -14,6 +14,7 @@
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
 #include "common/security/tests/TestCiphers.h"
+#include "platform/testing/Memory.h"
 #include "platform/testing/TestAccounts.h"
 
 static constexpr uint16_t SET_DRIVER_PARAMETER = 0x0117;
@@ -199,6 +200,22 @@ TEST_F(SecureRequest, PassesOnceAtTheOtherHost)
     EXPECT_NE(stale, fresh);
     EXPECT_EQ(agent.check(securedRequest(SET_DRIVER_PARAMETER, stale)).status, 168u);
     EXPECT_EQ(agent.check(securedRequest(SET_DRIVER_PARAMETER, fresh)).status, 0u);
+}
+
+TEST_F(SecureRequest, LeavesNoPasswordInMemory)
+{
+    const std::string part = "secret" + std::to_string(getpid());
+    shell("useradd -M -G vtmadmin careful && part=" + part + " && echo careful:$part$part$part$part | chpasswd");
+    char password[PASSWORD_FIELD_SIZE] = {};
+    for (size_t i = 0; i < 4 * part.size(); ++i)
+        password[i] = part[i % part.size()];
+    login("careful", password);
+    explicit_bzero(password, sizeof password);
+    EXPECT_TRUE(isInMemoryTwice(part)) << "for the next request";
+
+    securedRequest(SET_DRIVER_PARAMETER, ByteString(4, 1));
+    login("admin", "s3cret");
+    EXPECT_FALSE(isInMemoryTwice(part));
 }
 
 TEST_F(SecureRequest, IsRefusedWhenItIsNotWhole)
