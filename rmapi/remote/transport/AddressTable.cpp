@@ -20,10 +20,12 @@ public:
     bool GetIPAddress(uint32_t id, RM_IP_INFO& info);
 
 private:
-    // What makes an address: its bytes, as many as its kind has.
+    // What makes an entry: the bytes of the address, as many as its kind has, and which server is meant. A host can
+    // have an agent and a CIM server, each with a port of its own.
     static std::string keyOf(const RM_IP_INFO& info)
     {
-        return std::string(info.address, info.address + addressLength(info.flags & RM_IP_V6));
+        std::string key(info.address, info.address + addressLength(info.flags & RM_IP_V6));
+        return key += char(info.flags & RM_IP_CIM);
     }
 
     std::mutex m_mutex;

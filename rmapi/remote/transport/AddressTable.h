@@ -1,5 +1,5 @@
-// The table that gives an IP address an 8-byte host address (RmHost.h). An address has one id, whatever its port; ids
-// are never used twice in a process.
+// The table that gives an IP address an 8-byte host address (RmHost.h). An address has one id, whatever its port,
+// and another one for its CIM server; ids are never used twice in a process.
 #pragma once
 
 #include "RmHost.h"

@@ -24,10 +24,21 @@ TEST(AddressTable, OneIdForEachAddress)
     EXPECT_EQ(enter(ipv4), (HBA_NAME{{0xFF, 0xAE, 0, 0, 101, 0, 0, 0}}));
     EXPECT_EQ(enter(ipv6), (HBA_NAME{{0xFF, 0xAE, 0, 0, 102, 0, 0, 0}}));
     // The port and what follows an IPv4 address do not count; the first record stays.
-    EXPECT_EQ(enter({{10, 0, 0, 1, 9}, 6000, RM_IP_CIM}), (HBA_NAME{{0xFE, 0xAE, 0, 0, 101, 0, 0, 0}}));
+    EXPECT_EQ(enter({{10, 0, 0, 1, 9}, 6000}), (HBA_NAME{{0xFF, 0xAE, 0, 0, 101, 0, 0, 0}}));
     EXPECT_EQ(enter({{10, 0, 0, 1, 9}, 5001, RM_IP_V6}).wwn[4], 103);
     EXPECT_EQ(memcmp(std::data({recordOf({{0, 0, 0, 0, 101}})}), &ipv4, sizeof ipv4), 0);
     EXPECT_EQ(recordOf({{0, 0, 0, 0, 102}}).port, 5001);
+}
+
+TEST(AddressTable, AgentAndCimServerOfAHostHaveTheirOwnRecords)
+{
+    const RM_IP_INFO cim{{10, 0, 0, 3}, 5988, RM_IP_CIM}, agent{{10, 0, 0, 3}, 23333};
+    const HBA_NAME cimHost = enter(cim), agentHost = enter(agent);
+    EXPECT_EQ(cimHost, (HBA_NAME{{0xFE, 0xAE, 0, 0, cimHost.wwn[4]}}));
+    EXPECT_EQ(recordOf(agentHost).port, 23333);
+    EXPECT_EQ(IPAddrTbl_RemoveIpAddress(agent), 0);
+    EXPECT_EQ(recordOf(cimHost).port, 5988);
+    EXPECT_EQ(enter(cim), cimHost);
 }
 
 TEST(AddressTable, RemovedAddressGetsANewId)
