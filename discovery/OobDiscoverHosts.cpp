@@ -81,14 +81,17 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
 
 // ---- One port
 
+// A time-out takes so long that only one is forgiven.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
 {
+    int timeouts = 0;
     const auto repeat = [&](RM_STATUS status, int triesLeft) {
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        if (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING && status != RM_STATUS_ERROR_OOB_TIMEOUT &&
-            status != RM_STATUS_ERROR && int32_t(status) < int32_t(PORT_ATTRIBUTES_INCOMPLETE))
+        timeouts += status == RM_STATUS_ERROR_OOB_TIMEOUT;
+        if (timeouts > 1 || (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING && status != RM_STATUS_ERROR_OOB_TIMEOUT &&
+                             status != RM_STATUS_ERROR && int32_t(status) < int32_t(PORT_ATTRIBUTES_INCOMPLETE)))
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: GetRemotePortAttr (host %s), retrying(%d)",
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);

@@ -72,7 +72,7 @@ TEST_F(Hosts, WithPortsThatCannotBeRead)
         RM_STATUS status;
         int calls;           // for both ports
         bool restIsSkipped;  // the second one is not asked
-    } rows[] = {{303, 10, false}, {1, 10, false}, {302, 5, true}, {64, 2, false}, {253, 2, false}, {4, 2, false}};
+    } rows[] = {{303, 10, false}, {1, 10, false}, {302, 2, true}, {64, 2, false}, {253, 2, false}, {4, 2, false}};
     for (const auto& row : rows) {
         api.answers["GetDiscoveryAttributes"] = {row.status};
         run();
