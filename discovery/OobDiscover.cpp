@@ -228,20 +228,26 @@ void COOBHbaDiscover::DoOOBDiscovery(Cycle& cycle)
 {
     constexpr uint32_t MILESTONE = DISC_LOG_CYCLES | DISC_LOG_OOB;
     disco_printf(MILESTONE, nullptr, "OOB DISCOVERY CYCLE - Starting discovery cycle");
-    ProcessHostsFile(cycle.hosts);
+    ProcessHostsFile(cycle);
     if (IsStopRequested()) {
         disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "Forced stop of OOB discovery cycle");
         return;
     }
-    const uint32_t discovered = cycle.hosts.GetCount() ? ProbeHosts(cycle) : 0;
+    const uint32_t discovered = cycle.CountHosts() ? ProbeHosts(cycle) : 0;
     if (!IsStopRequested()) {
         RemoveUnDiscOOBEntries(cycle);
-        if (!(GetDiscoveryState() & OOB_FORCED) && ClearListChanged()) {
-            disco_printf(DISC_LOG_OOB, nullptr, "OOB DISCOVERY callback\n");
-            m_owner->DoCallBack(true, false, false);
-        }
+        TellChange();
     }
     disco_printf(MILESTONE | DISC_LOG_OOB_SUMMARY, nullptr, "OOB DISCOVERY CYCLE DONE (%d)\n", discovered);
+}
+
+// Forced cycles are the engine's to report.
+void COOBHbaDiscover::TellChange()
+{
+    if (GetDiscoveryState() & OOB_FORCED || !ClearListChanged())
+        return;
+    disco_printf(DISC_LOG_OOB, nullptr, "OOB DISCOVERY callback\n");
+    m_owner->DoCallBack(true, false, false);
 }
 
 static Lines linesOf(const HostsFileKind& file, const char* whenMissing)
@@ -260,7 +266,8 @@ static void addHost(COobIpAddressList& hosts, const RM_IP_INFO& address)
                  FmtIpAddress(address).c_str());
 }
 
-void COOBHbaDiscover::ProcessHostsFile(COobIpAddressList& hosts) const
+// Hosts that left the last cycle unanswered come last, so that they keep no worker from the others.
+void COOBHbaDiscover::ProcessHostsFile(Cycle& cycle) const
 {
     disco_printf(DISC_LOG_OOB, nullptr, "OOB: Processing host list");
     for (const std::string& line : linesOf(OOB_HOSTS_FILE, "OOB discovery - host file not found")) {
@@ -269,7 +276,7 @@ void COOBHbaDiscover::ProcessHostsFile(COobIpAddressList& hosts) const
         const auto entry = ParseHostEntry(line, m_port);
         RM_IP_INFO address;
         if (entry && RM_RemoteOOBHostAddrV2(entry->address.c_str(), entry->port, &address) == RM_STATUS_OK)
-            addHost(hosts, address);
+            addHost(m_unreachable.HasEntry(address) ? cycle.lastHosts : cycle.hosts, address);
     }
 }
 
@@ -298,11 +305,11 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     const auto run = [](CRizTpThread* worker, void* self) {
         static_cast<COOBHbaDiscover*>(self)->HbaDiscoveryProc(worker);
     };
-    m_pool.AdjustThreadCount(std::min(cycle.hosts.GetCount(), MAX_WORKERS), run, this);
+    m_pool.AdjustThreadCount(std::min(cycle.CountHosts(), MAX_WORKERS), run, this);
     disco_printf(DISC_LOG_OOB, nullptr, "OOB Discovery: Enabling discovery threads");
     m_pool.EnableThreads();
     WaitForWorkers(cycle);
-    if (cycle.hosts.InterlockedGetNextEntry()) {  // no worker could be started, so what is known stays
+    if (cycle.TakeNextHost()) {  // no worker could be started, so what is known stays
         std::lock_guard lock(m_lock);
         m_state |= OOB_STOP_REQUESTED;
     }
@@ -323,7 +330,7 @@ uint32_t COOBHbaDiscover::ProbeHosts(Cycle& cycle)
     return discovered;
 }
 
-// In a forced cycle somebody waits for what is found: it gets into the main list from time to time.
+// What is found gets into the main list from time to time: a host that is silent should not hold back the others.
 void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
 {
     constexpr auto LEAD = 2s;  // before the engine reports it
@@ -333,11 +340,10 @@ void COOBHbaDiscover::WaitForWorkers(Cycle& cycle)
     if (interval <= LEAD)
         return m_changed.wait(lock, isOver);
     while (!m_changed.wait_for(lock, interval, isOver)) {
-        if (!(m_state & OOB_FORCED))
-            continue;
         lock.unlock();
         disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, nullptr, "OOB discovery: doing intermediate list update\n");
         MergeFound(cycle, false);
+        TellChange();
         lock.lock();
     }
 }

@@ -52,8 +52,15 @@ public:
 private:
     // Shared with the workers, so that whoever stops a cycle need not wait for them.
     struct Cycle {
-        COobIpAddressList hosts;
+        COobIpAddressList hosts, lastHosts;  // the latter come after all others
         CHbaList found;
+
+        uint32_t CountHosts() const { return hosts.GetCount() + lastHosts.GetCount(); }
+        std::optional<RM_IP_INFO> TakeNextHost()  // each goes to one caller
+        {
+            const std::optional<RM_IP_INFO> host = hosts.InterlockedGetNextEntry();
+            return host ? host : lastHosts.InterlockedGetNextEntry();
+        }
     };
 
     // The thread
@@ -64,10 +71,11 @@ private:
 
     // One cycle
     void DoOOBDiscovery(Cycle& cycle);
-    void ProcessHostsFile(COobIpAddressList& hosts) const;
+    void ProcessHostsFile(Cycle& cycle) const;
     uint32_t ProbeHosts(Cycle& cycle);
     void WaitForWorkers(Cycle& cycle);
     void MergeFound(Cycle& cycle, bool final);
+    void TellChange();
     void RemoveUnDiscOOBEntries(Cycle& cycle);
 
     // The workers

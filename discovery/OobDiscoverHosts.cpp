@@ -19,7 +19,7 @@ void COOBHbaDiscover::HbaDiscoveryProc(CRizTpThread* worker)
             const std::shared_ptr<Cycle> cycle = m_cycle;
             lock.unlock();
             while (cycle && worker->IsEnabled()) {
-                const std::optional<RM_IP_INFO> host = cycle->hosts.InterlockedGetNextEntry();
+                const std::optional<RM_IP_INFO> host = cycle->TakeNextHost();
                 if (!host)
                     break;
                 ProbeHost(*host, *cycle, worker);

@@ -1,6 +1,7 @@
 // run: simhost --scenario none --net oob-discovery=10.53.0.1,fd00:53::1
 // run: threads
 #include <fstream>
+#include <future>
 
 #include "RmHost.h"
 #include "RmLibrary.h"
@@ -121,6 +122,32 @@ TEST_F(OobDiscovery, ForcedCyclesShowWhatIsThereAlready)
     EXPECT_TRUE(discoverer->ClearListChanged());
     waitForCycle(*discoverer);
     EXPECT_EQ(found(), Ports(2, 1));
+}
+
+TEST_F(OobDiscovery, OrdinaryCyclesTellWhatChangedWhileAHostIsSilent)
+{
+    runCycle(*discoverer);
+    discoverer->ClearListChanged();
+    std::promise<Ports> told;
+    owner.whenCalled = [&] {
+        if (owner.callbacks == 0)
+            told.set_value(found());
+    };
+    owner.intermediateInterval = 5;
+    const auto waitForPorts = [&](const Ports& ports) {
+        while (found() != ports)
+            std::this_thread::sleep_for(10ms);
+    };
+    second.tell("silent 1b6");  // it still lists its port
+    first.tell("adapterctl link 0 unplugged");
+    discoverer->ChangeDiscoveryInterval(3600);  // begins with a cycle
+    EXPECT_EQ(told.get_future().get(), Ports(2, 1)) << "nothing is missed before the end";
+    second.end();
+    waitForPorts({2, 0});
+    waitForCycle(*discoverer);
+    second.restart();
+    discoverer->ChangeDiscoveryInterval(3600);
+    waitForPorts({2, 1});
 }
 
 TEST_F(OobDiscovery, EndsWhileAHostLetsItWait)

@@ -119,8 +119,10 @@ RM_STATUS RM_GetVirtualFunctionList(HBA_NAME, HBA_NAME, RM_VF_LIST* list)
 
 // ---- Hosts
 
-RM_STATUS RM_GetAllNodeAddr(HBA_NAME, RM_NodeAddrList* list)
+RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
+    if (const RM_STATUS failed = api.host ? api.host(host.wwn[7]) : RM_STATUS(RM_STATUS_OK))
+        return failed;
     const RM_STATUS status = fill("GetAllNodeAddr", list, api.ports);
     return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS(RM_STATUS_ERROR_BUFFER_TOO_SMALL) : status;
 }
@@ -154,9 +156,10 @@ RM_STATUS RM_RemoteCimHostAddrV2(const char*, uint16_t, RM_IP_INFO*)
 {
     return RM_STATUS_ERROR_INVALID_ARG;
 }
-RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO)
+RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info)
 {
     *address = {HOST_OUT_OF_BAND};
+    memcpy(address->wwn + 4, info.address, 4);
     return RM_STATUS_OK;
 }
 RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO)

@@ -34,6 +34,8 @@ struct Api {
 
     std::vector<HBA_NAME> ports;  // of the host; all answer like the one
     bool areLocal = false;
+    // Has the first say for each of several hosts, by the last byte of their addresses. They are asked side by side.
+    std::function<RM_STATUS(uint8_t host)> host;
     std::map<uint16_t, Value> portAttributes;
     std::map<uint16_t, Value> serverAttributes;
 

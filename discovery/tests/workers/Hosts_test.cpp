@@ -1,6 +1,7 @@
 // run: simhost --scenario none --speed 50
 // run: threads
 #include <filesystem>
+#include <future>
 
 #include "RmAttributes.h"
 #include "RmHost.h"
@@ -64,6 +65,32 @@ TEST_F(Hosts, AreAskedLessOftenAfterTheyGaveNoAnswer)
         EXPECT_EQ(api.countOf("GetAllNodeAddr"), cycle.calls) << cycle.answers[0];
         EXPECT_EQ(owner.ports->GetCount(), cycle.ports) << cycle.answers[0];
     }
+}
+
+// They are as many as there are workers, and the first in order.
+TEST_F(Hosts, AreAskedAfterAllOthersWhenTheyGaveNoAnswer)
+{
+    constexpr int SILENT = 14;
+    std::string lines;
+    for (int host = 1; host <= SILENT + 1; ++host)
+        lines += "10.1.2." + std::to_string(host) + "\n";
+    write(lines.c_str());
+    api.host = [](uint8_t host) { return host <= SILENT ? RM_STATUS_ERROR_OOB_TIMEOUT : RM_STATUS_OK; };
+    run();
+
+    std::promise<void> answer;
+    std::atomic<int> kept = 0;
+    api.host = [&, answered = answer.get_future().share()](uint8_t host) {
+        if (host > SILENT) {
+            answer.set_value();
+            return RM_STATUS_OK;
+        }
+        kept += answered.wait_for(std::chrono::minutes(1)) != std::future_status::ready;
+        return RM_STATUS_ERROR_OOB_TIMEOUT;
+    };
+    run();
+    EXPECT_EQ(kept, 0) << "workers, from the host that answers";
+    EXPECT_EQ(owner.ports->GetCount(), 2u);
 }
 
 TEST_F(Hosts, WithPortsThatCannotBeRead)
