@@ -136,21 +136,25 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
     if (!isCurrent(generation))  // what is pending by now belongs to the next start
         return;
     const bool changed = push.reason & DISC_REASON_CHANGED;
+    // The end of a directed update is always told: who asked for it may have had other pushes in between.
+    const bool directed = push.reason & DISC_REASON_DIRECTED;
     const bool pending = takePending(push.reason, first);
-    if (!changed && !pending)
+    if (!changed && !directed && !pending)
         return;
-    if (UpdateDiscoveryLists(generation, std::move(push.ports)) && (pending || m_state & STATE_CALLBACKS))
+    if (UpdateDiscoveryLists(generation, std::move(push.ports)) && (directed || pending || m_state & STATE_CALLBACKS))
         DoCallBack(generation, push.reason, pending);
 }
 
 // Whether the push answers a request of this process. It is then no longer waited for. The first push after a new
-// registration counts as the end of a forced cycle: the real one may have come while nobody was registered.
+// registration counts as the end of a forced cycle: the real one may have come while nobody was registered. As long as
+// such a cycle goes on, no other answer is told as its end.
 bool DiscoveryClient::takePending(uint32_t reason, bool first)
 {
     uint32_t answered = STATE_PENDING | STATE_DIRECTED;
     if (first || reason & DISC_REASON_FORCED)
         answered |= STATE_FORCED_CYCLE;
-    return m_state.fetch_and(~answered) & answered;
+    const uint32_t before = m_state.fetch_and(~answered);
+    return before & answered && !(before & ~answered & STATE_FORCED_CYCLE);
 }
 
 // What the callback is told; 0: it is not called. All but pending, which tells that the push answers a request of this

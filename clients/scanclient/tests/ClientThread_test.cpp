@@ -11,7 +11,7 @@ namespace {
 
 class ClientThread : public ClientTest {};
 
-enum Request { NOTHING, CYCLE, DIRECTED };
+enum Request { NOTHING, CYCLE, DIRECTED, BOTH };
 
 TEST_F(ClientThread, ReasonsOfCallbacks)
 {
@@ -27,7 +27,8 @@ TEST_F(ClientThread, ReasonsOfCallbacks)
         {1, NOTHING, 5, 5},   {1, CYCLE, 3, 3},     {1, CYCLE, 7, 7},      {2, NOTHING, 5, 0},     {2, CYCLE, 5, 0},
         {2, CYCLE, 3, 2},     {2, CYCLE, 7, 6},     {4, NOTHING, 5, 4},    {4, CYCLE, 3, 0},       {4, CYCLE, 7, 4},
         {4, DIRECTED, 9, 0},  {8, NOTHING, 5, 4},   {8, DIRECTED, 9, 9},   {8, DIRECTED, 13, 12},  {8, DIRECTED, 1, 1},
-        {9, NOTHING, 13, 13}, {9, DIRECTED, 9, 11},
+        {9, NOTHING, 13, 13}, {9, DIRECTED, 9, 11}, {14, NOTHING, 9, 9},   {14, CYCLE, 9, 9},      {14, BOTH, 9, 9},
+        {14, BOTH, 5, 4},     {14, BOTH, 11, 10},   {1, NOTHING, 9, 1},    {2, NOTHING, 9, 0},     {2, BOTH, 9, 0},
     };
     ScriptedDaemon daemon({portBytes(1)});
     for (const auto& row : cases) {
@@ -37,8 +38,8 @@ TEST_F(ClientThread, ReasonsOfCallbacks)
         daemon.push(5);  // answers the start
         ASSERT_EQ(m_callbacks.take(1).size(), 1u);
 
-        ASSERT_TRUE(row.request != CYCLE || HBADisc_StartDiscoveryCycle());
-        ASSERT_TRUE(row.request != DIRECTED || HBADisc_DirectedDiscoveryUpdate({}, 0));
+        ASSERT_TRUE(!(row.request & CYCLE) || HBADisc_StartDiscoveryCycle());
+        ASSERT_TRUE(!(row.request & DIRECTED) || HBADisc_DirectedDiscoveryUpdate({}, 0));
         daemon.setPorts({portBytes(2)});
         daemon.push(row.pushed);
 
