@@ -135,9 +135,9 @@ void CHbaList::handlePush(uint32_t reason)
     const ListCallback callback = m_callback;
     lock.unlock();
 
-    if (reason & DISC_REASON_DIRECTED) {
+    if (reason & DISC_REASON_DIRECTED)
         callback(HBALIST_DIRECTED_DONE, nullptr);
-    } else if (reason & DISC_REASON_FORCED) {
+    if (reason & DISC_REASON_FORCED) {
         HBADisc_UpdateCimEntries();
         m_dropUnseen = false;
         if (m_onDemandPending.exchange(false))

@@ -1,0 +1,74 @@
+// run: simhost --speed 5
+// run: threads
+#include <gmock/gmock.h>
+
+#include <condition_variable>
+
+#include "RmLibrary.h"
+#include "clients/scanclient/tests/ScriptedDaemon.h"
+#include "hbalist.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+// The list of a client whose daemon pushes what the test tells it.
+class PushedEnds : public testing::Test {
+protected:
+    using Types = std::vector<uint32_t>;
+
+    PushedEnds()
+    {
+        EXPECT_EQ(RM_InitLib(), 0u);
+        HBAList_EnumHbas(hear, this);
+        EXPECT_EQ(next(2), Types(2, HBALIST_ADDED));
+        EXPECT_TRUE(daemon.waitForRegistrations(1));
+        for (int i = 0; i < 2; ++i)
+            daemon.nextRequest();
+        daemon.push(1);  // answers the start
+        daemon.push(1);
+        daemon.waitUntilRead();
+    }
+    ~PushedEnds() override
+    {
+        HBAList_TerminateEnum();
+        RM_ExitLib();
+    }
+
+    // The types of the next callbacks; fewer when that takes too long.
+    Types next(size_t count)
+    {
+        std::unique_lock lock(m_lock);
+        m_change.wait_for(lock, ScriptedDaemon::PATIENCE, [&] { return m_types.size() >= count; });
+        return std::exchange(m_types, {});
+    }
+
+    ScriptedDaemon daemon{{portBytes(1), portBytes(2)}};
+
+private:
+    static void hear(uint32_t type, hbalist_entry_info*, void* test)
+    {
+        auto& self = *static_cast<PushedEnds*>(test);
+        const std::lock_guard lock(self.m_lock);
+        self.m_types.push_back(type);
+        self.m_change.notify_all();
+    }
+
+    std::mutex m_lock;
+    std::condition_variable m_change;
+    Types m_types;
+};
+
+}  // namespace
+
+TEST_F(PushedEnds, AreToldOneByOne)
+{
+    for (const bool together : {false, true}) {
+        HBAList_DoDiscoveryNow();
+        EXPECT_EQ(HBAList_DirectedDiscoveryUpdate({}, 0), 1);
+        if (!together)
+            daemon.push(9);
+        daemon.push(together ? 11 : 3);
+        EXPECT_THAT(next(2), ElementsAre(HBALIST_DIRECTED_DONE, HBALIST_ON_DEMAND_CYCLE_DONE));
+    }
+}
