@@ -126,12 +126,11 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePush(uint32_t reason)
 {
-    if (m_suppressCallbacks)
-        return;
     std::unique_lock lock(m_listLock);
     if (!m_registered)
         return;
-    UpdateList();
+    if (m_removals == 0)
+        UpdateList();
     const ListCallback callback = m_callback;
     lock.unlock();
 

@@ -106,8 +106,8 @@ private:
 
     std::atomic<int32_t> m_expirationTime;
     std::atomic<bool> m_onDemandPending = false;
-    std::atomic<int> m_suppressCallbacks = 0;  // removals of hosts that are under way
-    std::atomic<bool> m_dropUnseen = false;    // their ports are not to wait for their expiry
+    std::atomic<int> m_removals = 0;         // of hosts, that are under way
+    std::atomic<bool> m_dropUnseen = false;  // their ports are not to wait for their expiry
 };
 
 // Built at first use, and never destroyed: its threads may still run while the process ends.

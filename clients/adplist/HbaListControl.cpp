@@ -91,11 +91,11 @@ static void waitForEndOfCycle()
         riz_usleep(PAUSE);
 }
 
-// Until the cycle that this ends with, no push is heard: it would tell the hosts' ports as undiscovered.
+// Until the cycle that this ends with, the list stays as it is: a push would tell the hosts' ports as undiscovered.
 bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& remove)
 {
     constexpr uint32_t SETTLING = 2'000'000;  // microseconds
-    ++m_suppressCallbacks;
+    ++m_removals;
     bool isAnyRemoved = false;
     {
         const std::lock_guard lock(m_listLock);
@@ -105,7 +105,7 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     riz_usleep(SETTLING);
     waitForEndOfCycle();
     m_dropUnseen = true;
-    --m_suppressCallbacks;  // before the cycle, which may end at once
+    --m_removals;  // before the cycle, which may end at once
     HBADisc_StartDiscoveryCycle();
     return isAnyRemoved;
 }

@@ -72,3 +72,16 @@ TEST_F(PushedEnds, AreToldOneByOne)
         EXPECT_THAT(next(2), ElementsAre(HBALIST_DIRECTED_DONE, HBALIST_ON_DEMAND_CYCLE_DONE));
     }
 }
+
+TEST_F(PushedEnds, AreToldDuringARemovalOfHosts)
+{
+    char host[] = "10.1.2.3";
+    char* hosts[] = {host};
+    EXPECT_EQ(HBAList_DirectedDiscoveryUpdate({}, 0), 1);
+    EXPECT_EQ(daemon.nextRequest().substr(0, 4), bytesOf(13));
+    std::thread removal([&] { EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 1), 0); });
+    EXPECT_EQ(daemon.nextRequest().substr(0, 4), bytesOf(8));
+    daemon.push(9);
+    EXPECT_THAT(next(1), ElementsAre(HBALIST_DIRECTED_DONE));
+    removal.join();
+}
