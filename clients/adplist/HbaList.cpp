@@ -70,6 +70,7 @@ void CHbaList::TerminateDiscovery()
     }
     HBADisc_Terminate();
     m_onDemandPending = false;
+    m_isCycleRefused = false;
     m_dropUnseen = false;
 }
 
@@ -138,7 +139,10 @@ void CHbaList::handlePush(uint32_t reason)
         callback(HBALIST_DIRECTED_DONE, nullptr);
     if (reason & DISC_REASON_FORCED) {
         HBADisc_UpdateCimEntries();
-        m_dropUnseen = false;
+        if (m_isCycleRefused.exchange(false))
+            dropRemovedLater();
+        else
+            m_dropUnseen = false;
         if (m_onDemandPending.exchange(false))
             callback(HBALIST_ON_DEMAND_CYCLE_DONE, nullptr);
     }

@@ -82,6 +82,8 @@ private:
     void HbaExpireHbasProc();
     std::optional<Clock::duration> expire();
     void handlePush(uint32_t reason);
+    void dropRemoved();
+    void dropRemovedLater();
 
     // With the list locked.
     void startDiscovery();
@@ -106,8 +108,9 @@ private:
 
     std::atomic<int32_t> m_expirationTime;
     std::atomic<bool> m_onDemandPending = false;
-    std::atomic<int> m_removals = 0;         // of hosts, that are under way
-    std::atomic<bool> m_dropUnseen = false;  // their ports are not to wait for their expiry
+    std::atomic<int> m_removals = 0;             // of hosts, that are under way
+    std::atomic<bool> m_dropUnseen = false;      // their ports are not to wait for their expiry
+    std::atomic<bool> m_isCycleRefused = false;  // that would miss these ports; another one was running
 };
 
 // Built at first use, and never destroyed: its threads may still run while the process ends.

@@ -1,5 +1,7 @@
 // What a caller steers through the list: times, cycles, and the removal of hosts.
 #include <algorithm>
+#include <system_error>
+#include <thread>
 
 #include "clients/adplist/HbaList.h"
 #include "common/DiscSettings.h"
@@ -106,8 +108,26 @@ bool CHbaList::RemoveHosts(uint32_t count, const std::function<bool(uint32_t)>& 
     waitForEndOfCycle();
     m_dropUnseen = true;
     --m_removals;  // before the cycle, which may end at once
-    HBADisc_StartDiscoveryCycle();
+    dropRemoved();
     return isAnyRemoved;
+}
+
+// Starts the cycle that misses the ports of removed hosts. One that runs already may have read them before: then it has
+// to come after that.
+void CHbaList::dropRemoved()
+{
+    m_isCycleRefused = true;  // before the answer: the end of the cycle that runs may come first
+    if (HBADisc_StartDiscoveryCycle())
+        m_isCycleRefused = false;
+}
+
+// For callbacks, which must not ask for a cycle themselves.
+void CHbaList::dropRemovedLater()
+{
+    try {
+        std::thread([this] { dropRemoved(); }).detach();
+    } catch (const std::system_error&) {  // no thread is left: the ports wait for their expiry
+    }
 }
 
 }  // namespace adplist

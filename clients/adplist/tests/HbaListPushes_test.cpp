@@ -6,6 +6,7 @@
 
 #include "RmLibrary.h"
 #include "clients/scanclient/tests/ScriptedDaemon.h"
+#include "daemon/SocketProtocol.h"
 #include "hbalist.h"
 
 namespace {
@@ -23,8 +24,7 @@ protected:
         HBAList_EnumHbas(hear, this);
         EXPECT_EQ(next(2), Types(2, HBALIST_ADDED));
         EXPECT_TRUE(daemon.waitForRegistrations(1));
-        for (int i = 0; i < 2; ++i)
-            daemon.nextRequest();
+        EXPECT_EQ(nextRequest() + nextRequest(), DISC_REQ_GET_LIST + DISC_REQ_REGISTER);
         daemon.push(1);  // answers the start
         daemon.push(1);
         daemon.waitUntilRead();
@@ -41,6 +41,19 @@ protected:
         std::unique_lock lock(m_lock);
         m_change.wait_for(lock, ScriptedDaemon::PATIENCE, [&] { return m_types.size() >= count; });
         return std::exchange(m_types, {});
+    }
+
+    int32_t nextRequest()
+    {
+        int32_t code = 0;
+        daemon.nextRequest().copy(reinterpret_cast<char*>(&code), sizeof code);
+        return code;
+    }
+    static int removeHost()
+    {
+        char host[] = "10.1.2.3";
+        char* hosts[] = {host};
+        return HBAList_RemoveOOBHostsA(hosts, 1);
     }
 
     ScriptedDaemon daemon{{portBytes(1), portBytes(2)}};
@@ -75,13 +88,26 @@ TEST_F(PushedEnds, AreToldOneByOne)
 
 TEST_F(PushedEnds, AreToldDuringARemovalOfHosts)
 {
-    char host[] = "10.1.2.3";
-    char* hosts[] = {host};
     EXPECT_EQ(HBAList_DirectedDiscoveryUpdate({}, 0), 1);
-    EXPECT_EQ(daemon.nextRequest().substr(0, 4), bytesOf(13));
-    std::thread removal([&] { EXPECT_EQ(HBAList_RemoveOOBHostsA(hosts, 1), 0); });
-    EXPECT_EQ(daemon.nextRequest().substr(0, 4), bytesOf(8));
+    EXPECT_EQ(nextRequest(), DISC_REQ_DIRECTED_DISCOVERY);
+    std::thread removal([&] { EXPECT_EQ(removeHost(), 0); });
+    EXPECT_EQ(nextRequest(), DISC_REQ_REMOVE_OOB_HOST);
     daemon.push(9);
     EXPECT_THAT(next(1), ElementsAre(HBALIST_DIRECTED_DONE));
     removal.join();
+}
+
+// The cycle that runs may have read the ports before the host was removed.
+TEST_F(PushedEnds, OfACycleBeforeTheRemovalLeadToAnotherOne)
+{
+    daemon.setAnswer(0);
+    removeHost();
+    EXPECT_EQ(nextRequest(), DISC_REQ_REMOVE_OOB_HOST);
+    EXPECT_EQ(nextRequest(), DISC_REQ_ON_DEMAND);
+    daemon.setAnswer(1);
+    daemon.push(3);
+    EXPECT_EQ(nextRequest(), DISC_REQ_ON_DEMAND);
+    daemon.setPorts({portBytes(1)});
+    daemon.push(7);
+    EXPECT_THAT(next(1), ElementsAre(HBALIST_REMOVED));
 }
