@@ -105,7 +105,8 @@ static int ProcessDirectedDiscoveryRequest(int connection)
         !receive(connection, __func__, "updateItems", &items, sizeof items))
         return FAILED;
     LogMsg("%s: Call HBADisc_DirectedDiscoveryUpdate with updateItems = %x", __func__, items);
-    HBADisc_DirectedDiscoveryUpdate(port, items);
+    if (!HBADisc_DirectedDiscoveryUpdate(port, items))  // discovery does not know the port, and so tells no end
+        RTMarkDiscoveryDone(DISC_REASON_EVERY | DISC_REASON_DIRECTED);
     return DONE;
 }
 

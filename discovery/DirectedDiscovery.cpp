@@ -9,33 +9,48 @@ bool DiscoveryRun::DirectedDiscoveryUpdate(const HBA_NAME& port, uint32_t items)
 {
     constexpr uint32_t ALL_ITEMS = DISC_UPDATE_ATTRIBUTES | DISC_UPDATE_TARGETS | DISC_UPDATE_VPORTS;
     disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Call --");
-    std::lock_guard lock(m_requestLock);
-    if (!m_directedThread.IsIdle())
-        return false;
     if (!m_mainList->CopyEntry(port)) {
         disco_printf(LOG_DIRECTED, &port, "Directed Discovery error - did not find existing HBA entry");
         disco_printf(LOG_DIRECTED, &port, "Directed Discovery not done");
         return false;
     }
-    m_requestedPort = port;
-    m_requestedItems = items ? items : ALL_ITEMS;
-    m_directedThread.Enable();
+    std::lock_guard lock(m_updatesLock);
+    m_updates[port] |= items ? items : ALL_ITEMS;
+    if (m_directedThread.IsIdle())
+        m_directedThread.Enable();
     return true;
+}
+
+// Takes the update whose port follows the last one: none has to wait for a port that is asked for again and again.
+std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeUpdate(const HBA_NAME& last)
+{
+    std::lock_guard lock(m_updatesLock);
+    auto next = m_updates.upper_bound(last);
+    if (next == m_updates.end())
+        next = m_updates.begin();
+    if (next == m_updates.end()) {
+        m_directedThread.SetIdle();
+        return std::nullopt;
+    }
+    const PortUpdate update = *next;
+    m_updates.erase(next);  // who asks from now on wants it read once more
+    return update;
 }
 
 void DiscoveryRun::DirectedDiscoveryThreadProc()
 {
+    HBA_NAME port{};
     while (m_directedThread.WaitForSignal(-1), !m_directedThread.Terminated()) {
-        // Requests are taken only while the thread is idle: this one stays as it is.
-        const HBA_NAME port = m_requestedPort;
-        disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
-        std::lock_guard lock(m_discoveryLock);
-        if (!m_cycles.WaitUntilIdle())
-            break;
-        const bool changed = UpdatePort(port, m_requestedItems);
-        m_common->listener.Tell(NEWS_OF_PORT, changed, m_cycles.Finished(), &port);
-        disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");
-        m_directedThread.SetIdle();
+        while (const std::optional<PortUpdate> update = TakeUpdate(port)) {
+            port = update->first;
+            disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
+            std::lock_guard lock(m_discoveryLock);
+            if (!m_cycles.WaitUntilIdle())
+                return;
+            const bool changed = UpdatePort(port, update->second);
+            m_common->listener.Tell(NEWS_OF_PORT, changed, m_cycles.Finished(), &port);
+            disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");
+        }
     }
 }
 

@@ -35,7 +35,7 @@ public:
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
     bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);  // false: no iSCSI function with this name
-    bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);      // HbaDiscUpdate; false: busy, or no such port
+    bool DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);      // HbaDiscUpdate; false: no such port
 
     // Results as those of COOBHbaDiscover. Adding a host gives 1 without out-of-band discovery; removing one works.
     int AddOOBHost(const char* host);

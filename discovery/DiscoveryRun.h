@@ -1,6 +1,8 @@
 // Discovery from its start to its end: the main list, and the threads that keep it current.
 #pragma once
 
+#include <map>
+
 #include "discovery/CycleControl.h"
 #include "discovery/DiscoveryListener.h"
 #include "discovery/DiscoveryOwner.h"
@@ -24,6 +26,27 @@ struct DiscoveryOptions {
     uint32_t interval;
     uint32_t oobInterval;
     bool localOnly;
+};
+
+// Goes to whoever waits longest: ports that are read one after the other let a cycle begin in between.
+class TurnLock {
+public:
+    void lock()
+    {
+        std::unique_lock lock(m_lock);
+        m_change.wait(lock, [this, mine = m_turns++] { return mine == m_turn; });
+    }
+    void unlock()
+    {
+        std::lock_guard lock(m_lock);
+        ++m_turn;
+        m_change.notify_all();
+    }
+
+private:
+    std::mutex m_lock;
+    std::condition_variable m_change;
+    unsigned m_turns = 0, m_turn = 0;
 };
 
 // Functions that CHbaDiscover has, too, are described there.
@@ -69,6 +92,8 @@ private:
     bool HasOutOfBandNews() const;
 
     // The thread that reads one port on request (DirectedDiscovery.cpp)
+    using PortUpdate = std::pair<HBA_NAME, uint32_t>;  // the port, and what of it is to be read again
+    std::optional<PortUpdate> TakeUpdate(const HBA_NAME& last);
     void DirectedDiscoveryThreadProc();
     bool UpdatePort(const HBA_NAME& name, uint32_t items);
     void ReadAgain(CHbaEntry& port, uint32_t items);
@@ -79,14 +104,13 @@ private:
 
     // Held while a cycle begins or is requested, and while one port is read on request. Comes before the locks of
     // lists.
-    std::mutex m_discoveryLock;
+    TurnLock m_discoveryLock;
     CycleControl m_cycles;
     uint32_t m_mark = 0;     // what the present lite cycle stamps on the ports that it sees
     bool m_changed = false;  // the main list, and nobody has been told
 
-    std::mutex m_requestLock;
-    HBA_NAME m_requestedPort{};
-    uint32_t m_requestedItems = 0;
+    std::mutex m_updatesLock;
+    std::map<HBA_NAME, uint32_t> m_updates;  // that are asked for and have not begun
 
     CSlowHbaDiscover m_slow;
     const std::unique_ptr<COOBHbaDiscover> m_oob;

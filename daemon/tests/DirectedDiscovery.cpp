@@ -139,8 +139,8 @@ void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds)
 
 int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 {
-    note("DirectedDiscoveryUpdate %02x %u\n", port.wwn[7], items);
-    return 1;
+    note("DirectedDiscoveryUpdate %02x %u\n", port.wwn[0], items);
+    return find(port) != nullptr;
 }
 
 int HBADisc_AddOOBHostA(char* host)

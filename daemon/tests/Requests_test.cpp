@@ -264,15 +264,24 @@ TEST_F(Requests, CimHosts)
 
 TEST_F(Requests, CyclesAndDirectedDiscovery)
 {
+    directed::ports = {portNamed(0xab)};
     start();
+    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), std::string(8, 0)) << "no hosts";
     EXPECT_EQ(Client(DISC_REQ_ON_DEMAND).receive<int32_t>(), 1);
     EXPECT_EQ(directed::nextCall(), "StartDiscoveryCycle");
-    Client update(DISC_REQ_DIRECTED_DISCOVERY);
-    update.send(HBA_NAME{{0, 0, 0, 0, 0, 0, 0, 0xab}});
-    update.send(int32_t(DISC_UPDATE_TARGETS));
-    EXPECT_TRUE(update.atEnd());
-    EXPECT_EQ(directed::nextCall(), "DirectedDiscoveryUpdate ab 2");
-    EXPECT_EQ(receiveAll(Client(DISC_REQ_GET_CIM_LIST)), std::string(8, 0)) << "no hosts";
+    RegisteredClient client;
+    const auto update = [](uint8_t port) {
+        Client request(DISC_REQ_DIRECTED_DISCOVERY);
+        request.send(HBA_NAME{{port}});
+        request.send(int32_t(DISC_UPDATE_TARGETS));
+        EXPECT_TRUE(request.atEnd());
+        return directed::nextCall();
+    };
+    EXPECT_EQ(update(0xab), "DirectedDiscoveryUpdate ab 2");
+    directed::callBack(DISC_REASON_EVERY);
+    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "its end is discovery's to tell";
+    EXPECT_EQ(update(0xac), "DirectedDiscoveryUpdate ac 2");
+    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY | DISC_REASON_DIRECTED)) << "there is no such port";
     for (const int32_t unknown : {0, 9, 14, -1})
         EXPECT_TRUE(Client(unknown).atEnd()) << unknown;
 }

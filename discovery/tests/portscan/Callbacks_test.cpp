@@ -1,6 +1,7 @@
 // run: simhost --scenario small_host.scn --net portscan-callbacks=10.54.0.1 --speed 2
 // run: threads
 #include "discovery/tests/portscan/PortscanTest.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/adapters/Targets.h"
 
 namespace {
@@ -8,11 +9,9 @@ class Callbacks : public PortscanTest {
 protected:
     Callbacks() : PortscanTest("portscan-callbacks=10.54.0") {}
 
-    // The request before may still be at its end.
     static void update(const HBA_NAME& port, uint32_t items)
     {
-        while (!HBADisc_DirectedDiscoveryUpdate(port, items))
-            std::this_thread::sleep_for(10ms);
+        EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate(port, items), 1);
     }
 };
 }  // namespace
@@ -61,6 +60,28 @@ TEST_F(Callbacks, TellWhetherARequestedPortChanged)
     update(nameOf(port), 0);
     EXPECT_EQ(nextReason(), 13u);
     EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, 0), 0) << "no such port";
+}
+
+TEST_F(Callbacks, TellOfEachPortThatIsRequestedWhileOneIsRead)
+{
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(endOfCycle(), 7u);
+    const HBA_NAME first = nameOf(port(0xE200)), second = nameOf(port(0xE200, 1));
+    ASSERT_TRUE(sim::removeTarget(port(0xE200, 1), sim::targets(port(0xE200, 1))[0].wwpn));
+    sim::HeldCall reading({.board = 0});
+    update(first, 0);
+    reading.waitUntilMade();
+    update(second, DISC_UPDATE_TARGETS);
+    update(second, DISC_UPDATE_VPORTS);
+    update(remotePort(), 0);
+    update(first, 0);  // what is read already may be out of date
+    reading.release();
+    uint32_t reasons = 0;
+    for (int end = 0; end < 4; ++end)
+        reasons += nextReason();
+    EXPECT_EQ(reasons, 3 * 9u + 13);
+    update(remotePort(), 0);
+    EXPECT_EQ(nextReason(), 9u) << "and no more ends than that";
 }
 
 TEST_F(Callbacks, TellInBetweenWhileOtherHostsLetARequestedCycleWait)
