@@ -81,7 +81,7 @@ private:
     // The workers
     void HbaDiscoveryProc(CRizTpThread* worker);
     void ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpThread* worker);
-    RM_STATUS ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker) const;
+    RM_STATUS ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const;
 
     DiscoveryOwner* const m_owner;
     std::atomic<uint16_t> m_port;  // of agents, unless the host list names another one

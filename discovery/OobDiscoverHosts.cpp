@@ -70,26 +70,36 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: Trying to discover local host (%s) HBAs - skipped", host.c_str());
         return;
     }
+    int timeouts = 0;
     for (const HBA_NAME& name : names) {
         HBA_info_v4 info{};
         info.wwpn = name;
-        const RM_STATUS failed = ProbePort(CHbaEntry(info, proxy, address), cycle, worker);
-        if (!worker->IsEnabled() || failed == RM_STATUS_ERROR_OOB_TIMEOUT)
+        const RM_STATUS failed = ProbePort(CHbaEntry(info, proxy, address), cycle, worker, timeouts);
+        // Two may be those of a single port that hangs.
+        if (!worker->IsEnabled() || failed == RM_STATUS_ERROR_OOB_TIMEOUT || timeouts > 2)
             return;
     }
 }
 
 // ---- One port
 
-// A time-out takes so long that only one is forgiven.
-static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
+// timeouts: of this host, one after the other. They take so long that a port is asked for once more at the most.
+static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
-    int timeouts = 0;
+    using std::chrono::steady_clock;
+    constexpr std::chrono::seconds TIMEOUT(25);  // the call tells most time-outs as other failures, which come sooner
+    steady_clock::time_point start;
+    const auto ask = [&] {
+        start = steady_clock::now();
+        return GetRemotePortAttr(&port, worker);
+    };
     const auto repeat = [&](RM_STATUS status, int triesLeft) {
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        timeouts += status == RM_STATUS_ERROR_OOB_TIMEOUT;
+        const bool isTimeout =
+            status == RM_STATUS_ERROR_OOB_TIMEOUT || (status != RM_STATUS_OK && steady_clock::now() - start >= TIMEOUT);
+        timeouts = isTimeout ? timeouts + 1 : 0;
         if (timeouts > 1 || (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING && status != RM_STATUS_ERROR_OOB_TIMEOUT &&
                              status != RM_STATUS_ERROR && int32_t(status) < int32_t(PORT_ATTRIBUTES_INCOMPLETE)))
             return false;
@@ -97,8 +107,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker)
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
         return true;
     };
-    return askAgain(
-        worker, CALL_TRIES, CALL_PAUSE, [&] { return GetRemotePortAttr(&port, worker); }, repeat);
+    return askAgain(worker, CALL_TRIES, CALL_PAUSE, ask, repeat);
 }
 
 // Of ports whose attributes for discovery did not tell it.
@@ -124,9 +133,9 @@ static void logPort(const CHbaEntry& port)
                  uint8_t(port.GetLinkStatus() >> 8), uint8_t(port.GetLinkStatus()));
 }
 
-RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker) const
+RM_STATUS COOBHbaDiscover::ProbePort(CHbaEntry port, Cycle& cycle, CRizTpThread* worker, int& timeouts) const
 {
-    const RM_STATUS status = readAttributes(port, worker);
+    const RM_STATUS status = readAttributes(port, worker, timeouts);
     const bool isOverheated = status == RM_STATUS_ERROR_HBA_OVERHEAT;
     if (!worker->IsEnabled())
         return status;

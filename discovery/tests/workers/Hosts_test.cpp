@@ -116,6 +116,22 @@ TEST_F(Hosts, WithPortsThatCannotBeRead)
     EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), 10) << "they may still become complete";
 }
 
+// Their time-outs are told as other failures.
+TEST_F(Hosts, ThatFallSilentAreGivenUpAfterThreeTimeouts)
+{
+    api.ports = {PORT, name(2), name(3), name(4)};
+    api.during = [] {
+        if (api.answers["GetDiscoveryAttributes"].front() == RM_STATUS_ERROR)
+            std::this_thread::sleep_for(std::chrono::seconds(30));
+    };
+    api.answers["GetDiscoveryAttributes"] = {1};
+    run();
+    EXPECT_EQ(api.countOf("GetDiscoveryAttributes"), 3);
+    api.answers["GetDiscoveryAttributes"] = {1, 1, 0};
+    run();
+    EXPECT_EQ(owner.ports->GetCount(), 3u) << "only one port is silent";
+}
+
 TEST_F(Hosts, WithPortsInSpecialStates)
 {
     api.ports = {PORT};
