@@ -44,10 +44,10 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
         while (const std::optional<PortUpdate> update = TakeUpdate(port)) {
             port = update->first;
             disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
-            std::lock_guard lock(m_discoveryLock);
+            std::unique_lock lock(m_discoveryLock);
             if (!m_cycles.WaitUntilIdle())
                 return;
-            const bool changed = UpdatePort(port, update->second);
+            const bool changed = UpdatePort(port, update->second, lock);
             m_common->listener.Tell(NEWS_OF_PORT, changed, m_cycles.Finished(), &port);
             disco_printf(LOG_DIRECTED, nullptr, "-- Directed Discovery Done --");
         }
@@ -55,11 +55,13 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
 }
 
 // True when the main list changed, also by others who removed the port meanwhile.
-bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items)
+bool DiscoveryRun::UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock)
 {
     std::optional<CHbaEntry> port = m_mainList->CopyEntry(name);
     if (!port)
         return true;
+    if (port->ProxyOnly())  // its host may be silent for minutes, and the cycles of this host do not read it
+        discoveryLock.unlock();
     disco_printf(LOG_DIRECTED, &name, "Directed Discovery - starting");
     const int adapterUsers = port->IsLocalPort() ? 1 : 0;
     m_common->adapterUsers.Add(adapterUsers);

@@ -28,27 +28,6 @@ struct DiscoveryOptions {
     bool localOnly;
 };
 
-// Goes to whoever waits longest: ports that are read one after the other let a cycle begin in between.
-class TurnLock {
-public:
-    void lock()
-    {
-        std::unique_lock lock(m_lock);
-        m_change.wait(lock, [this, mine = m_turns++] { return mine == m_turn; });
-    }
-    void unlock()
-    {
-        std::lock_guard lock(m_lock);
-        ++m_turn;
-        m_change.notify_all();
-    }
-
-private:
-    std::mutex m_lock;
-    std::condition_variable m_change;
-    unsigned m_turns = 0, m_turn = 0;
-};
-
 // Functions that CHbaDiscover has, too, are described there.
 class DiscoveryRun final : public DiscoveryOwner {
 public:
@@ -95,16 +74,16 @@ private:
     using PortUpdate = std::pair<HBA_NAME, uint32_t>;  // the port, and what of it is to be read again
     std::optional<PortUpdate> TakeUpdate(const HBA_NAME& last);
     void DirectedDiscoveryThreadProc();
-    bool UpdatePort(const HBA_NAME& name, uint32_t items);
+    bool UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock);
     void ReadAgain(CHbaEntry& port, uint32_t items);
 
     const std::shared_ptr<DiscoveryCommon> m_common;
     const DiscoveryOptions m_options;
     const std::shared_ptr<CHbaList> m_mainList = std::make_shared<CHbaList>();
 
-    // Held while a cycle begins or is requested, and while one port is read on request. Comes before the locks of
-    // lists.
-    TurnLock m_discoveryLock;
+    // Held while a cycle begins or is requested, and while a port of this host is read on request. Comes before the
+    // locks of lists.
+    std::mutex m_discoveryLock;
     CycleControl m_cycles;
     uint32_t m_mark = 0;     // what the present lite cycle stamps on the ports that it sees
     bool m_changed = false;  // the main list, and nobody has been told

@@ -84,6 +84,21 @@ TEST_F(Callbacks, TellOfEachPortThatIsRequestedWhileOneIsRead)
     EXPECT_EQ(nextReason(), 9u) << "and no more ends than that";
 }
 
+TEST_F(Callbacks, OfACycleComeBeforeThatOfAPortWhoseHostIsSilent)
+{
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(endOfCycle(), 7u);
+    agent.tell("silent 1b6");
+    agent.tell("times 1b6 1");
+    agent.tell("forget");
+    update(remotePort(), DISC_UPDATE_ATTRIBUTES);
+    while (agent.ask("opcodes").find("1b6") == std::string::npos)
+        std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    EXPECT_EQ(endOfCycle(), 3u);
+    EXPECT_EQ(nextReason(), 9u);
+}
+
 TEST_F(Callbacks, TellInBetweenWhileOtherHostsLetARequestedCycleWait)
 {
     constexpr char PORTS_AFTER_6_S[] = "late 182 6000", ATTRIBUTES_AFTER_6_S[] = "late 1b6 6000";
