@@ -70,7 +70,7 @@ void CHbaList::TerminateDiscovery()
     }
     HBADisc_Terminate();
     m_onDemandPending = false;
-    m_isCycleRefused = false;
+    m_isCycleRefused = m_isCycleDue = false;
     m_dropUnseen = false;
 }
 
@@ -127,6 +127,7 @@ void CHbaList::DiscoveryCallback(uint32_t reason, void* list)
 
 void CHbaList::handlePush(uint32_t reason)
 {
+    const bool dropsUnseen = m_dropUnseen;  // set from now on, it is for a cycle that has not ended yet
     std::unique_lock lock(m_listLock);
     if (!m_registered)
         return;
@@ -139,10 +140,12 @@ void CHbaList::handlePush(uint32_t reason)
         callback(HBALIST_DIRECTED_DONE, nullptr);
     if (reason & DISC_REASON_FORCED) {
         HBADisc_UpdateCimEntries();
-        if (m_isCycleRefused.exchange(false))
-            dropRemovedLater();
-        else
+        if (m_isCycleRefused.exchange(false)) {
+            m_isCycleDue = true;
+            m_expiryThread.Signal();
+        } else if (dropsUnseen) {
             m_dropUnseen = false;
+        }
         if (m_onDemandPending.exchange(false))
             callback(HBALIST_ON_DEMAND_CYCLE_DONE, nullptr);
     }
@@ -208,12 +211,14 @@ void* CHbaList::HbaExpireHbasThread(void* list)
     return nullptr;
 }
 
-// A port that is missed, and a new expiration time, are signalled.
+// A port that is missed, a new expiration time, and a cycle that is due are signalled.
 void CHbaList::HbaExpireHbasProc()
 {
     constexpr int NO_LIMIT = -1;
     constexpr Clock::duration MARGIN = 500ms, LONGEST_WAIT = 24h;  // the wait counts milliseconds in an int
     while (!m_expiryThread.Terminated()) {
+        if (m_isCycleDue.exchange(false))
+            dropRemoved();
         const std::optional<Clock::duration> left = expire();
         m_expiryThread.WaitForSignal(left ? int((std::min(*left, LONGEST_WAIT) + MARGIN) / 1ms) : NO_LIMIT);
     }

@@ -83,7 +83,6 @@ private:
     std::optional<Clock::duration> expire();
     void handlePush(uint32_t reason);
     void dropRemoved();
-    void dropRemovedLater();
 
     // With the list locked.
     void startDiscovery();
@@ -111,6 +110,7 @@ private:
     std::atomic<int> m_removals = 0;             // of hosts, that are under way
     std::atomic<bool> m_dropUnseen = false;      // their ports are not to wait for their expiry
     std::atomic<bool> m_isCycleRefused = false;  // that would miss these ports; another one was running
+    std::atomic<bool> m_isCycleDue = false;      // which has ended; the expiry thread asks again
 };
 
 // Built at first use, and never destroyed: its threads may still run while the process ends.

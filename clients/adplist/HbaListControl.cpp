@@ -1,7 +1,5 @@
 // What a caller steers through the list: times, cycles, and the removal of hosts.
 #include <algorithm>
-#include <system_error>
-#include <thread>
 
 #include "clients/adplist/HbaList.h"
 #include "common/DiscSettings.h"
@@ -119,15 +117,6 @@ void CHbaList::dropRemoved()
     m_isCycleRefused = true;  // before the answer: the end of the cycle that runs may come first
     if (HBADisc_StartDiscoveryCycle())
         m_isCycleRefused = false;
-}
-
-// For callbacks, which must not ask for a cycle themselves.
-void CHbaList::dropRemovedLater()
-{
-    try {
-        std::thread([this] { dropRemoved(); }).detach();
-    } catch (const std::system_error&) {  // no thread is left: the ports wait for their expiry
-    }
 }
 
 }  // namespace adplist
