@@ -87,19 +87,20 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
     using std::chrono::steady_clock;
-    constexpr std::chrono::seconds TIMEOUT(25);  // the call tells most time-outs as other failures, which come sooner
-    steady_clock::time_point start;
+    // The call tells a time-out, which comes after 30 s, as it tells any other loss of the host. Those come at once.
+    constexpr std::chrono::seconds TIMEOUT(25);
     const auto ask = [&] {
-        start = steady_clock::now();
-        return GetRemotePortAttr(&port, worker);
+        const auto start = steady_clock::now();
+        const RM_STATUS status = GetRemotePortAttr(&port, worker);
+        const bool isTimeout =
+            status == RM_STATUS_ERROR_OOB_TIMEOUT || (status != RM_STATUS_OK && steady_clock::now() - start >= TIMEOUT);
+        timeouts = isTimeout ? timeouts + 1 : 0;
+        return status;
     };
     const auto repeat = [&](RM_STATUS status, int triesLeft) {
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        const bool isTimeout =
-            status == RM_STATUS_ERROR_OOB_TIMEOUT || (status != RM_STATUS_OK && steady_clock::now() - start >= TIMEOUT);
-        timeouts = isTimeout ? timeouts + 1 : 0;
         if (timeouts > 1 || (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING && status != RM_STATUS_ERROR_OOB_TIMEOUT &&
                              status != RM_STATUS_ERROR && int32_t(status) < int32_t(PORT_ATTRIBUTES_INCOMPLETE)))
             return false;
