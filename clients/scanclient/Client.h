@@ -18,7 +18,7 @@ enum ClientState : uint32_t {
     STATE_CALLBACKS = 0x1,      // also for cycles that this process did not ask for
     STATE_PENDING = 0x10,       // the next push answers a request of this process
     STATE_FORCED_CYCLE = 0x20,  // the push at the end of a forced cycle does
-    STATE_DIRECTED = 0x40,      // what is pending is a directed update
+    STATE_DIRECTED = 0x40,      // a directed update has not ended
 };
 
 class DiscoveryClient {
@@ -66,7 +66,7 @@ private:
     static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);
     int RegListAdd(Registration& self, RegistrationId id);
 
-    int ProcessDiscoveryData(const Registration& self);
+    int ProcessDiscoveryData(const Registration& self, bool isRenewed);
     void handlePush(uint32_t generation, Push push, bool first);
     bool takePending(uint32_t reason, bool first);
     bool UpdateDiscoveryLists(uint32_t generation, DiscoveryList ports);

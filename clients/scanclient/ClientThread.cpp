@@ -64,7 +64,7 @@ bool DiscoveryClient::receivePushes(Registration& self, Descriptor socket, bool 
         if (accepted && isRenewed)
             askAgain();
         if (accepted)
-            ProcessDiscoveryData(self);
+            ProcessDiscoveryData(self, isRenewed);
         else
             LogErr(0, "ClientThread: RegListAdd failed");
     }
@@ -117,7 +117,7 @@ int DiscoveryClient::RegListAdd(Registration& self, RegistrationId id)
 
 // ---- Pushes
 
-int DiscoveryClient::ProcessDiscoveryData(const Registration& self)
+int DiscoveryClient::ProcessDiscoveryData(const Registration& self, bool isRenewed)
 {
     for (bool first = true; isCurrent(self.generation); first = false) {
         Push push;
@@ -126,6 +126,8 @@ int DiscoveryClient::ProcessDiscoveryData(const Registration& self)
                 LogErr(0, "ProcessDiscoveryData: ReadDiscoveryData failed.");
             return -1;
         }
+        if (first && isRenewed && m_state & STATE_DIRECTED)  // its end may have come while nobody was registered
+            push.reason |= DISC_REASON_DIRECTED;
         handlePush(self.generation, std::move(push), first);
     }
     return 0;
@@ -138,6 +140,8 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
     const bool changed = push.reason & DISC_REASON_CHANGED;
     // The end of a directed update is always told: who asked for it may have had other pushes in between.
     const bool directed = push.reason & DISC_REASON_DIRECTED;
+    if (directed)
+        clearState(STATE_DIRECTED);
     const bool pending = takePending(push.reason, first);
     if (!changed && !directed && !pending)
         return;
@@ -150,7 +154,7 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
 // such a cycle goes on, no other answer is told as its end.
 bool DiscoveryClient::takePending(uint32_t reason, bool first)
 {
-    uint32_t answered = STATE_PENDING | STATE_DIRECTED;
+    uint32_t answered = STATE_PENDING;
     if (first || reason & DISC_REASON_FORCED)
         answered |= STATE_FORCED_CYCLE;
     const uint32_t before = m_state.fetch_and(~answered);

@@ -143,7 +143,7 @@ TEST_F(ClientThread, ARequestJustAfterARestartDoesNotEndUnheard)
 
         ASSERT_TRUE(daemon->waitForRegistrations(1));
         daemon->push(3);
-        EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{2, {2}}}));
+        EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{request == DIRECTED ? 10u : 2u, {2}}}));
         HBADisc_Terminate();
         EXPECT_EQ(daemon->nextRequest(), bytesOf(3));
         EXPECT_EQ(daemon->nextRequest().substr(0, 4), bytesOf(request == NOTHING ? 4 : 2)) << "its end, or a cycle";
