@@ -170,6 +170,9 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
         rm_fprintf(LogFp, "\n  pResourceName=%s, ", path);
         logPrintfWwn(*port);
     }
+    const UncutWork uncut;  // an end of the library waits for the lines in the system log, too
+    if (!uncut)
+        return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
     if (const RM_STATUS failed = download.findPort())
         return failed;

@@ -225,11 +225,18 @@ TEST_F(Download, ARefusedFileLeavesADueResetDue)
 
 TEST_F(Download, NoneBeginsOnceTheLibraryEnds)
 {
-    UncutWork::endAll();
+    const auto endWhileItWaits = [&] {
+        UncutWork::allow();
+        sim::resetCallCounts();
+        const AdapterLock held(newer->board);
+        auto waiting = std::async(std::launch::async, [&] { return download(newer, "new.grp", grp); });
+        while (sim::callCount(-1, "HBA_GetAdapterAttributes") == 0)
+            std::this_thread::yield();
+        UncutWork::endAll();
+        EXPECT_EQ(waiting.get(), RM_STATUS_ERROR_HBA_BUSY);
+    };
+    EXPECT_TRUE(canBeDoneWithin(60s, endWhileItWaits)) << "it waits for a port that it will not get";
     EXPECT_EQ(download(newer, "new.grp", grp), RM_STATUS_ERROR_HBA_BUSY);
-    closeHbaSemaphore();
-    EXPECT_TRUE(canBeDoneWithin(60s, [&] { EXPECT_EQ(download(newer, "new.grp", grp), RM_STATUS_ERROR_HBA_BUSY); }))
-        << "it waits for a port that it will not get";
     EXPECT_EQ(changes(newer), 0u);
 }
 

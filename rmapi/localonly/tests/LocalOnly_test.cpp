@@ -5,12 +5,15 @@
 
 #include <filesystem>
 #include <fstream>
+#include <future>
 
 #include "LrmApi.h"
 #include "common/HexText.h"
+#include "platform/adapters/HeldCall.h"
 #include "platform/images/Images.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/LivingThreads.h"
+#include "platform/testing/SystemLog.h"
 #include "platform/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
@@ -94,6 +97,26 @@ TEST_F(LocalOnly, AFileWithBlanksIsImportedVerifiedAndDownloaded)
     EXPECT_EQ(LRM_DownloadFirmware(newer, path.c_str(), 0), 0u);
     EXPECT_THAT(attributes(), HasSubstr("14.2.1.7"));
     EXPECT_EQ(LRM_DownloadFirmware(newer, std::string(250, 'a').c_str(), 0), 31u);
+}
+
+TEST_F(LocalOnly, ADownloadHasToldTheSystemLogBeforeTheLastExit)
+{
+    const sim::SystemLog log;
+    const std::string path = folder.write("new.grp", sim::image::grp(0xE200, "14.2.1.7"));
+    ASSERT_EQ(RM_ImportHBAFileA(path.c_str()), 0u);
+    sim::HeldCall reset({.call = "KDL_ResetAdapter"});
+    auto download = std::async(std::launch::async, [&] { return LRM_DownloadFirmware(newer, path.c_str(), 0); });
+    reset.waitUntilMade();
+    sim::HeldCall information({.call = "HBA_GetAdapterAttributes"});
+    reset.release();
+    information.waitUntilMade();
+    auto end = std::async(std::launch::async, LRM_ExitLib);
+    information.release();
+    EXPECT_EQ(end.get(), 0u);
+    const std::vector<sim::SystemLog::Line> told = log.take();
+    ASSERT_EQ(told.size(), 1u);
+    EXPECT_THAT(told[0].text, HasSubstr("to version 14.2.1.7"));
+    EXPECT_EQ(download.get(), 0u);
 }
 
 TEST_F(LocalOnly, ChipDownloadsTellStatusesAndNoCodes)
