@@ -43,16 +43,14 @@ static bool unlockSettings(int lock)
     return released;
 }
 
-// 0 when use() gave 0 and the lock was taken and released.
-template <typename Use>
-static int withSettingsLocked(const char* caller, const Use& use)
+static int change(const char* caller, const char* key, const char* value)
 {
     int lock;
     if (!lockSettings(&lock)) {
         printf("\n  ERROR: %s:  LockFile failed\n", caller);
         return FAILED;
     }
-    const int status = use();
+    const int status = replaceKeyValue(DISC_SETTINGS_FILE, key, value);
     if (unlockSettings(lock))
         return status;
     printf("\n  ERROR: %s:  UnlockFile failed\n", caller);
@@ -61,29 +59,26 @@ static int withSettingsLocked(const char* caller, const Use& use)
 
 void getDiscConfigIntValue(int32_t* value, const char* key)
 {
-    char text[256] = "";
-    withSettingsLocked(__func__, [&] { return getKeyValue(DISC_SETTINGS_FILE, key, text, sizeof text); });
+    char text[256];
+    getDiscConfigStrValue(text, sizeof text, key);
     if (*text)
         *value = strtoll(text, nullptr, 0);
 }
 
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key)
 {
-    if (!size)
-        return;
-    *value = 0;
-    withSettingsLocked(__func__, [&] { return getKeyValue(DISC_SETTINGS_FILE, key, value, size); });
+    if (size)
+        getKeyValue(DISC_SETTINGS_FILE, key, value, int(size));
 }
 
 int setDiscConfigIntValue(int32_t value, const char* key)
 {
-    return withSettingsLocked(__func__,
-                              [&] { return replaceKeyValue(DISC_SETTINGS_FILE, key, std::to_string(value).c_str()); });
+    return change(__func__, key, std::to_string(value).c_str());
 }
 
 int setDiscConfigStrValue(const char* value, const char* key)
 {
-    return withSettingsLocked(__func__, [&] { return replaceKeyValue(DISC_SETTINGS_FILE, key, value); });
+    return change(__func__, key, value);
 }
 
 Descriptor openConfiguredLog(const char* modeKey, const char* pathKey, int32_t& mode)

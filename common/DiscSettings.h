@@ -1,6 +1,6 @@
-// The settings of discovery and of its clients (DISC_SETTINGS_FILE). Each call has them to itself, among threads and
+// The settings of discovery and of its clients (DISC_SETTINGS_FILE). A change has them to itself, among threads and
 // processes; before RM_InitLib, which tells where their lock lies, it goes without. A failure is told on standard
-// output.
+// output. Reading takes no lock, as the file is always replaced whole or written over in one piece.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,7 @@ extern "C" {
 void getDiscConfigIntValue(int32_t* value, const char* key);
 // At most size - 1 characters; an empty text when the key is missing.
 void getDiscConfigStrValue(char* value, uint32_t size, const char* key);
-// 0 when the value was written.
+// 0 when the value was written. They wait 5 s for whoever holds the lock.
 int setDiscConfigIntValue(int32_t value, const char* key);
 int setDiscConfigStrValue(const char* value, const char* key);
 }

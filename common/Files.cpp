@@ -222,13 +222,17 @@ bool lockWithin(int fd, std::chrono::milliseconds limit)
     constexpr auto PAUSE = 2ms;
     const auto end = Clock::now() + limit;
     while (flock(fd, LOCK_EX | LOCK_NB) != 0) {
-        if (errno != EWOULDBLOCK && errno != EINTR)
-            return true;  // a file system without locks
-        if (Clock::now() >= end)
+        if (errno != EINTR && (errno != EWOULDBLOCK || Clock::now() >= end))
             return false;
         std::this_thread::sleep_for(PAUSE);
     }
     return true;
+}
+
+// On a file system without locks nobody keeps one.
+static bool keepsOthersOut(int fd, std::chrono::milliseconds limit)
+{
+    return lockWithin(fd, limit) || errno != EWOULDBLOCK;
 }
 
 // A child that was forked meanwhile shares the lock and must not keep it.
@@ -244,7 +248,7 @@ RootLock::RootLock(const char* name, std::chrono::milliseconds limit)
         return;
     const std::string path = std::string("/run/dovove-") + name + ".lock";
     m_file.reset(open(path.c_str(), O_RDONLY | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
-    m_isHeld = m_file && lockWithin(m_file.get(), limit);
+    m_isHeld = m_file && keepsOthersOut(m_file.get(), limit);
 }
 
 RootLock::~RootLock()
@@ -287,7 +291,7 @@ bool FileChangeLock::lock(const char* path, std::chrono::milliseconds limit)
         const bool isMissing = !m_file && errno == ENOENT;
         if (isMissing && !m_rootLock)
             m_file.reset(open(directoryOf(path).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!m_file || !lockWithin(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
+        if (!m_file || !keepsOthersOut(m_file.get(), std::chrono::ceil<std::chrono::milliseconds>(end - Clock::now())))
             return false;
         if (isMissing ? access(path, F_OK) != 0 : isBehind(path, m_file.get()))
             return true;

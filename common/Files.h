@@ -58,7 +58,9 @@ bool replaceFile(const char* path, std::string_view content, unsigned mode = 066
 // moment later: to open or make something where members of the management groups may write, use FilesLinks.h.
 bool leadsThroughForeignLink(const std::string& path);
 
-// As flock() for an exclusive lock, but false when others keep it for that long: whoever can open a file can lock it.
+// As flock() for an exclusive lock, but when others keep it for that long it gives up: whoever can open a file can lock
+// it. False with errno, EWOULDBLOCK after the limit. Tries every few milliseconds, so it gets its turn beside busy
+// callers.
 bool lockWithin(int fd, std::chrono::milliseconds limit);
 
 // Keeps root's processes apart, and their threads. The file is /run/dovove-NAME.lock with mode 0600, so nobody else can

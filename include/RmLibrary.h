@@ -47,7 +47,7 @@ RM_API RM_STATUS RM_GetAppInstallDirW(wchar_t* path, uint32_t size); /* 30: not 
 
 /* Named locks between processes, not between threads that share a handle: 0 or 1. */
 RM_API RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle);
-RM_API RM_STATUS RM_GetGlobalLock(int32_t handle); /* waits as long as another process holds it */
+RM_API RM_STATUS RM_GetGlobalLock(int32_t handle); /* waits 5 s for another process */
 RM_API RM_STATUS RM_ReleaseGlobalLock(int32_t handle);
 RM_API RM_STATUS RM_CloseGlobalLock(int32_t handle);
 RM_API RM_STATUS RM_GetSecureMgmtConfig(uint32_t* on); /* 1 or 0 */

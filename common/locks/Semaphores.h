@@ -88,7 +88,7 @@ private:
 // its directory is missing and cannot be made, as before the path globals are set.
 inline constexpr int LOCK_DIRECTORY_MISSING = 33;
 RM_API int RM_createSemaphore(int unused, const char* name, int* descriptor);
-RM_API int RM_acquireSemaphore(int descriptor);  // waits for another holder without a limit
+RM_API int RM_acquireSemaphore(int descriptor);  // waits 5 s for another holder
 RM_API int RM_releaseSemaphore(int descriptor);
 RM_API int RM_closeSemaphore(int descriptor);
 
@@ -96,8 +96,9 @@ RM_API int RM_closeSemaphore(int descriptor);
 #define HOST_LIST_LOCK "hbahost_lock"
 #define CIM_HOSTS_LOCK "hbacimhost_lock"
 
-// Holds a named file lock from construction to destruction. It does not keep threads of one process apart that
-// share a descriptor; each FileLock opens its own.
+// Holds a named file lock from construction to destruction, if nobody else keeps it for 30 s: members of the management
+// groups may take some. It does not keep threads of one process apart that share a descriptor; each FileLock opens its
+// own.
 class FileLock {
 public:
     explicit FileLock(const char* name);

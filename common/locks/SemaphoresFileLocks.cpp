@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <chrono>
 #include <string>
 
 #include "common/FilesLinks.h"
@@ -12,9 +13,10 @@
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 
+using namespace std::chrono_literals;
+
 static constexpr int SUCCESS = 1;
 static constexpr int FAILURE = 0;
-static constexpr int ATTEMPTS = 5;
 
 int RM_createSemaphore(int, const char* name, int* descriptor)
 {
@@ -35,24 +37,17 @@ int RM_createSemaphore(int, const char* name, int* descriptor)
     return SUCCESS;
 }
 
-static bool lockFile(int descriptor)
+static bool acquire(int descriptor, std::chrono::seconds limit)
 {
-    int failed;
-    do {
-        failed = flock(descriptor, LOCK_EX);
-    } while (failed && errno == EINTR);
-    return !failed;
+    if (lockWithin(descriptor, limit))
+        return true;
+    trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
+    return false;
 }
 
 int RM_acquireSemaphore(int descriptor)
 {
-    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        if (lockFile(descriptor))
-            return SUCCESS;
-        riz_usleep(ONE_SECOND);
-    }
-    trace(TRACE_DETAIL, "RM_acquireSemaphore: timeout or error acquiring semaphore %x.", descriptor);
-    return FAILURE;
+    return acquire(descriptor, 5s) ? SUCCESS : FAILURE;
 }
 
 int RM_releaseSemaphore(int descriptor)
@@ -71,7 +66,7 @@ int RM_closeSemaphore(int descriptor)
 
 FileLock::FileLock(const char* name)
 {
-    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && RM_acquireSemaphore(m_descriptor) == SUCCESS;
+    m_held = RM_createSemaphore(0, name, &m_descriptor) == SUCCESS && acquire(m_descriptor, 30s);
 }
 
 FileLock::~FileLock()

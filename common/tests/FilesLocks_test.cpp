@@ -4,9 +4,11 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <thread>
 
 #include "common/Files.h"
+#include "common/Settings.h"
 #include "common/SettingsLines.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/StrangersLock.h"
@@ -47,6 +49,28 @@ TEST(FilesLocks, NobodyKeepsRootFromChangingAFile)
         EXPECT_EQ(contentOf(file), "KEY:2\n");
     }
     EXPECT_TRUE(createIfMissing(folder.path("newer").c_str()));
+}
+
+// None of them waits for the stranger's lock to end, so only root's own keeps them apart.
+TEST(FilesLocks, RootsProcessesLoseNoKey)
+{
+    constexpr int PROCESSES = 4, KEYS = 25;
+    const TestFolder folder;
+    ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
+    const std::string file = folder.write("settings", "");
+    const StrangersLock lock({file});
+    pid_t processes[PROCESSES];
+    for (pid_t& process : processes) {
+        process = fork();
+        for (int key = 0; process == 0 && key < KEYS;)  // on a busy machine one may wait for too long
+            key += replaceKeyValue(file.c_str(), (std::to_string(getpid()) + "-" + char('A' + key)).c_str(), "") == 0;
+        if (process == 0)
+            _exit(0);
+    }
+    for (const pid_t process : processes)
+        waitpid(process, nullptr, 0);
+    const std::string content = contentOf(file);
+    EXPECT_EQ(std::ranges::count(content, '\n'), PROCESSES * KEYS);
 }
 
 TEST(FilesLocks, OthersGiveUpAndWriteNothing)

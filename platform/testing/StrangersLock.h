@@ -15,10 +15,10 @@
 
 constexpr uid_t STRANGER = 1234;
 
-// From the constructor's end to that of the object.
+// From the constructor's end to that of the object. As a member of the group he can open more.
 class StrangersLock {
 public:
-    explicit StrangersLock(const std::vector<std::string>& paths)
+    explicit StrangersLock(const std::vector<std::string>& paths, gid_t group = STRANGER)
     {
         int ends[2];
         EXPECT_EQ(pipe2(ends, O_CLOEXEC), 0);
@@ -26,7 +26,7 @@ public:
         Descriptor report(ends[1]);
         m_stranger = fork();
         if (m_stranger == 0) {
-            char held = setregid(STRANGER, STRANGER) == 0 && setreuid(STRANGER, STRANGER) == 0;
+            char held = setregid(group, group) == 0 && setreuid(STRANGER, STRANGER) == 0;
             for (const std::string& path : paths)
                 held = held && flock(open(path.c_str(), O_RDONLY), LOCK_EX) == 0;
             if (write(report.get(), &held, 1) == 1)

@@ -1,3 +1,4 @@
+// run: simhost --speed 20
 // run: threads
 #include <gtest/gtest.h>
 #include <sys/file.h>
@@ -49,6 +50,23 @@ TEST_F(FileLocks, OneHolderAtATime)
     EXPECT_EQ(RM_closeSemaphore(descriptor), 1);
     EXPECT_TRUE(FileLock(HOST_LIST_LOCK));
     EXPECT_EQ(RM_releaseSemaphore(descriptor), 0);
+}
+
+TEST_F(FileLocks, GiveUpOnWhoeverKeepsThem)
+{
+    useDirectory(folder.path("misc/"));
+    const FileLock lock(HOST_LIST_LOCK);
+    ASSERT_TRUE(lock);
+    int descriptor = -1;
+    ASSERT_EQ(RM_createSemaphore(0, HOST_LIST_LOCK, &descriptor), 1);
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(RM_acquireSemaphore(descriptor), 0);
+    const auto later = std::chrono::steady_clock::now();
+    EXPECT_FALSE(FileLock(HOST_LIST_LOCK));
+    EXPECT_GE(later - start, 5s);
+    EXPECT_GE(std::chrono::steady_clock::now() - later, 30s);
+    EXPECT_EQ(RM_closeSemaphore(descriptor), 1);
+    EXPECT_EQ(RM_acquireSemaphore(descriptor), 0) << "it is closed";
 }
 
 TEST_F(FileLocks, MissingDirectoryDiffersFromOtherFailures)

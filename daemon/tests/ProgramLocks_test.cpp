@@ -1,0 +1,57 @@
+// run: simhost --scenario small_host.scn --speed 5
+//
+// The program itself and root's changes, while other accounts keep every lock that they can take.
+#include <grp.h>
+
+#include <filesystem>
+
+#include "RmLibrary.h"
+#include "RmNames.h"
+#include "common/DiscSettings.h"
+#include "common/Settings.h"
+#include "common/security/GroupPermissions.h"
+#include "daemon/tests/DaemonTest.h"
+#include "platform/testing/Actor.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/StrangersLock.h"
+
+using ProgramLocks = AdapterTest;
+
+static RM_STATUS changeName(HBA_NAME port)
+{
+    constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
+    RM_WWN_STATUS details;
+    RM_STATUS status;
+    do
+        status = RM_ChangeWWN({}, port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, &details);
+    while (status == RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS);
+    return status;
+}
+
+TEST_F(ProgramLocks, OfOthersKeepRootFromNothingButWhatNeedsANamedOne)
+{
+    const std::string install = "/opt/dovove/vorevuzad/", data = "/var/opt/dovove/vorevuzad/";
+    const std::string settingsLock = install + "misc/lockFile.sem", hostsLock = install + "misc/hbahost_lock.sem";
+    ASSERT_TRUE(Actor([] {
+                    EXPECT_EQ(RM_InitLib(), 0u);
+                    EXPECT_EQ(AddGroupPrivileges(), 0u);
+                }).endsWell());
+    const StrangersLock strangers(
+        {"/etc/dovove", SETTINGS_DIR, install, install + "misc", data, data + "logs", "/run", "/dev/shm"});
+    const StrangersLock members({MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE, settingsLock, hostsLock},
+                                getgrnam("vtmlocaluser")->gr_gid);
+
+    RunningDaemon daemon([] { return becomeDaemon("-debug"); });
+    EXPECT_TRUE(daemon.waitUntilServing());
+    EXPECT_EQ(daemon.end(), 0);
+    Actor root([port = nameOf(*store().byBoard(0))] {
+        EXPECT_EQ(RM_InitLib(), 0u);
+        EXPECT_EQ(changeName(port), 0u);
+        EXPECT_NE(setDiscConfigIntValue(60, "EXP_TIME"), 0);
+        uint32_t on = 1;
+        EXPECT_EQ(setManagementHostMode(&on), 0u);
+        EXPECT_EQ(AddGroupPrivileges(), 0u);
+        EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    });
+    EXPECT_TRUE(root.endsWell());
+}
