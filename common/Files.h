@@ -2,6 +2,7 @@
 // ones.
 #pragma once
 
+#include <sys/stat.h>
 #include <sys/types.h>
 
 #include <chrono>
@@ -100,6 +101,9 @@ private:
     Descriptor m_file;
     bool m_isHeld = false;
 };
+
+// Whether it belongs to root and nobody else can write it.
+bool onlyRootWrites(const struct stat& status);
 
 // Runs a program directly (arguments[0] is its path) and waits for it. Its output goes to the descriptor, or
 // nowhere. Returns the exit status, -1 when it could not be run or was killed.

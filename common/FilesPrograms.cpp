@@ -96,7 +96,7 @@ int runProgram(const std::vector<std::string>& arguments, int output)
 }
 
 // The group's permission bits also bound what an access list can grant, so they answer for it too.
-static bool onlyRootWrites(const struct stat& status)
+bool onlyRootWrites(const struct stat& status)
 {
     return status.st_uid == 0 && (status.st_mode & (S_IWGRP | S_IWOTH)) == 0;
 }

@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "common/Files.h"
+#include "common/locks/OwnSharedMemory.h"
 
 using namespace std::chrono_literals;
 using Clock = HolderLock::Clock;
@@ -72,11 +73,18 @@ OpenFile::OpenFile()
     pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, inChild);
 }
 
-// The file lies where everybody may create files, so it counts only when it is our own. A daemon that has closed its
-// standard streams must not get it in their place, where its output would land in the slots.
+// It counts only when it is our own. A daemon that has closed its standard streams must not get it in their place,
+// where its output would land in the slots.
 static Descriptor openOwnFile(struct stat& status)
 {
-    Descriptor file(shm_open(FILE_NAME, O_RDWR | O_CREAT, 0600));
+    const auto create = [](const std::string& suffix) {
+        return bool(Descriptor(shm_open((FILE_NAME + suffix).c_str(), O_RDWR | O_CREAT | O_EXCL, 0600)));
+    };
+    if (makeOwnSharedMemory(FILE_NAME + 1, create) == Making::Busy) {
+        errno = ETIMEDOUT;
+        return Descriptor();
+    }
+    Descriptor file(shm_open(FILE_NAME, O_RDWR, 0));
     if (file && file.get() <= STDERR_FILENO)
         file.reset(fcntl(file.get(), F_DUPFD_CLOEXEC, STDERR_FILENO + 1));
     if (!file || fstat(file.get(), &status) != 0)
@@ -101,7 +109,7 @@ static bool mapSlots(const Descriptor& file, ino_t inode)
 // Others have the file all the same, and rely on everybody's using it.
 static bool isPassing(int error)
 {
-    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR;
+    return error == EMFILE || error == ENFILE || error == ENOMEM || error == EINTR || error == ETIMEDOUT;
 }
 
 static void closeListed(int descriptor)

@@ -3,20 +3,28 @@
 #include <fcntl.h>
 
 #include <cerrno>
+#include <string>
+
+#include "common/locks/OwnSharedMemory.h"
 
 using Clock = HolderLock::Clock;
 
 static sem_t* openOrMake(const char* name, unsigned slot)
 {
-    constexpr mode_t MODE = 0600;
-    if (sem_t* present = sem_open(name, 0); present != SEM_FAILED)
-        return present;
+    const std::string file = std::string("sem.") + (name + 1);
+    if (isOwnSharedMemory(file))
+        if (sem_t* present = sem_open(name, 0); present != SEM_FAILED)
+            return present;
+    // Taken before makeOwnSharedMemory takes its own lock, which this may need, too.
     HolderLock lock(slot, Clock::now());
-    sem_t* made = sem_open(name, O_CREAT | O_EXCL, MODE, 1);
-    if (made == SEM_FAILED)
-        return sem_open(name, 0);
-    lock.setRecord(false);  // it speaks of one that somebody removed
-    return made;
+    const auto create = [=](const std::string& suffix) {
+        constexpr mode_t MODE = 0600;
+        sem_t* made = sem_open((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, 1);
+        return made != SEM_FAILED && sem_close(made) == 0;
+    };
+    if (makeOwnSharedMemory(file, create) == Making::Done)
+        lock.setRecord(false);  // it speaks of one that somebody removed
+    return sem_open(name, 0);
 }
 
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t))

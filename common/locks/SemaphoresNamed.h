@@ -22,7 +22,7 @@
 class NamedSemaphore {
 public:
     NamedSemaphore() = default;
-    // Makes it when it is missing. closeFailed hears the handle.
+    // Makes it when it is missing or a stranger's. closeFailed hears the handle.
     NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned slot, uintptr_t handle) = nullptr);
 
     explicit operator bool() const { return m_semaphore || m_isLockAlone; }

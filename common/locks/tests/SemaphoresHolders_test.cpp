@@ -28,21 +28,22 @@ struct Waiters {
     Shared& shared =
         *static_cast<Shared*>(mmap(nullptr, sizeof(Shared), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0));
 
-    Waiters()
+    explicit Waiters(const std::function<void()>& begin = [] {})
     {
         for (int i = 0; i < COUNT; ++i) {
             if (fork() == 0) {
-                use();
+                use(begin);
                 _exit(0);
             }
         }
     }
     ~Waiters() { munmap(&shared, sizeof shared); }
 
-    void use()
+    void use(const std::function<void()>& begin)
     {
         while (!shared.start)
             std::this_thread::yield();
+        begin();
         AdapterLock lock(0);
         const bool alone = lock && ++shared.inside == 1;
         std::this_thread::sleep_for(1ms);
@@ -75,6 +76,17 @@ TEST_F(SemaphoresHolders, PortOfAKilledProcessPassesFromWaiterToWaiter)
         waiters.shared.start = true;
         EXPECT_EQ(waiters.served(), Waiters::COUNT);
         EXPECT_EQ(counts(), "111");
+    }
+}
+
+TEST_F(SemaphoresHolders, ProcessesThatStartTogetherOverAStrangersFilesHoldNoPortTogether)
+{
+    for (int round = 0; round < 30; ++round) {
+        for (const char* file : {"/dev/shm/RizHbaSem_holders", "/dev/shm/sem.RizHbaSem_000"})
+            ASSERT_EQ(chown(file, 1234, 1234), 0);
+        Waiters waiters(fillTable);
+        waiters.shared.start = true;
+        ASSERT_EQ(waiters.served(), Waiters::COUNT) << round;
     }
 }
 

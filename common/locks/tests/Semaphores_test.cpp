@@ -3,6 +3,7 @@
 #include "common/locks/Semaphores.h"
 
 #include <chrono>
+#include <filesystem>
 #include <thread>
 
 #include "common/locks/SemaphoresMarks.h"
@@ -116,17 +117,20 @@ TEST_F(Semaphores, HoldBelongsToItsProcessAndToNoThread)
     EXPECT_EQ(counts(), "111");
 }
 
-TEST_F(Semaphores, ServeAloneWhenTheHoldersFileIsSomebodyElses)
+TEST_F(Semaphores, ServeAloneWhenTheHoldersFileCannotBeHad)
 {
-    constexpr char HOLDERS[] = "/dev/shm/RizHbaSem_holders";
+    constexpr char HOLDERS[] = "/dev/shm/RizHbaSem_holders", ROOTS_LOCK[] = "/run/dovove-shm.lock";
     EXPECT_TRUE(AdapterLock(0));
     ASSERT_EQ(chown(HOLDERS, 1234, 1234), 0);
+    std::filesystem::remove(ROOTS_LOCK);
+    std::filesystem::create_directory(ROOTS_LOCK);  // so nobody may put another in its place
     {
         const AdapterLock lock(0);
         EXPECT_TRUE(lock);
         EXPECT_EQ(marksOfHeldPort(0), std::nullopt) << "which is not the same as none";
         EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
     }
+    std::filesystem::remove(ROOTS_LOCK);
     ASSERT_EQ(unlink(HOLDERS), 0);
     OtherProcess([] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; }).kill();
     EXPECT_TRUE(AdapterLock(0)) << "all use the new file";

@@ -1,0 +1,55 @@
+#include "common/locks/OwnSharedMemory.h"
+
+#include <fcntl.h>
+#include <sys/mount.h>
+#include <sys/random.h>
+#include <sys/stat.h>
+
+#include <cstdio>
+
+#include "common/Files.h"
+#include "common/HexText.h"
+
+using namespace std::chrono_literals;
+
+static std::string pathOf(const std::string& file)
+{
+    return "/dev/shm/" + file;
+}
+
+bool isOwnSharedMemory(const std::string& file)
+{
+    struct stat status;
+    return lstat(pathOf(file).c_str(), &status) == 0 && onlyRootWrites(status);
+}
+
+// One is made beside the stranger's and exchanged for it in one step: between two steps he could always put the next
+// one there. Any account can also mount something on a directory of its own, which then keeps its name.
+static bool replaceStrangers(const std::string& file, const std::function<bool(const std::string&)>& create)
+{
+    constexpr int ATTEMPTS = 100;  // he may take his away and put it there again
+    uint8_t random[8] = {};
+    (void)!getrandom(random, sizeof random, 0);
+    const std::string suffix = "." + hexText(random, sizeof random);
+    const std::string path = pathOf(file), other = path + suffix;
+    bool isMade = false;
+    if (!create(suffix))
+        return false;
+    for (int attempt = 0; attempt < ATTEMPTS && !isMade && !isOwnSharedMemory(file); ++attempt) {
+        umount2(path.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW);
+        isMade = renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 || create("");
+    }
+    remove(other.c_str());  // a directory that is not empty stays there
+    return isMade;
+}
+
+// All of it happens under one lock: else two processes that start together could remove each other's.
+Making makeOwnSharedMemory(const std::string& file, const std::function<bool(const std::string&)>& create)
+{
+    if (isOwnSharedMemory(file))
+        return Making::Nothing;
+    const RootLock lock("shm", 3s);
+    if (lock.isBusy())
+        return Making::Busy;
+    return create("") || (lock && replaceStrangers(file, create)) ? Making::Done : Making::Nothing;
+}

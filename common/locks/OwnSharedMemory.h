@@ -1,0 +1,23 @@
+// Shared memory that only root's processes can change.
+//
+// It lies where everybody may create files, so any account may have been there first. Whoever used a stranger's could
+// be locked out or held up by him, or killed, as by cutting the file. So root puts its own in the place of it.
+//
+// Files are named as in /dev/shm: a semaphore "/name" is "sem.name" there.
+#pragma once
+
+#include <functional>
+#include <string>
+
+// Whether it is there, and root's own.
+bool isOwnSharedMemory(const std::string& file);
+
+enum class Making {
+    Done,
+    Nothing,  // it is there already, or cannot be made
+    Busy,     // another of root's processes was at it for too long
+};
+
+// Unless root has it already. create() gets what to add to the usual name, and creates exclusively. Who is not root, or
+// has no RootLock, creates it only where nothing is.
+Making makeOwnSharedMemory(const std::string& file, const std::function<bool(const std::string& suffix)>& create);
