@@ -1,7 +1,6 @@
 #include "common/locks/OwnSharedMemory.h"
 
 #include <fcntl.h>
-#include <sys/mount.h>
 #include <sys/random.h>
 #include <sys/stat.h>
 
@@ -24,7 +23,7 @@ bool isOwnSharedMemory(const std::string& file)
 }
 
 // One is made beside the stranger's and exchanged for it in one step: between two steps he could always put the next
-// one there. Any account can also mount something on a directory of its own, which then keeps its name.
+// one there. What something is mounted on cannot be exchanged, and stays: that may be the administrator's.
 static bool replaceStrangers(const std::string& file, const std::function<bool(const std::string&)>& create)
 {
     constexpr int ATTEMPTS = 100;  // he may take his away and put it there again
@@ -35,10 +34,8 @@ static bool replaceStrangers(const std::string& file, const std::function<bool(c
     bool isMade = false;
     if (!create(suffix))
         return false;
-    for (int attempt = 0; attempt < ATTEMPTS && !isMade && !isOwnSharedMemory(file); ++attempt) {
-        umount2(path.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW);
+    for (int attempt = 0; attempt < ATTEMPTS && !isMade && !isOwnSharedMemory(file); ++attempt)
         isMade = renameat2(AT_FDCWD, other.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0 || create("");
-    }
     remove(other.c_str());  // a directory that is not empty stays there
     return isMade;
 }
@@ -51,5 +48,7 @@ Making makeOwnSharedMemory(const std::string& file, const std::function<bool(con
     const RootLock lock("shm", 3s);
     if (lock.isBusy())
         return Making::Busy;
-    return create("") || (lock && replaceStrangers(file, create)) ? Making::Done : Making::Nothing;
+    if (create("") || (lock && replaceStrangers(file, create)))
+        return Making::Done;
+    return lock && !isOwnSharedMemory(file) ? Making::Refused : Making::Nothing;
 }

@@ -22,9 +22,10 @@ static sem_t* openOrMake(const char* name, unsigned slot)
         sem_t* made = sem_open((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, 1);
         return made != SEM_FAILED && sem_close(made) == 0;
     };
-    if (makeOwnSharedMemory(file, create) == Making::Done)
+    const Making making = makeOwnSharedMemory(file, create);
+    if (making == Making::Done)
         lock.setRecord(false);  // it speaks of one that somebody removed
-    return sem_open(name, 0);
+    return making == Making::Done || making == Making::Nothing ? sem_open(name, 0) : SEM_FAILED;
 }
 
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t))

@@ -6,6 +6,7 @@
 #include <sys/mount.h>
 #include <sys/stat.h>
 
+#include <chrono>
 #include <vector>
 
 #include "common/Files.h"
@@ -13,6 +14,8 @@
 #include "platform/testing/Actor.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/StrangersLock.h"
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -104,12 +107,32 @@ TEST(OwnSharedMemory, TakesThePlaceOfWhatAStrangerHasPutThere)
     }
 }
 
-TEST(OwnSharedMemory, TakesThePlaceOfWhatIsMountedThere)
+// As when something is mounted on it. Whoever used it could be killed by a cut.
+TEST(OwnSharedMemory, IsNotThatOfAStrangerWhereHisHasToStay)
 {
-    std::filesystem::remove_all(HOLDERS);
-    ASSERT_EQ(mkdir(HOLDERS, 0777) | mount("none", HOLDERS, "tmpfs", 0, nullptr), 0);
+    static constexpr char SEMAPHORE[] = "/dev/shm/sem.RizHbaSem_000";
+    for (const std::string& path : everyName())
+        std::filesystem::remove_all(path);
+    ASSERT_TRUE(plant(PLANTED[0].put));
+    for (const char* path : {HOLDERS, SEMAPHORE})
+        ASSERT_EQ(mount(path, path, nullptr, MS_BIND, nullptr), 0);
+    EXPECT_TRUE(inOtherProcess(
+        [] { return !start() && AdapterLock(0).status() == RM_STATUS_ERROR && AdapterLock(1) && AdapterLock(2); }));
+    for (const char* path : {HOLDERS, SEMAPHORE})
+        ASSERT_EQ(umount(path), 0);
     EXPECT_TRUE(inOtherProcess([] { return start() && canUseAllPorts(); }));
-    EXPECT_TRUE(isOwnSharedMemory("RizHbaSem_holders"));
+}
+
+TEST(OwnSharedMemory, KeepsPortsBusyWhileAnotherMakesIt)
+{
+    ASSERT_TRUE(start());
+    std::filesystem::remove(HOLDERS);
+    {
+        const RootLock other("shm", 0s);
+        ASSERT_TRUE(other);
+        EXPECT_EQ(AdapterLock(0).status(), RM_STATUS_ERROR_HBA_BUSY);
+    }
+    EXPECT_TRUE(AdapterLock(0));
 }
 
 TEST(OwnSharedMemory, IsMadeAlsoBesideAQuickStranger)
