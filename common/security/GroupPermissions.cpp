@@ -173,7 +173,7 @@ static bool liesIn(const fs::path& path, const fs::path& directory)
 }
 
 // In the install directory a member can give any name to a link of root's: none leads a right to write elsewhere.
-static void grantAll(const Installation& at)
+static bool grantAll(const Installation& at)
 {
     grant("rwX", {at(DIREZE_INSTALL_DIR)});
     grant("rX", {at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL});
@@ -191,11 +191,14 @@ static void grantAll(const Installation& at)
           {at(FEATUREMGMT_FILE_DEFAULT), at(LOG_FILE_PATH_DEFAULT), at(WWNMGMT_FILE_DEFAULT), SETTINGS_DIR "rm.conf"});
     grantLocks(at);
     const RootLock lock("settings", LONGEST_CHANGE);
+    if (lock.isBusy())
+        return false;
     grant("rw", settingsFiles());
     grant("r", {SECRET_SETTINGS_FILE});
+    return true;
 }
 
-static void stripAll(const Installation& at)
+static bool stripAll(const Installation& at)
 {
     strip({at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
            at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
@@ -203,8 +206,11 @@ static void stripAll(const Installation& at)
     strip({at(DIREZE_CONFIG_DIR)}, 1);
     strip({at(VAR_OPT_PATH)}, ALL_LEVELS);
     const RootLock lock("settings", LONGEST_CHANGE);
+    if (lock.isBusy())
+        return false;
     strip(settingsFiles());
     strip({SETTINGS_DIR}, ALL_LEVELS);
+    return true;
 }
 
 // ---- The note, which is there from before the first grant until after the last removal
@@ -222,8 +228,7 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     const RootLock lock("groups", LONGEST_CHANGE);
     if (lock.isBusy() || (!canReadNote() && (errno != ENOENT || !writeSettingsNote())))
         return RM_STATUS_ERROR_WRITING_FILE;
-    grantAll(Installation(true));
-    return RM_STATUS_OK;
+    return grantAll(Installation(true)) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
@@ -234,7 +239,8 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && errno != ENOENT))
         return RM_STATUS_ERROR_WRITING_FILE;
-    stripAll(Installation(isNoted));
+    if (!stripAll(Installation(isNoted)))
+        return RM_STATUS_ERROR_WRITING_FILE;
     if (!isNoted)
         return RM_STATUS_OK;
     const bool isStillOpen = acl_extended_file(MAIN_SETTINGS_FILE) > 0 || acl_extended_file(DISC_SETTINGS_FILE) > 0;

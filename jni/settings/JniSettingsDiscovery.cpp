@@ -33,7 +33,7 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
     });
 }
 
-// Once all is read, each change is made whatever came of the others. Only that of the credentials has a status.
+// Once all is read, each change is made whatever came of the others. The last two have a status.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -59,9 +59,9 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_ChangeOOBDiscoveryInterval(uint32_t(outOfBand));
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         enableService("varezuderozuv.service", atBoot);
-        setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART);
+        const bool isStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
         const RM_STATUS status = given ? savePCIMCredentials(credentials) : RM_STATUS(RM_STATUS_OK);
         java.traceName();
-        return jint(status);
+        return jint(status || isStored ? status : RM_STATUS(RM_STATUS_ERROR_OPENING_RESOURCE));
     });
 }

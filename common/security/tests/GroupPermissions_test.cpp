@@ -1,4 +1,4 @@
-// run: simhost
+// run: simhost --speed 20
 #include "common/security/GroupPermissions.h"
 
 #include <acl/libacl.h>
@@ -17,6 +17,7 @@
 #include "platform/testing/StrangersLock.h"
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 static const std::string INSTALL = "/opt/dovove/adapter $HOME manager/";
 static const std::string DATA = "/var/opt/dovove/my data/";
@@ -133,6 +134,21 @@ TEST_F(GroupPermissions, NobodyHoldsRootUp)
     const StrangersLock lock({SETTINGS_DIR, "/etc/dovove"});
     EXPECT_EQ(AddGroupPrivileges(), 0u);
     EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+}
+
+// A file that is being changed would come back with the access that it had.
+TEST_F(GroupPermissions, OfTheSettingsStayWhileRootChangesThem)
+{
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    {
+        const RootLock change("settings", 0s);
+        ASSERT_TRUE(change);
+        EXPECT_EQ(AddGroupPrivileges(), 179u);
+        EXPECT_EQ(RemoveGroupPrivileges(), 179u);
+        EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
+    }
+    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "");
 }
 
 TEST_F(GroupPermissions, WithoutJavaTheFrontEndGetsNone)

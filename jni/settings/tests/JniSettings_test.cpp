@@ -176,6 +176,7 @@ TEST_F(FrontEndSettings, AFullDiskLosesNothing)
         {"JniSaveDirezeContext", CONTEXT, "first", "second"},
         {"JniWriteHbaAlias", ALIASES, portWith("first"), portWith("second")},
         {"JniSaveDiscoveryCIMCredentials", CREDENTIALS, credentials("a", "b"), credentials("c", "d")},
+        {"JniSetDiscoverySettings", DISC_SETTINGS_FILE, discovery(true, nullptr), discovery(false, nullptr)},
     };
     for (const auto& row : rows) {
         ASSERT_EQ(native(row.native, {row.first}), 0);
