@@ -149,6 +149,8 @@ void serve(Bytes message, std::function<void(const Bytes& reply)> send)
     std::unique_lock lock(agentLock());
     remember(message);
     OpcodeOrders told = ordersFor(Request(message).opcode());
+    if (told.silentPort)
+        told.silent = !std::ranges::search(message, told.silentPort->wwn).empty();
     told.lateness += orders().lateness;
     told.silent |= orders().answersLeft && --*orders().answersLeft < 0;
     Bytes reply = answerTo(std::move(message), told);

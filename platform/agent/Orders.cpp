@@ -110,9 +110,11 @@ static bool orderForAll(const std::string& word, std::istream& in)
 static bool orderForOpcode(const std::string& word, std::istream& in)
 {
     OpcodeOrders& opcode = orders().opcodes[uint16_t(readHex(in))];
-    if (word == "silent")
+    if (word == "silent") {
         opcode.silent = true;
-    else if (word == "late")
+        if (!in.eof())
+            opcode.silentPort = readPort(in);
+    } else if (word == "late")
         opcode.lateness = read<int>(in);
     else if (word == "refuse")
         opcode.refusal = readRefusal(in);

@@ -1,6 +1,6 @@
 // What a test has told the agent. Each line that comes in on the control port is one order or question:
 //
-//     silent OPCODE                                               carry it out, but do not answer
+//     silent OPCODE [PORT]                                        carry it out, but do not answer; if it names the port
 //     late OPCODE MILLISECONDS                                    answer so much later
 //     refuse OPCODE REASON EXPLANATION VENDOR [POSITION WORD]     with a word at this byte of the reply
 //     answer OPCODE BYTES                                         with just these bytes
@@ -67,7 +67,8 @@ struct Refusal {
 
 struct OpcodeOrders {
     bool silent = false;
-    int lateness = 0;  // milliseconds
+    std::optional<HBA_NAME> silentPort;  // only to requests that name it
+    int lateness = 0;                    // milliseconds
     std::optional<Refusal> refusal;
     std::optional<Bytes> answer;
     std::optional<int> times;

@@ -135,22 +135,27 @@ _HOSTINFO* CHbaList::InterlockedGetNextEntry()
     return host;
 }
 
+void GetHostDetails(_HOSTINFO& host)
+{
+    GetHostEncryptionData(host);
+    for (sAdapter& adapter : host.each<sAdapter>(List::adapters)) {
+        GetAdditionalHBAAttributes(adapter, host);
+        GetAdapterDetails(adapter, host);
+    }
+}
+
 namespace {
 struct Work {
     CHbaList& hosts;
+    void (*const task)(_HOSTINFO& host);
     std::atomic<bool> lacksMemory = false;
 };
 }  // namespace
 
-static void gatherHosts(Work& work)
+static void askHosts(Work& work)
 try {
-    while (_HOSTINFO* host = work.hosts.InterlockedGetNextEntry()) {
-        GetHostEncryptionData(*host);
-        for (sAdapter& adapter : host->each<sAdapter>(List::adapters)) {
-            GetAdditionalHBAAttributes(adapter, *host);
-            GetAdapterDetails(adapter, *host);
-        }
-    }
+    while (_HOSTINFO* host = work.hosts.InterlockedGetNextEntry())
+        work.task(*host);
 } catch (const std::bad_alloc&) {
     work.lacksMemory = true;
 }
@@ -160,25 +165,25 @@ static void ProcessHost(CRizTpThread* worker, void* work)
     while (!worker->Terminated()) {
         worker->WaitForSignal(-1);
         if (worker->IsEnabled() && !worker->Terminated())
-            gatherHosts(*static_cast<Work*>(work));
+            askHosts(*static_cast<Work*>(work));
         worker->SetIdle();
     }
 }
 
-void ProcessAllHosts(CHbaList& hosts)
+void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host))
 {
     constexpr size_t MOST_WORKERS = 10;
     constexpr int A_LONG_TIME = 3600 * 1000;  // ms
     if (hosts.GetHostCount() == 0)
         return;
-    Work work{hosts};
+    Work work{hosts, task};
     CRizThreadPool pool;
     pool.AdjustThreadCount(unsigned(std::min(hosts.GetHostCount(), MOST_WORKERS)), ProcessHost, &work);
     pool.EnableThreads();
     while (!pool.WaitUntilIdle(A_LONG_TIME))
         continue;
     if (!work.lacksMemory)
-        gatherHosts(work);  // some are left when the system had no thread to give
+        askHosts(work);  // some are left when the system had no thread to give
     if (work.lacksMemory)
         throw std::bad_alloc();
 }

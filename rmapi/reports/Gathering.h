@@ -1,4 +1,4 @@
-// Asking hosts for the details of their adapters: several hosts side by side, each by one thread.
+// Asking hosts, several side by side and each by one thread, and the details of their adapters.
 #pragma once
 
 #include <atomic>
@@ -40,9 +40,10 @@ private:
 
 extern PortCounter gPortCount;
 
-// Returns when all are done. Throws std::bad_alloc when one of them could not be.
-void ProcessAllHosts(CHbaList& hosts);
+// Returns when the task is done for all. Throws std::bad_alloc when one of them could not be.
+void ProcessAllHosts(CHbaList& hosts, void (*task)(_HOSTINFO& host));
 
+void GetHostDetails(_HOSTINFO& host);
 void GetAdapterDetails(sAdapter& adapter, _HOSTINFO& host);
 void GetPortDetails(_FCPORT& port, const sAdapter& adapter, _HOSTINFO& host);
 void GetiScsiPortDetails(iSCSI_PORT& port, const sAdapter& adapter, _HOSTINFO& host);

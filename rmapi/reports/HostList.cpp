@@ -66,37 +66,27 @@ static std::optional<FoundPort> describePort(const HBA_NAME& name, _HOSTINFO& ho
     return port;
 }
 
-size_t GetHostInfo(const std::string& name, _HOSTINFO& host)
+void GetHostInfo(_HOSTINFO& host)
 {
     constexpr uint32_t USUAL_PORTS = 256;
-    if (!SetProxyAddress(host))
-        return 0;
     const Listing<RM_NodeAddrList, HBA_NAME> names(USUAL_PORTS,
                                                    [&](auto* list) { return RM_GetAllNodeAddr(host.address, list); });
     if (names.status() != RM_STATUS_OK)
-        return 0;
-    host.hostName = name;
+        return;
+    host.hostName = host.listedName;
+    host.listedPorts = names.entries().size();
     for (const HBA_NAME& port : names)
         if (auto found = describePort(port, host))
             host.foundPorts.push_back(std::move(*found));
-    return names.entries().size();
 }
 
-// Returns the number of its ports.
-static size_t addListedHost(Record& site, const HostLine& line, bool isCimHost)
+static void addListedHost(Record& site, const HostLine& line, bool isCimHost)
 {
-    const std::string portText = std::to_string(line.port ? line.port : DEFAULT_OOB_PORT);
-    const auto isSame = [&](const _HOSTINFO& known) {
-        return line.hostName.empty() ? known.ipAddress == line.address && known.portText == portText
-                                     : known.hostName == line.hostName;
-    };
-    if (findHost(site, isSame))
-        return 0;
     auto& host = site.add<_HOSTINFO>(List::hosts);
+    host.listedName = line.hostName;
     host.ipAddress = line.address;
-    host.portText = portText;
+    host.portText = std::to_string(line.port ? line.port : DEFAULT_OOB_PORT);
     host.isCimHost = isCimHost;
-    return GetHostInfo(line.hostName, host);
 }
 
 static Lines linesOf(const char* fileName)
@@ -108,21 +98,44 @@ static Lines linesOf(const char* fileName)
     return lines;
 }
 
-static size_t addListedHosts(Record& site)
+static void addListedHosts(Record& site)
 {
-    size_t ports = 0;
     for (const std::string& line : linesOf(HOST_LIST_NAME))
         if (const auto host = ParseHostNameAndIP(line))
-            ports += addListedHost(site, *host, false);
+            addListedHost(site, *host, false);
     for (const std::string& line : linesOf(CIM_HOSTS_NAME)) {
         const auto credentials = NewParseCimHostEntry(line);
         const auto host = credentials ? ParseCIMHostNameAndIP(line) : std::nullopt;
         if (!host)
             continue;
         RM_HandleCimHostEntry(&*credentials, CIM_HOST_REPLACE);
-        ports += addListedHost(site, *host, true);
+        addListedHost(site, *host, true);
     }
-    return ports;
+}
+
+// All at once, since a silent one takes its time.
+static void askListedHosts(const Record& site)
+{
+    CHbaList hosts;
+    for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts))
+        if (SetProxyAddress(host))  // in the order of the lines: an address keeps the port with which it was first met
+            hosts.AddEntry(&host);
+    ProcessAllHosts(hosts, GetHostInfo);
+}
+
+// A host goes when one before it has answered under its name; without a name, when one before it has its address.
+static void dropRepeatedHosts(Record& site)
+{
+    std::vector<const _HOSTINFO*> kept;
+    site.removeIf<_HOSTINFO>(List::hosts, [&](const _HOSTINFO& host) {
+        const bool isRepeated = std::ranges::any_of(kept, [&](const _HOSTINFO* known) {
+            return host.listedName.empty() ? known->ipAddress == host.ipAddress && known->portText == host.portText
+                                           : known->hostName == host.listedName;
+        });
+        if (!isRepeated)
+            kept.push_back(&host);
+        return isRepeated;
+    });
 }
 
 // ---- This host, and the adapter ports that its own see
@@ -185,14 +198,18 @@ size_t GetHostList(Record& site)
 {
     gPortCount.Init();
     reportTrace("GetHostList():");
-    const size_t listedPorts = addListedHosts(site);
-    gPortCount.AddPortCount(int32_t(listedPorts + addLocalPorts(site)));
+    addListedHosts(site);
+    askListedHosts(site);
+    dropRepeatedHosts(site);
+    size_t ports = addLocalPorts(site);
     CHbaList hosts;
     for (_HOSTINFO& host : site.each<_HOSTINFO>(List::hosts)) {
+        ports += host.listedPorts;
         createAdapters(host);
         hosts.AddEntry(&host);
     }
-    ProcessAllHosts(hosts);
+    gPortCount.AddPortCount(int32_t(ports));
+    ProcessAllHosts(hosts, GetHostDetails);
     return site.count(List::hosts);
 }
 

@@ -9,7 +9,7 @@ namespace report {
 // the ports of this host tell of. Returns their number.
 size_t GetHostList(Record& site);
 
-// Asks a host of the host files for its ports, and returns how many it lists. Only a host that answers gets the name.
-size_t GetHostInfo(const std::string& name, _HOSTINFO& host);
+// Asks a host of the host files for its ports. Only a host that answers gets the name of its line.
+void GetHostInfo(_HOSTINFO& host);
 
 }  // namespace report

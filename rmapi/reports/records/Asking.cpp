@@ -59,11 +59,17 @@ bool SetProxyAddress(_HOSTINFO& host)
     return RM_AddOOBAddressToLookupTable(&host.address, info) == RM_STATUS_OK;
 }
 
-bool isSilent(const _HOSTINFO& host, const HBA_NAME& port)
+RM_STATUS expectedSilence(const _HOSTINFO& host, const AskedCall& asked)
 {
+    constexpr int MOST_TIMEOUTS = 2;
+    if (std::ranges::count(host.timeouts, asked) >= MOST_TIMEOUTS)
+        return RM_STATUS_ERROR_OOB_TIMEOUT;
+    if (host.silence == RM_STATUS_OK)
+        return RM_STATUS_OK;
     // This host may stand in its own list. Its ports are not asked through its agent.
     uint32_t isLocal = 0;
-    return host.silence != RM_STATUS_OK && (RM_IsLocalHBA(port, &isLocal) != RM_STATUS_OK || !isLocal);
+    const bool isHere = RM_IsLocalHBA(asked.port, &isLocal) == RM_STATUS_OK && isLocal;
+    return isHere ? RM_STATUS{RM_STATUS_OK} : host.silence;
 }
 
 static bool isTimeout(RM_STATUS status)
@@ -71,9 +77,11 @@ static bool isTimeout(RM_STATUS status)
     return status == RM_STATUS_ERROR_OOB_TIMEOUT || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
 
-RM_STATUS noteAnswer(_HOSTINFO& host, const HBA_NAME& port, RM_STATUS status)
+RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status)
 {
-    if (isTimeout(status) && isTimeout(RM_QueryHBA(host.address, port)))
+    if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
+        host.timeouts.push_back(asked);
+    if (isTimeout(status) && isTimeout(RM_QueryHBA(host.address, asked.port)))
         host.silence = status;
     return status;
 }

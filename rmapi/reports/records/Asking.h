@@ -35,15 +35,19 @@ std::string installDirectory();  // ends with "/"
 // Makes the address of the host, once. False when its line has an address or a port that no host can have.
 bool SetProxyAddress(_HOSTINFO& host);
 
-bool isSilent(const _HOSTINFO& host, const HBA_NAME& port);
+// Why a call would only wait out its time: the host has fallen silent, or has left this call for this port unanswered
+// twice. Else RM_STATUS_OK.
+RM_STATUS expectedSilence(const _HOSTINFO& host, const AskedCall& asked);
 // After a call that timed out the host gets one more chance to show that it is there.
-RM_STATUS noteAnswer(_HOSTINFO& host, const HBA_NAME& port, RM_STATUS status);
+RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status);
 
-// call(address, port, arguments...), unless the host has fallen silent: each call would wait out its time.
+// call(address, port, arguments...), unless there is no answer to expect.
 template <typename Call, typename... Arguments>
 RM_STATUS ask(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
-    return isSilent(host, port) ? host.silence : noteAnswer(host, port, call(host.address, port, arguments...));
+    const AskedCall asked{reinterpret_cast<void (*)()>(call), port};
+    const RM_STATUS silence = expectedSilence(host, asked);
+    return silence ? silence : noteAnswer(host, asked, call(host.address, port, arguments...));
 }
 
 // The same for a call whose last argument is the record that it fills. Nothing when it fails.

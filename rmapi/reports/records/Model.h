@@ -33,16 +33,26 @@ struct EncryptionData {
     std::vector<RM_EAdapter> encryptionAdapters;
 };
 
+// A call about a port, known by its function.
+struct AskedCall {
+    void (*call)();
+    HBA_NAME port;
+    bool operator==(const AskedCall&) const = default;
+};
+
 struct _HOSTINFO : Record {
     std::string hostName;
-    std::string ipAddress, portText;  // of its line in a host file; empty for hosts that local ports tell of
+    // Of its line in a host file; empty for hosts that local ports tell of.
+    std::string listedName, ipAddress, portText;
     bool isCimHost = false;
+    size_t listedPorts = 0;  // that it has told of itself
     std::vector<FoundPort> foundPorts;
     EncryptionData encryption;
     bool serverAttributesRead = false;
 
     HBA_NAME address{};
     RM_STATUS silence = RM_STATUS_OK;  // once it has stopped answering, what every call gives
+    std::vector<AskedCall> timeouts;   // each call as often as it was left unanswered
 };
 
 struct sAdapter : Record {

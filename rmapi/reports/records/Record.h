@@ -45,6 +45,12 @@ public:
     }
     void addLabelled(List list, std::string_view name, std::string_view text);
     void clear(List list) { m_lists.erase(list); }
+    // Asks the function about each record, in their order. The first one has to stay.
+    template <typename Kind, typename Function>
+    void removeIf(List list, Function function)
+    {
+        std::erase_if(m_lists[list], [&](auto& record) { return function(static_cast<const Kind&>(*record)); });
+    }
 
     // In the order in which they were added. Kind is what they were added as.
     template <typename Kind = Record>

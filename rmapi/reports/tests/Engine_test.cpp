@@ -1,10 +1,13 @@
 // run: simhost --scenario small_host.scn --net reports=10.71.0.1,fd71::1
 // run: threads
 #include <future>
+#include <list>
+#include <thread>
 
 #include "RmCim.h"
 #include "common/security/PasswordMask.h"
 #include "platform/testing/LivingThreads.h"
+#include "platform/testing/NoMoreThreads.h"
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportEngine : public ReportTest {
@@ -68,6 +71,49 @@ TEST_F(ReportEngine, HostsOfOneNameAreOneAndKeepThePortsThatAnswer)
     listHosts("10.71.0.2 # reports-1\n");
     EXPECT_THAT(report(CSV).cells("HostInformation row", {"HostName", "NumberOfAdapters", "NumberOfAdapterPorts"}),
                 ElementsAre("reports-1|3|4"));
+}
+
+TEST_F(ReportEngine, TheOrderOfAnswersChangesNoDocument)
+{
+    const sim::TestAgent quick("reports=10.71.0.3", "", "small_host2.scn");
+    agent.tell("slow 5");
+    listHosts(
+        "10.71.0.1:23400 # twin\n"
+        "10.71.0.2 # twin\n"
+        "10.71.0.3 # twin\n"
+        "10.71.0.3 # single\n"
+        "fd71::2 # single\n"
+        "10.71.0.3\n");
+    const auto rows = [this] {
+        Items items = report(CSV).items;
+        std::erase_if(items, [](const Item& item) { return item.place == "PortStatistics row"; });
+        return items;
+    };
+    const Items sideBySide = rows();
+    const NoMoreThreads oneAfterTheOther;
+    EXPECT_EQ(sideBySide, rows());
+    EXPECT_THAT(report(CSV).cells("HostInformation row", {"HostName", "HostIPAddress", "NumberOfAdapters"}),
+                ElementsAre("|10.71.0.1|0", "twin|10.71.0.2|2", "single|10.71.0.3|1", "reports-1||1"));
+}
+
+TEST_F(ReportEngine, SilentHostsAreWaitedForAtOnce)
+{
+    std::list<sim::TestAgent> silent;
+    std::string lines = "10.71.0.2 # awake\n";
+    for (const std::string address : {"10.71.0.3", "10.71.0.4", "10.71.0.5", "10.71.0.6"}) {
+        silent.emplace_back("reports=" + address, "", "none").tell("hush 0");
+        lines += address + " # silent\n";
+    }
+    listHosts(lines);
+    const auto start = std::chrono::steady_clock::now();
+    auto running = std::async(std::launch::async, [this] { return report(CSV); });
+    for (const sim::TestAgent& host : silent)
+        while (host.received().empty())
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(30)) << "the time that each is given";
+    silent.clear();
+    EXPECT_THAT(running.get().cells("HostInformation row", {"HostName"}),
+                ElementsAre("awake", "", "", "", "", "reports-1"));
 }
 
 TEST_F(ReportEngine, TwoReportsTakeTurnsWhileAThirdThreadWatches)

@@ -1,4 +1,6 @@
 // run: simhost --speed 3 --scenario small_host.scn --net reportsilence=10.72.0.1
+#include <ranges>
+
 #include "rmapi/reports/tests/ReportTest.h"
 
 class ReportSilence : public ReportTest {};
@@ -26,4 +28,30 @@ TEST_F(ReportSilence, AHostThatFallsSilentIsSoonAskedNoMore)
         EXPECT_EQ(rowsOf(with), rowsOf(without));
         EXPECT_THAT(with.at("LUNInformation row", "HostName", host), Not(IsEmpty()));
     }
+}
+
+TEST_F(ReportSilence, ACallThatIsLeftUnansweredIsMadeTwiceForAPort)
+{
+    const std::string LUN_ATTRIBUTES = "10a";
+    const sim::TestAgent agent("reportsilence=10.72.0.4", "", "two_adapters.scn");
+    listHosts("10.72.0.4 # other\n");
+    const Document whole = report(CSV);
+    const Texts ports = whole.cells("PortInformation row", {"PortWWN"}, "HostName", "other");
+    ASSERT_THAT(ports, SizeIs(2));
+    const auto luns = [&](const Document& csv, const std::string& port) {
+        return csv.cells("LUNInformation row", {"FcpLun", "VendorName"}, "PortWWN", port);
+    };
+    ASSERT_THAT(luns(whole, ports[0]), SizeIs(testing::Gt(2u)));
+
+    std::string name = ports[0];
+    std::erase(name, ':');
+    agent.tell("normal");
+    agent.tell("silent " + LUN_ATTRIBUTES + " " + name);
+    const Document partial = report(CSV);
+    std::istringstream opcodes(agent.ask("opcodes"));
+    EXPECT_EQ(std::ranges::count(std::ranges::istream_view<std::string>(opcodes), LUN_ATTRIBUTES),
+              2 + ptrdiff_t(luns(whole, ports[1]).size()));
+    EXPECT_EQ(luns(partial, ports[1]), luns(whole, ports[1]));
+    EXPECT_THAT(luns(partial, ports[0]), SizeIs(luns(whole, ports[0]).size()));
+    EXPECT_EQ(partial.cells("PortInformation row"), whole.cells("PortInformation row"));
 }
