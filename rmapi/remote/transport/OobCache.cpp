@@ -4,8 +4,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
-#include <iterator>
-#include <list>
+#include <deque>
 #include <mutex>
 #include <thread>
 
@@ -19,51 +18,61 @@ namespace {
 
 // The connections of this process to agents. Each request has one for itself, as far as the agent can bear it: earlier
 // agents have 30 places for all stations, and never free one themselves.
+//
+// Every request takes the lock twice, so it is held for a look at a few entries only, and connections close without it.
 class HandleCache {
 public:
     HandleCache();
 
     int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
     int release(uint32_t handle, bool hasFailed);
-    void forget();  // the transport closes all connections
+    int stop();  // the transport with it
 
     int control(int value);
 
 private:
     struct Entry {
-        const RM_IP_INFO peer;
-        const uint16_t localPort;
+        RM_IP_INFO peer;
+        uint16_t localPort;
+        bool hasFailed;  // nobody else is to use it
+        int users = 0;
+        std::atomic<int> status;  // of the attempt to connect; when it has ended, the handle stays as it is
         uint32_t handle = 0;
-        std::atomic<int> status = OOB_PENDING;  // of the attempt to connect; then the handle stays as it is
-        int users = 1;
-        bool hasFailed = false;  // nobody else is to use it
-        std::thread::id user = std::this_thread::get_id();
-        OobClock::time_point idleSince = {};
+        std::thread::id user;  // the first of them
+        OobClock::time_point idleSince;
 
+        bool isFree() const { return users == 0 && handle == 0; }
+        bool isIdle() const { return users == 0 && handle != 0; }
         bool leadsTo(const RM_IP_INFO& otherPeer, uint16_t otherPort) const
         {
             return localPort == otherPort && OOB_RizIpInfoEqual(&peer, &otherPeer);
         }
     };
-    using Entries = std::list<Entry>;
-    using Position = Entries::iterator;
 
-    static constexpr size_t MOST_IDLE = 16;
+    static constexpr int MOST_IDLE = 16;
     static constexpr int MOST_IN_USE = 16;  // at one host, before its users share them
     static constexpr int MOST_USERS = 16;   // an agent takes 20 requests of one connection
 
     bool keepsOpen() const { return m_control & OOB_CACHE_KEEP_OPEN; }
-    // m_used.end(): there is none to be had.
-    Position takeIdle(const RM_IP_INFO& peer, uint16_t localPort);
-    Position share(const RM_IP_INFO& peer, uint16_t localPort);
-    void connect(Entry& entry);
-    bool closeLastIdle();
-    void closeSurplus();
-    Position closeIdle(Position entry);
+    // Null when there is none to be had.
+    Entry* takeIdle(const RM_IP_INFO& peer, uint16_t localPort);
+    Entry* share(const RM_IP_INFO& peer, uint16_t localPort);
+    Entry& add(const RM_IP_INFO& peer, uint16_t localPort);
+
+    int connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort);
+    // Of the idle connections that the function names, the one that was not used for the longest time.
+    template <typename Function>
+    bool closeIdle(Function mayClose);
+    bool closeIdle()
+    {
+        return closeIdle([](const Entry&) { return true; });
+    }
+    void closeSurplus(OobClock::time_point now);
 
     std::mutex m_mutex;
-    Entries m_used;
-    Entries m_idle;  // the latest first
+    std::deque<Entry> m_entries;  // which stay where they are; free ones are used again
+    int m_idle = 0;
+    OobClock::time_point m_nextLook;  // for connections that have been idle for long
     int m_control = OOB_CACHE_KEEP_OPEN;
 };
 
@@ -85,7 +94,9 @@ bool isReusable(uint32_t handle)
 HandleCache::HandleCache()
 {
     const auto inChild = [] {
-        cache().m_used.clear();
+        for (Entry& entry : cache().m_entries)
+            if (std::exchange(entry.users, 0) > 0)
+                entry.handle = 0;
         cache().m_mutex.unlock();
     };
     pthread_atfork([] { cache().m_mutex.lock(); }, [] { cache().m_mutex.unlock(); }, inChild);
@@ -97,138 +108,175 @@ int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPo
     auto lock = lockBriefly(m_mutex);
     if (!keepsOpen()) {
         lock.unlock();
-        return RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
+        return connect(handle, peer, localPort);
     }
-    Position entry = isRetry ? m_used.end() : takeIdle(peer, localPort);
-    if (!isRetry && entry == m_used.end())
+    Entry* entry = isRetry ? nullptr : takeIdle(peer, localPort);
+    if (!entry && !isRetry)
         entry = share(peer, localPort);
-    const bool isNew = entry == m_used.end();
+    const bool isNew = !entry;
     if (isNew)
-        entry = m_used.emplace(entry, peer, localPort);
+        entry = &add(peer, localPort);
     lock.unlock();
-    if (isNew)
-        connect(*entry);
+    if (isNew) {
+        entry->status = connect(&entry->handle, peer, localPort);
+        entry->status.notify_all();
+    }
 
-    entry->status.wait(OOB_PENDING);
-    const int status = entry->status;
+    int status;
+    while ((status = entry->status) == OOB_PENDING)
+        entry->status.wait(OOB_PENDING);
     *handle = entry->handle;
-    if (status == OOB_OK)
-        return OOB_OK;
-    lock.lock();
-    if (--entry->users == 0)
-        m_used.erase(entry);
+    if (status != OOB_OK) {
+        lock.lock();
+        --entry->users;
+    }
     return status;
 }
 
 // A thread keeps to its connection: the socket's memory and its work in the kernel then stay on one processor.
-HandleCache::Position HandleCache::takeIdle(const RM_IP_INFO& peer, uint16_t localPort)
+HandleCache::Entry* HandleCache::takeIdle(const RM_IP_INFO& peer, uint16_t localPort)
 {
-    const auto fits = [&](const Entry& entry) { return entry.leadsTo(peer, localPort); };
     const std::thread::id me = std::this_thread::get_id();
-    Position entry = std::ranges::find_if(m_idle, [&](const Entry& e) { return e.user == me && fits(e); });
-    if (entry == m_idle.end())
-        entry = std::ranges::find_if(m_idle, fits);
-    if (entry == m_idle.end())
-        return m_used.end();
-    entry->users = 1;
-    entry->user = me;
-    m_used.splice(m_used.begin(), m_idle, entry);
-    return entry;
+    Entry* found = nullptr;
+    for (Entry& entry : m_entries)
+        if (entry.isIdle() && (!found || entry.user == me) && entry.leadsTo(peer, localPort))
+            found = &entry;
+    if (found) {
+        found->users = 1;
+        found->user = me;
+        --m_idle;
+    }
+    return found;
 }
 
 // That with the fewest users, also while it is still being made.
-HandleCache::Position HandleCache::share(const RM_IP_INFO& peer, uint16_t localPort)
+HandleCache::Entry* HandleCache::share(const RM_IP_INFO& peer, uint16_t localPort)
 {
-    const auto isGood = [&](const Entry& entry) { return !entry.hasFailed && entry.leadsTo(peer, localPort); };
-    if (std::ranges::count_if(m_used, isGood) < MOST_IN_USE)
-        return m_used.end();
-    Position best = m_used.end();
-    for (Position entry = m_used.begin(); entry != m_used.end(); ++entry)
-        if (isGood(*entry) && entry->users < (best == m_used.end() ? MOST_USERS : best->users) &&
-            (entry->status == OOB_PENDING || isReusable(entry->handle)))
-            best = entry;
-    if (best != m_used.end())
-        ++best->users;
-    return best;
+    const auto isGood = [&](const Entry& entry) {
+        return entry.users > 0 && !entry.hasFailed && entry.leadsTo(peer, localPort);
+    };
+    if (std::ranges::count_if(m_entries, isGood) < MOST_IN_USE)
+        return nullptr;
+    for (;;) {
+        Entry* best = nullptr;
+        for (Entry& entry : m_entries)
+            if (isGood(entry) && entry.users < (best ? best->users : MOST_USERS))
+                best = &entry;
+        if (!best)
+            return nullptr;
+        if (best->status == OOB_PENDING || isReusable(best->handle)) {
+            ++best->users;
+            return best;
+        }
+        best->hasFailed = true;
+    }
 }
 
-void HandleCache::connect(Entry& entry)
+HandleCache::Entry& HandleCache::add(const RM_IP_INFO& peer, uint16_t localPort)
+{
+    while (!m_entries.empty() && m_entries.back().isFree())
+        m_entries.pop_back();
+    const auto free = std::ranges::find_if(m_entries, &Entry::isFree);
+    Entry& entry = free == m_entries.end() ? m_entries.emplace_back() : *free;
+    entry.peer = peer;
+    entry.localPort = localPort;
+    entry.hasFailed = false;
+    entry.users = 1;
+    entry.status = OOB_PENDING;
+    entry.user = std::this_thread::get_id();
+    return entry;
+}
+
+int HandleCache::connect(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort)
 {
     int status;
     do {
-        status = RizOBTcpSockOpenRemoteHost(&entry.handle, entry.localPort, entry.peer);
-    } while (status == OOB_TABLE_FULL && closeLastIdle());
-    entry.status = status;
-    entry.status.notify_all();
+        status = RizOBTcpSockOpenRemoteHost(handle, localPort, peer);
+    } while (status == OOB_TABLE_FULL && closeIdle());
+    return status;
 }
 
 int HandleCache::release(uint32_t handle, bool hasFailed)
 {
     hasFailed |= !isReusable(handle);
+    const OobClock::time_point now = OobClock::now();
     auto lock = lockBriefly(m_mutex);
-    const Position entry =
-        std::ranges::find_if(m_used, [=](const Entry& e) { return e.status == OOB_OK && e.handle == handle; });
-    if (entry != m_used.end()) {
+    const auto entry = std::ranges::find_if(
+        m_entries, [=](const Entry& e) { return e.users > 0 && e.status == OOB_OK && e.handle == handle; });
+    if (entry != m_entries.end()) {
         entry->hasFailed |= hasFailed;
         if (--entry->users > 0)
             return OOB_OK;
         if (keepsOpen() && !entry->hasFailed) {
-            entry->idleSince = OobClock::now();
-            m_idle.splice(m_idle.begin(), m_used, entry);
-            closeSurplus();
+            entry->idleSince = now;
+            const bool mayHaveSurplus = ++m_idle > MOST_IDLE || now >= m_nextLook;
+            lock.unlock();
+            if (mayHaveSurplus)
+                closeSurplus(now);
             return OOB_OK;
         }
-        m_used.erase(entry);
+        entry->handle = 0;
     }
     lock.unlock();
     return RizOBTcpSockCloseRemoteHost(handle);
 }
 
-// The latest to each host stays for its next request, however long that takes.
-void HandleCache::closeSurplus()
+template <typename Function>
+bool HandleCache::closeIdle(Function mayClose)
 {
-    if (m_idle.size() > MOST_IDLE)
-        closeIdle(std::prev(m_idle.end()));
-    const OobClock::time_point aMinuteAgo = OobClock::now() - 1min;
-    for (Position entry = m_idle.begin(); entry != m_idle.end();) {
-        const auto leadsThere = [&](const Entry& later) { return later.leadsTo(entry->peer, entry->localPort); };
-        const bool isSurplus = entry->idleSince < aMinuteAgo && std::any_of(m_idle.begin(), entry, leadsThere);
-        entry = isSurplus ? closeIdle(entry) : std::next(entry);
-    }
-}
-
-bool HandleCache::closeLastIdle()
-{
-    const std::lock_guard lock(m_mutex);
-    if (m_idle.empty())
+    std::unique_lock lock(m_mutex);
+    Entry* longest = nullptr;
+    for (Entry& entry : m_entries)
+        if (entry.isIdle() && (!longest || entry.idleSince < longest->idleSince) && mayClose(entry))
+            longest = &entry;
+    if (!longest)
         return false;
-    closeIdle(std::prev(m_idle.end()));
+    const uint32_t handle = std::exchange(longest->handle, 0);
+    --m_idle;
+    lock.unlock();
+    RizOBTcpSockCloseRemoteHost(handle);
     return true;
 }
 
-HandleCache::Position HandleCache::closeIdle(Position entry)
+// The latest to each host stays for its next request, however long that takes.
+void HandleCache::closeSurplus(OobClock::time_point now)
 {
-    RizOBTcpSockCloseRemoteHost(entry->handle);
-    return m_idle.erase(entry);
+    const auto hasLater = [this](const Entry& entry) {
+        return std::ranges::any_of(m_entries, [&](const Entry& later) {
+            return later.isIdle() && later.idleSince > entry.idleSince && later.leadsTo(entry.peer, entry.localPort);
+        });
+    };
+    while (closeIdle([&](const Entry& entry) {
+        m_nextLook = now + 1s;
+        return m_idle > MOST_IDLE || (entry.idleSince < now - 1min && hasLater(entry));
+    }))
+        continue;
 }
 
-void HandleCache::forget()
+// Both under the lock, so that no connection of the former transport is left in the cache of the next.
+int HandleCache::stop()
 {
-    std::lock_guard lock(m_mutex);
-    m_idle.clear();
-    for (Entry& entry : m_used)
+    const std::lock_guard lock(m_mutex);
+    for (Entry& entry : m_entries) {
         entry.hasFailed = true;
+        if (entry.isIdle())
+            entry.handle = 0;
+    }
+    m_idle = 0;
+    return RizOBTcpSockUninit();
 }
 
 int HandleCache::control(int value)
 {
-    std::lock_guard lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     if (value == -1)
         return m_control;
+    const int former = std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
+    lock.unlock();
     if (value & OOB_CACHE_FLUSH || !(value & OOB_CACHE_KEEP_OPEN))
-        while (!m_idle.empty())
-            closeIdle(m_idle.begin());
-    return std::exchange(m_control, value & ~OOB_CACHE_FLUSH);
+        while (closeIdle())
+            continue;
+    return former;
 }
 
 // ---- Client
@@ -240,8 +288,7 @@ int OOB_RizOBTcpSockInit()
 
 int OOB_RizOBTcpSockUninit()
 {
-    cache().forget();
-    return RizOBTcpSockUninit();
+    return cache().stop();
 }
 
 int OOB_RizOBTcpSockOpenRemoteHost(uint32_t* handle, uint16_t localPort, int reopen, RM_IP_INFO peer)

@@ -16,12 +16,14 @@
 
 constexpr uint16_t PORT = 23401;
 constexpr int MOST_THREADS = 20;
+constexpr int MOST_CONNECTIONS = 80;
 constexpr uint32_t REPLY_SIZE = CT_GS3_REPLY_DATA + sizeof(uint32_t);
 using RequestFrame = std::array<uint8_t, OOB_HEADER_SIZE + CT_REQUEST_SIZE>;
 using ReplyFrame = std::array<uint8_t, OOB_HEADER_SIZE + REPLY_SIZE>;
 
 static const sockaddr_in PEER{.sin_family = AF_INET, .sin_port = htons(PORT), .sin_addr = {htonl(INADDR_LOOPBACK)}};
-static std::atomic<int> connections;
+static std::atomic<int> connections, hanging;
+static std::atomic<bool> othersAnswer = true;
 
 static bool receive(const Descriptor& socket, auto& frame)
 {
@@ -42,12 +44,31 @@ static Descriptor withoutDelay(int socket)
 
 // ---- The peer
 
+// Each address of this host is a peer, and only the first always answers.
+static bool isFirstPeer(const Descriptor& socket)
+{
+    sockaddr_in own{};
+    socklen_t size = sizeof own;
+    getsockname(socket.get(), reinterpret_cast<sockaddr*>(&own), &size);
+    return own.sin_addr.s_addr == PEER.sin_addr.s_addr;
+}
+
+static void hang()
+{
+    ++hanging;
+    hanging.notify_one();
+    othersAnswer.wait(false);
+}
+
 static void answer(Descriptor socket)
 {
     constexpr size_t TAG = OOB_HEADER_SIZE - sizeof(uint32_t), RESPONSE = OOB_HEADER_SIZE + 8;
+    const bool answersAlways = isFirstPeer(socket);
     ReplyFrame reply{};
     storeBe<uint16_t>(&reply[RESPONSE], CT_ACCEPT);
     for (RequestFrame request; receive(socket, request);) {
+        if (!answersAlways)
+            hang();
         std::ranges::copy(packFrameHeader({REPLY_SIZE, loadBe<uint32_t>(&request[TAG])}), reply.begin());
         transmit(socket, reply);
     }
@@ -56,9 +77,10 @@ static void answer(Descriptor socket)
 static bool startPeer()
 {
     const int listener = socket(AF_INET, SOCK_STREAM, 0);
-    if (bind(listener, reinterpret_cast<const sockaddr*>(&PEER), sizeof PEER) != 0 || listen(listener, SOMAXCONN) != 0)
+    const sockaddr_in all{.sin_family = AF_INET, .sin_port = htons(PORT)};
+    if (bind(listener, reinterpret_cast<const sockaddr*>(&all), sizeof all) != 0 || listen(listener, SOMAXCONN) != 0)
         return false;
-    for (int i = 0; i < OOB_MAX_CONNECTIONS + MOST_THREADS; ++i)
+    for (int i = 0; i < MOST_CONNECTIONS; ++i)
         std::thread([listener] {
             for (int socket; (socket = accept(listener, nullptr, nullptr)) >= 0;) {
                 ++connections;
@@ -76,22 +98,45 @@ static bool isReady()
 
 // ---- Those who ask
 
-static void publicCall(benchmark::State& state)
+static bool ask(uint8_t number)
 {
-    HBA_NAME host{{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, 1}};
+    HBA_NAME host{{HOST_OUT_OF_BAND, 0, 0, 0, 127, 0, 0, number}};
     storeLe(host.wwn + 2, PORT);
     constexpr HBA_NAME ITS_PORT{{0x10, 0, 0, 0, 0, 0, 0, 9}};
+    uint32_t type;
+    return RM_GetDriverType(host, ITS_PORT, &type) == RM_STATUS_OK;
+}
+
+static void publicCall(benchmark::State& state)
+{
     if (!isReady())
         state.SkipWithError("no start");
     double failed = 0;
-    for (auto _ : state) {
-        uint32_t type;
-        failed += RM_GetDriverType(host, ITS_PORT, &type) != RM_STATUS_OK;
-    }
+    for (auto _ : state)
+        failed += !ask(1);
     state.counters["failed"] = failed;
     state.counters["connects"] = {double(connections.exchange(0)), benchmark::Counter::kAvgIterations};
 }
-BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(MOST_THREADS)->UseRealTime();
+BENCHMARK(publicCall)->Threads(1)->Threads(4)->Threads(16)->Threads(MOST_THREADS)->UseRealTime();
+
+static void besideHangingCalls(benchmark::State& state)
+{
+    const int calls = int(state.range(0));
+    if (!isReady())
+        state.SkipWithError("no start");
+    othersAnswer = false;
+    hanging = 0;
+    std::vector<std::jthread> others;
+    for (int i = 0; i < calls; ++i)
+        others.emplace_back([i] { ask(uint8_t(2 + i % 2)); });
+    for (int seen; (seen = hanging) < calls;)
+        hanging.wait(seen);
+    connections = 0;
+    publicCall(state);
+    othersAnswer = true;
+    othersAnswer.notify_all();
+}
+BENCHMARK(besideHangingCalls)->Arg(0)->Arg(32)->UseRealTime();
 
 static void bareExchange(benchmark::State& state)
 {
