@@ -84,6 +84,17 @@ TEST_F(OobCacheTest, SixteenIdleConnectionsStayOpen)
         EXPECT_EQ(open(host), handles[host]);
 }
 
+TEST_F(OobCacheTest, HostsThatHangCostOthersNoConnection)
+{
+    for (int i = 0; i < 32; ++i)
+        open(1 + i % 2);
+    const uint32_t handle = open(3);
+    for (int i = 0; i < 100; ++i) {
+        OOB_RizOBTcpSockCloseRemoteHost(handle);
+        ASSERT_EQ(open(3), handle);
+    }
+}
+
 TEST_F(OobCacheTest, Control)
 {
     const uint32_t used = open(1), idle = open(2);
