@@ -41,6 +41,17 @@ inline std::string hex(const HBA_NAME& name)
     return hex({reinterpret_cast<const char*>(name.wwn), sizeof name.wwn});
 }
 
+// Of this process.
+inline int openSockets()
+{
+    int count = 0;
+    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
+        std::error_code gone;
+        count += std::filesystem::read_symlink(descriptor.path(), gone).string().starts_with("socket:");
+    }
+    return count;
+}
+
 // What the function writes into the log under these trace bits.
 template <typename Function>
 std::string logOf(uint32_t traceBits, Function function)

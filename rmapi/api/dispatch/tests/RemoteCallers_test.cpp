@@ -10,7 +10,7 @@
 #include "RmStorage.h"
 #include "common/AttributeList.h"
 #include "common/CallList.h"
-#include "platform/testing/TestAgent.h"
+#include "platform/testing/CtTest.h"
 
 struct RemotePort {
     HBA_NAME host, name;
@@ -35,16 +35,6 @@ static std::vector<RemotePort> portsOf(const sim::TestAgent& agent)
             ports.push_back({host, name});
     }
     return ports;
-}
-
-static int openSockets()
-{
-    int count = 0;
-    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
-        std::error_code gone;
-        count += std::filesystem::read_symlink(descriptor.path(), gone).string().starts_with("socket:");
-    }
-    return count;
 }
 
 TEST(RemoteCallers, GetTheirOwnReplyOrAStatusAndLeaveNoConnectionBehind)

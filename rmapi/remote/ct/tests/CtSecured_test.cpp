@@ -171,16 +171,6 @@ TEST_F(CtSecured, TellsWhoMayNotManageTheHost)
     }
 }
 
-static int openSockets()
-{
-    int count = 0;
-    for (const auto& descriptor : std::filesystem::directory_iterator("/proc/self/fd")) {
-        std::error_code gone;
-        count += std::filesystem::read_symlink(descriptor.path(), gone).string().starts_with("socket:");
-    }
-    return count;
-}
-
 TEST_F(CtSecured, LeavesNoConnectionOpenWhenItFails)
 {
     const struct {
