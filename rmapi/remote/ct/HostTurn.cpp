@@ -1,10 +1,9 @@
 #include "rmapi/remote/ct/HostTurn.h"
 
-#include <unistd.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <mutex>
-#include <utility>
 #include <vector>
 
 #include "rmapi/remote/transport/OobTransport.h"
@@ -13,15 +12,26 @@ namespace {
 
 // Who has a turn or waits for one, for all hosts and purposes.
 struct Line {
+    Line();
+
     std::mutex mutex;
     std::vector<HostTurn*> turns;
-    pid_t process = 0;
 };
 
 Line& line()
 {
     static auto& line = *new Line;  // stays for threads that outlive main
     return line;
+}
+
+// A forked child does not have the threads whose turns these are.
+Line::Line()
+{
+    const auto inChild = [] {
+        line().turns.clear();
+        line().mutex.unlock();
+    };
+    pthread_atfork([] { line().mutex.lock(); }, [] { line().mutex.unlock(); }, inChild);
 }
 
 }  // namespace
@@ -31,8 +41,6 @@ HostTurn::HostTurn(const RM_IP_INFO& host, std::chrono::seconds limit, Purpose p
 {
     m_host.port = 0;
     std::unique_lock lock(line().mutex);
-    if (const pid_t process = getpid(); std::exchange(line().process, process) != process)
-        line().turns.clear();  // a forked child does not have those threads
     line().turns.push_back(this);
     m_since = std::chrono::steady_clock::now();
     const HostTurn* first;

@@ -6,6 +6,7 @@
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
 #include "platform/testing/CtTest.h"
+#include "platform/testing/Processes.h"
 #include "rmapi/remote/ct/HostTurn.h"
 
 class CtTimeouts : public CtTest {
@@ -93,6 +94,24 @@ TEST_F(CtTimeouts, OfALineOnlyCountWhileItStands)
 
     const HostTurn stays(host, 0s);
     EXPECT_FALSE(HostTurn(host, 30s));
+}
+
+TEST_F(CtTimeouts, OfALineDoNotHoldUpAForkedChild)
+{
+    const RM_IP_INFO host = agent.address();
+    std::atomic<bool> ends = false;
+    std::vector<std::jthread> others;
+    for (int i = 0; i < 4; ++i)
+        others.emplace_back([&] {
+            while (!ends)
+                HostTurn(host, {});
+        });
+    for (int i = 0; i < 20 && !HasFailure(); ++i)
+        EXPECT_TRUE(inOtherProcess([&] {
+            alarm(60);
+            return bool(HostTurn(host, {}));
+        }));
+    ends = true;
 }
 
 TEST_F(CtTimeouts, EndTheWaitForASilentAgent)
