@@ -98,6 +98,7 @@ public:
     }
 
     RM_STATUS issue(int board);
+    RM_STATUS issueForPort(int board, uint8_t& field, uint8_t link);
     int kdlStatus() const { return m_kdlStatus; }
     // Without any of the outcomes that merely count as success, and with an answer in the request's place.
     bool succeeded() const
@@ -138,12 +139,19 @@ RM_STATUS Exchange::issue(int board)
     return result;
 }
 
-// How a request names the physical port behind a board.
-uint8_t portField(int board)
-{
-    return SLI_CFG_GetPortNumber(board) & 0x3F;
-}
 constexpr uint8_t FIBRE_CHANNEL_LINK = 0x40;
+
+// Issues a request that names the physical port behind the board in this field. While the adapter does not tell the
+// number, it would refuse what it is asked for another port, and that would count as its answer.
+RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t link)
+{
+    constexpr uint8_t NUMBER = 0x3F;
+    const int number = SLI_CFG_GetPortNumber(board);
+    if (const RM_STATUS unanswered = number < 0 ? whyUnanswered() : RM_STATUS(RM_STATUS_OK))
+        return unanswered;
+    field = link | (number & NUMBER);
+    return issue(board);
+}
 
 template <size_t N>
 void copyWord(ByteReader& in, size_t offset, char (&to)[N])
@@ -417,9 +425,8 @@ RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear)
     if (!registers)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_FEC_ERRORS);
-    exchange.payload()[0] = portField(board);
     exchange.payload()[1] = clear != 0;
-    if (const RM_STATUS failed = exchange.issue(board))
+    if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], 0))
         return failed;
     memcpy(registers, exchange.payload(), std::min(exchange.received().left(), REGISTERS_SIZE));
     return RM_STATUS_OK;
@@ -434,8 +441,7 @@ RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state)
     if (state & CHANGE_FIRST)
         flags |= state & (FIRST | CHANGE_FIRST);
     exchange.payload()[0] = flags;
-    exchange.payload()[2] = FIBRE_CHANNEL_LINK | portField(board);
-    return exchange.issue(board);
+    return exchange.issueForPort(board, exchange.payload()[2], FIBRE_CHANNEL_LINK);
 }
 
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic)
@@ -448,8 +454,7 @@ RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* 
     exchange.payload()[0] = static_cast<uint8_t>((mode & 7) << 1 | (enable != 0));
     if (mode == DPORT_MODE_SET_DYNAMIC && *dynamic)
         exchange.payload()[0] |= DYNAMIC;
-    exchange.payload()[4] = FIBRE_CHANNEL_LINK | portField(board);
-    const RM_STATUS status = exchange.issue(board);
+    const RM_STATUS status = exchange.issueForPort(board, exchange.payload()[4], FIBRE_CHANNEL_LINK);
     if (mode == DPORT_MODE_QUERY) {
         // After a failure the request may still stand in the answer's place.
         const uint8_t answer = status ? 0 : exchange.payload()[0];
@@ -468,8 +473,7 @@ RM_STATUS SC_Perform_FcoeGetDPortResults(int board, _RM_DIAG_RESULTS_DPORT* resu
     if (!results)
         return RM_STATUS_ERROR_INVALID_ARG;
     Exchange exchange(GET_DPORT_RESULTS, SIZE);
-    exchange.payload()[0] = FIBRE_CHANNEL_LINK | portField(board);
-    if (const RM_STATUS failed = exchange.issue(board))
+    if (const RM_STATUS failed = exchange.issueForPort(board, exchange.payload()[0], FIBRE_CHANNEL_LINK))
         return failed;
 
     const uint8_t* answer = exchange.payload();

@@ -82,11 +82,24 @@ struct RegionExchange {
 
 }  // namespace
 
+// Another number would bring the transceiver of another port. Regions are also read while the inventory, which knows
+// the number, is built.
+static RM_STATUS findPortOfDump(int board, int type, uint32_t& port)
+{
+    if (type == KDL_DUMP_TRANSCEIVER)
+        return askPortNumber(board, port);
+    port = static_cast<uint32_t>(std::max(RizGetPortNumber(board), 0));
+    return RM_STATUS_OK;
+}
+
 RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint32_t* length, void* buffer)
 {
     constexpr uint16_t NOT_SUPPORTED = 0xE0;
-    if (hasRegionCalls(board))
-        return BFS_GenericDumpV3(board, type, region, std::max(RizGetPortNumber(board), 0), size, length, buffer);
+    if (hasRegionCalls(board)) {
+        uint32_t port = 0;
+        const RM_STATUS failed = findPortOfDump(board, type, port);
+        return failed ? failed : BFS_GenericDumpV3(board, type, region, static_cast<int>(port), size, length, buffer);
+    }
 
     size = std::min<uint32_t>(size, sizeof RegionExchange::data);
     RegionExchange exchange(MBX_DUMP_MEMORY, type, region, size / 4);

@@ -41,8 +41,7 @@ RM_STATUS CRM_GetFecEnable(HBA_NAME port, uint8_t* enabled)
 
 RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
 {
-    constexpr uint32_t ENABLE = 0x10000, FIBRE_CHANNEL_LINK = 0x40;
-    constexpr int LARGEST_PORT_NUMBER = 62;
+    constexpr uint32_t ENABLE = 0x10000, FIBRE_CHANNEL_LINK = 0x40, LARGEST_PORT_NUMBER = 62;
     int board;
     if (const RM_STATUS failed = findPortWith(FEATURE_FEC_ENABLE, port, board))
         return failed;
@@ -55,9 +54,10 @@ RM_STATUS CRM_SetFecEnable(HBA_NAME port, int enable)
         return failed;
     if (enabled == static_cast<uint8_t>(enable))
         return RM_STATUS_OK;
-    uint32_t value = FIBRE_CHANNEL_LINK | (enable ? ENABLE : 0);
-    if (const int number = RizGetPortNumber(board); number >= 0 && number <= LARGEST_PORT_NUMBER)
-        value += static_cast<uint32_t>(number);
+    uint32_t number = 0;
+    if (const RM_STATUS failed = askPortNumber(board, number))
+        return failed;
+    const uint32_t value = FIBRE_CHANNEL_LINK | (enable ? ENABLE : 0) | (number <= LARGEST_PORT_NUMBER ? number : 0);
     return setFeature(board, SLI_FEATURE_FEC, value);
 }
 

@@ -7,6 +7,7 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/links/DebugDump.h"
 #include "rmapi/config/links/tests/SummaryText.h"
 
@@ -98,6 +99,20 @@ TEST_F(Transceiver, OnePageIsEnough)
     EXPECT_EQ(BFS_ReadLmsd(port(0x0714)->board, data.pageA0, data.pageA2, &data.summary), 1u)
         << "its service does not run";
     EXPECT_EQ(LRM_GetSffData({{0x10, 0, 1}}, &data, &(size = 948)), 3u);
+}
+
+TEST_F(Transceiver, AnUnknownPortNumberDoesNotLeadToTheNeighbour)
+{
+    constexpr int PORT_NUMBER = 0x13A;
+    const sim::Port& second = port(0xE200, 1);
+    ASSERT_EQ(read(second), 0u);
+    const std::string own = summary.VendorSN;
+    RizClearCNAMgmt();
+    const int fault = sim::inject({.board = second->board, .command = PORT_NUMBER, .times = 0, .result = KDL_FAILED});
+    EXPECT_EQ(read(second), 1u);
+    sim::withdraw(fault);
+    EXPECT_EQ(read(second), 0u);
+    EXPECT_EQ(summary.VendorSN, own);
 }
 
 TEST_F(Transceiver, TheDebugCommandPrintsWhatAnAdapterHolds)

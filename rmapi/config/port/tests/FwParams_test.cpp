@@ -8,6 +8,7 @@
 
 #include "common/Bytes.h"
 #include "platform/testing/LocalAdapters.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 
 using testing::ElementsAre;
 
@@ -166,6 +167,36 @@ TEST_F(FwParams, AFailureTouchesOnlyItsOwnParameters)
     sim::withdrawAll();
     sim::inject({.board = adapter->board, .command = READ_CONFIG, .result = 2, .status = 1});
     EXPECT_THAT(values(list(adapter)), ElementsAre(-2, 1, 0, 0, 0, 0, 0, 18, 3));
+}
+
+// In a process that has not heard this of the port before.
+TEST_F(FwParams, WhatCannotBeToldIsNotLacking)
+{
+    constexpr int PORT_NUMBER = 0x13A;
+    const sim::Port& adapter = port(0xF400, 1);
+    const auto right = values(list(adapter));
+    const struct {
+        const char *param, *call;
+        int command, value;
+        size_t place;  // in the list
+        int shown;
+        RM_STATUS status;
+    } rows[] = {{"DYNAMIC-DPORT", "", PORT_NUMBER, 1, 2, -148, 148}, {"16G-FEC", "", PORT_NUMBER, 0, 1, 1, 148}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.param << row.call << row.command);
+        RizClearCNAMgmt();
+        sim::inject(
+            {.board = adapter->board, .call = row.call, .command = row.command, .times = 0, .result = KDL_FAILED});
+        const auto shown = values(list(adapter));
+        EXPECT_EQ(shown.size() > row.place ? shown[row.place] : 0, row.shown);
+        sim::resetCallCounts();
+        EXPECT_EQ(set(adapter, row.param, row.value), row.status);
+        EXPECT_EQ(sim::callCount(adapter->board, "", SET_FEATURE), 0u);
+        sim::withdrawAll();
+        EXPECT_EQ(values(list(adapter)), right);
+        EXPECT_EQ(set(adapter, row.param, row.value), 0u);
+        store().reset();
+    }
 }
 
 TEST_F(FwParams, CallersGetWhatTheyAskFor)
