@@ -21,6 +21,16 @@ inline RM_STATUS findPortWith(uint32_t feature, const HBA_NAME& port, int& board
     return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : RM_STATUS_OK;
 }
 
+// For what nobody may take for missing while the port cannot be asked: 0 when it has the feature, the given status when
+// it lacks it, or why that cannot be told.
+inline RM_STATUS requireFeature(uint32_t feature, const HBA_NAME& port,
+                                RM_STATUS lacking = RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
+{
+    bool has = false;
+    const RM_STATUS failed = askFeature(port, feature, has);
+    return failed || has ? failed : lacking;
+}
+
 // The ports with the serial number of this one, itself too, by board number. No adapter is asked.
 inline RM_STATUS findBoardsOfAdapter(int board, std::vector<int>& boards)
 {

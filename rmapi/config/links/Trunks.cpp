@@ -27,7 +27,7 @@ RM_STATUS checkFeatures(HBA_NAME port)
 {
     if (!hasFeature(port, FEATURE_ZEVUDE))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    return hasFeature(port, FEATURE_TRUNKING_SUPPORTED) ? RM_STATUS_OK : RM_STATUS_ERROR_FW_NOT_SUPPORTED;
+    return requireFeature(FEATURE_TRUNKING_SUPPORTED, port, RM_STATUS_ERROR_FW_NOT_SUPPORTED);
 }
 
 struct TrunkPort {

@@ -162,11 +162,11 @@ static RM_STATUS topologyCode(uint8_t flags, uint8_t& code)
 RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
 {
     constexpr size_t TOPOLOGY = 6;
-    if (!hasFeature(port, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED))
-        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (const RM_STATUS refused = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
+        return refused;
     uint8_t config[252] = {};
     if (const int failed = ReadConfig4(board, config))
         return static_cast<RM_STATUS>(failed);
@@ -178,15 +178,15 @@ RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (!hasFeature(port, FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED))
-        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (const RM_STATUS refused = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
+        return refused;
     if (code < 0 || code >= static_cast<int>(std::size(TOPOLOGIES)))
         return RM_STATUS_ERROR_PARAM_VALUE;
     if (hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE)) {
         if (code < LOOP)
             return RM_STATUS_ERROR_PARAM_VALUE;
-        if (code == LOOP && !hasFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED))
-            return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+        if (const RM_STATUS refused = code == LOOP ? requireFeature(FEATURE_LOOP_TOPOLOGY_SUPPORTED, port) : 0)
+            return refused;
     }
     return setFeatureLocked(board, SLI_FEATURE_TOPOLOGY, TOPOLOGIES[code].request, __func__);
 }

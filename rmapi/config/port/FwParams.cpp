@@ -38,15 +38,17 @@ static void copyDefaults(RM_FwParam& to, const RM_FwParam& from)
 }
 
 // Younger adapters know no topology that the port chooses by itself, and a loop only when their driver does.
-static void restrictTopology(HBA_NAME port, RM_FwParam& param)
+static RM_STATUS restrictTopology(HBA_NAME port, RM_FwParam& param)
 {
     constexpr int32_t LOOP = 2, POINT_TO_POINT = 3;
-    const bool knowsLoop = hasFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED);
     if (!hasFeature(port, FEATURE_DIREZOV_G6) && !hasFeature(port, FEATURE_ZEVUDE))
-        return;
+        return RM_STATUS_OK;
+    bool knowsLoop = false;
+    const RM_STATUS failed = askFeature(port, FEATURE_LOOP_TOPOLOGY_SUPPORTED, knowsLoop);
     param.minimum = knowsLoop ? LOOP : POINT_TO_POINT;
     param.maximum = POINT_TO_POINT;
     param.defaultValue = POINT_TO_POINT;
+    return failed;
 }
 
 RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param)
@@ -58,9 +60,7 @@ RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param)
     if (known == std::end(defaultFwParamsTable))
         return RM_STATUS_ERROR_INVALID_ARG;
     copyDefaults(*param, *known);
-    if (isNamed(*param, "TOPOLOGY"))
-        restrictTopology(port, *param);
-    return RM_STATUS_OK;
+    return isNamed(*param, "TOPOLOGY") ? restrictTopology(port, *param) : RM_STATUS(RM_STATUS_OK);
 }
 
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count)
@@ -99,9 +99,9 @@ static constexpr Setting SETTINGS[] = {
 static void readSetting(HBA_NAME port, const Setting& setting, RM_FwParam& param)
 {
     copyText(param.name, setting.name);
-    GetFwParamDefaultInfo(port, &param);
+    const RM_STATUS failed = GetFwParamDefaultInfo(port, &param);
     uint8_t value = 0;
-    param.status = static_cast<int32_t>(setting.get(port, &value));
+    param.status = static_cast<int32_t>(failed ? failed : setting.get(port, &value));
     if (param.status == RM_STATUS_OK)
         param.value = value;
 }

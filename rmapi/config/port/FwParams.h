@@ -22,7 +22,8 @@ RM_STATUS SetFwParam(HBA_NAME port, RM_FwParam* param);
 // The value of the first parameter whose name begins like this; here the case does matter. 21: there is none.
 RM_STATUS FwEpts_IsFwParamEnabled(HBA_NAME port, const char* name, uint8_t* value);
 
-// Limits, default value and activation of the named parameter (else 4), and of the five for congestion management.
+// Limits, default value and activation of the named parameter (else 4, or why the port does not tell them), and of the
+// five for congestion management.
 RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param);
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count);
 

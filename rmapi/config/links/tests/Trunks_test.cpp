@@ -8,6 +8,7 @@
 #include "platform/testing/CtTest.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/remote/requests/RrmApiLinks.h"
 
@@ -131,6 +132,17 @@ TEST_F(Trunks, OnlyTheOwnAdapterIsAskedAndFailuresAreTold)
                         EXPECT_THAT(read, testing::AnyOf(right, "1"));
                         EXPECT_NE(outcome.failed.board, port(0xF500)->board);
                     }});
+}
+
+TEST_F(Trunks, AnAdapterThatDoesNotAnswerMayBeAbleToTrunk)
+{
+    constexpr int READ_TOPOLOGY = 0x95;
+    RizClearCNAMgmt();
+    const int fault = sim::inject({.board = first->board, .command = READ_TOPOLOGY, .times = 0, .result = KDL_FAILED});
+    EXPECT_EQ(RM_SetTrunkMode(HERE, nameOf(first), 2), 148u);
+    EXPECT_EQ(described(HERE, nameOf(first)), "148");
+    sim::withdraw(fault);
+    EXPECT_EQ(RM_SetTrunkMode(HERE, nameOf(first), 2), 0u);
 }
 
 TEST_F(Trunks, EachLaneHasItsTransceiver)

@@ -172,7 +172,7 @@ TEST_F(FwParams, AFailureTouchesOnlyItsOwnParameters)
 // In a process that has not heard this of the port before.
 TEST_F(FwParams, WhatCannotBeToldIsNotLacking)
 {
-    constexpr int PORT_NUMBER = 0x13A;
+    constexpr int PORT_NUMBER = 0x13A, DPORT_MODE = 0xC27;
     const sim::Port& adapter = port(0xF400, 1);
     const auto right = values(list(adapter));
     const struct {
@@ -181,7 +181,10 @@ TEST_F(FwParams, WhatCannotBeToldIsNotLacking)
         size_t place;  // in the list
         int shown;
         RM_STATUS status;
-    } rows[] = {{"DYNAMIC-DPORT", "", PORT_NUMBER, 1, 2, -148, 148}, {"16G-FEC", "", PORT_NUMBER, 0, 1, 1, 148}};
+    } rows[] = {{"TOPOLOGY", "KDL_GetDrvInfo", -1, 2, 8, -148, 148},
+                {"DYNAMIC-DPORT", "", DPORT_MODE, 1, 2, -28, 28},
+                {"DYNAMIC-DPORT", "", PORT_NUMBER, 1, 2, -148, 148},
+                {"16G-FEC", "", PORT_NUMBER, 0, 1, 1, 148}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.param << row.call << row.command);
         RizClearCNAMgmt();
