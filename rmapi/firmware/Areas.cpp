@@ -373,6 +373,8 @@ uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKi
                              uint8_t* securityFlag)
 {
     const FitRules rules(board);
+    if (!rules.known)
+        return static_cast<uint32_t>(MBX_READ_FAILED);
     int bootState = 0;
     uint8_t verdict = rules.oemFlag;
     trace(TRACE_ADAPTER, "\n[StartAbsDownload2Mb] Calling CheckOskeltImageFile...\n");

@@ -96,7 +96,7 @@ static uint32_t downloadToLegacy(int board, const char* path)
 {
     // Of a board whose family could not be read nobody knows what fits, and no table would refuse anything.
     if (AdapterFamily(board) == 0)
-        return IMAGE_INCOMPATIBLE;
+        return static_cast<uint32_t>(MBX_READ_FAILED);
     uint8_t securityFlag = 0;
     const uint32_t result = downloadByContent(board, path, securityFlag);
     if (lacksRoom(result))

@@ -9,6 +9,7 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/firmware/FlashCommands.h"
 #include "rmapi/firmware/Keys.h"
 #include "rmapi/firmware/checks/Compatibility.h"
@@ -16,25 +17,36 @@
 
 // ---- Checks
 
-// A read that fails does not mean that there is no list: then the one counts that the inventory has read.
-static std::string readVpdList(int board)
+// A driver that names no model may not have read the product data yet.
+RM_STATUS readVpdList(int board, std::string& list)
 {
     KdlVpdInfo info{.version = 1};
-    char(&list)[sizeof info.programTypes] = info.programTypes;
-    if (TVXKDLGetVPD(board, &info, sizeof info) != 0 &&
-        RizGetFCAttrStringByBoardNum(board, VpdV3Text, list, sizeof list) != 0)
-        return "";
-    return std::string(fieldText(list));
+    if (TVXKDLGetVPD(board, &info, sizeof info) == KDL_OK && info.model[0]) {
+        list = fieldText(info.programTypes);
+        return RM_STATUS_OK;
+    }
+    const HbaPort* port = mainFeatureList().GetHbaPortObject(static_cast<unsigned>(board));
+    if (!port)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    const Answer<PortVpd> vpd = port->Vpd();
+    list = vpd ? vpd->v3 : "";
+    return vpd.status;
 }
 
-static uint8_t oemFlagOf(int board)
+static RM_STATUS readOemFlag(int board, uint8_t& flag)
 {
     HBA_NAME port;
-    return RizGetWwpn(board, &port) == 0 && hasFeature(port, FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
+    bool isOem = false;
+    const RM_STATUS failed =
+        RizGetWwpn(board, &port) == 0 ? askFeature(port, FEATURE_ZOV_VORSTA, isOem) : RM_STATUS(RM_STATUS_ERROR);
+    flag = isOem ? OEM_PLATFORM : 0;
+    return failed;
 }
 
 FitRules::FitRules(int board)
-    : board(board), family(AdapterFamily(board)), oemFlag(oemFlagOf(board)), vpdList(readVpdList(board))
+    : board(board),
+      family(AdapterFamily(board)),
+      known(readOemFlag(board, oemFlag) == RM_STATUS_OK && readVpdList(board, vpdList) == RM_STATUS_OK)
 {
 }
 
@@ -137,6 +149,8 @@ uint32_t StartRelativeDownload(int board, int eraseMode, int dataMode, FILE* fil
     if (!hasGoodChecksum(header))
         return IMAGE_CHECKSUM;
     const FitRules rules(board);
+    if (!rules.known)
+        return static_cast<uint32_t>(MBX_READ_FAILED);
     if (const uint32_t refused = checkProgramFits(rules, file, offset, header))
         return refused;
     if (const uint32_t damaged = checkProgramIsWhole(file, offset, header))

@@ -12,14 +12,18 @@
 
 using ProgramList = std::vector<ProgramId>;
 
+// The programs that an adapter takes by its product data. Empty when these name none.
+RM_STATUS readVpdList(int board, std::string& list);
+
 // What decides whether firmware fits an adapter.
 struct FitRules {
     explicit FitRules(int board);
 
     int board;
     uint32_t family;
-    uint8_t oemFlag;
+    uint8_t oemFlag = 0;
     std::string vpdList;
+    bool known;  // without all of them nobody can tell what fits
 };
 
 // Of the program at this offset: that it is whole, and

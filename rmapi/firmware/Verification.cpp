@@ -11,6 +11,7 @@
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/firmware/LogTexts.h"
+#include "rmapi/firmware/Programs.h"
 #include "rmapi/firmware/Repository.h"
 #include "rmapi/firmware/checks/Compatibility.h"
 #include "rmapi/firmware/checks/Sra.h"
@@ -75,23 +76,40 @@ public:
 private:
     using ObjectCheck = RM_STATUS (*)(const char* path);
 
-    bool reads(uint32_t tag, uint32_t wanted) const
-    {
-        uint32_t value = !wanted;
-        return m_ask.feature(tag, &value) == RM_STATUS_OK && value == wanted;
-    }
-    bool has(uint32_t tag) const { return reads(tag, 1); }
+    bool reads(uint32_t tag, uint32_t wanted);
+    bool has(uint32_t tag) { return reads(tag, 1); }
 
-    ObjectCheck findObjectCheck(bool converged) const;
+    ObjectCheck findObjectCheck(bool converged);
     RM_STATUS readAttributes();
-    RM_STATUS bySra(const AttributeValues& attributes) const;
+    RM_STATUS readList(const AttributeValues& attributes, int board, std::string& list) const;
+    RM_STATUS bySra(const AttributeValues& attributes, int board);
     RM_STATUS logged(RM_STATUS status, const char* note = "") const;
 
     const HBA_NAME m_port;
     const char* const m_path;
     const PortQuestions& m_ask;
     uint32_t m_block[1024] = {};
+    RM_STATUS m_untold = RM_STATUS_OK;  // why a capability could not be told
 };
+
+// False also when the port does not tell: then m_untold has the reason, and no file can be called fitting.
+bool Verification::reads(uint32_t tag, uint32_t wanted)
+{
+    uint32_t value = !wanted;
+    const RM_STATUS status = m_ask.feature(tag, &value);
+    switch (status) {
+        case RM_STATUS_OK:
+            return value == wanted;
+        case RM_STATUS_ERROR_NOT_SUPPORTED:  // an older agent does not know each capability
+        case RM_STATUS_ERROR_INVALID_ARG:
+        case RM_STATUS_ERROR_NOT_DOVOVE_PORT:
+        case RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED:
+            return false;
+        default:
+            m_untold = status;
+            return false;
+    }
+}
 
 // A refusal goes into the system log.
 RM_STATUS Verification::logged(RM_STATUS status, const char* note) const
@@ -104,7 +122,7 @@ RM_STATUS Verification::logged(RM_STATUS status, const char* note) const
 }
 
 // Null for an adapter that does not keep its firmware as an object.
-Verification::ObjectCheck Verification::findObjectCheck(bool converged) const
+Verification::ObjectCheck Verification::findObjectCheck(bool converged)
 {
     const bool direzovCna = has(FEATURE_DIREZOV_CNA);
     if (has(FEATURE_DIREZOV_FC))
@@ -130,19 +148,30 @@ RM_STATUS Verification::readAttributes()
     return RM_STATUS_ERROR_HBA_BUSY;
 }
 
-RM_STATUS Verification::bySra(const AttributeValues& attributes) const
+// An attribute that could not be read is left out like one that the port does not have. Ports of this host can tell.
+RM_STATUS Verification::readList(const AttributeValues& attributes, int board, std::string& list) const
 {
     constexpr size_t LONGEST_LIST = 255;
-    const std::string list(attributes.text(VpdV3Text).substr(0, LONGEST_LIST));
-    const std::optional<uint32_t> family = attributes.find(FamilyCode);
-    if (!family)
+    list = attributes.text(VpdV3Text).substr(0, LONGEST_LIST);
+    return list.empty() && board >= 0 ? readVpdList(board, list) : RM_STATUS(RM_STATUS_OK);
+}
+
+RM_STATUS Verification::bySra(const AttributeValues& attributes, int board)
+{
+    const uint32_t family = attributes.number(FamilyCode);  // 0: it could not be told
+    if (family == 0)
         return RM_STATUS_ERROR_HBA_BUSY;
+    std::string list;
+    if (const RM_STATUS failed = readList(attributes, board, list))
+        return logged(failed);
 
     Sra sra{};
     uint8_t verdict = has(FEATURE_ZOV_VORSTA) ? OEM_PLATFORM : 0;
-    const RM_STATUS status = GetSra(m_path, *family, &sra, list.c_str(), &verdict);
+    if (m_untold)
+        return logged(m_untold);
+    const RM_STATUS status = GetSra(m_path, family, &sra, list.c_str(), &verdict);
     trace(TRACE_ADAPTER, "%s(HbaType:0x%x, fVerified:0x%x, vpdProgType: %s)\n",
-          status ? m_ask.readerFailed : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", *family, verdict,
+          status ? m_ask.readerFailed : "[RM_VerifyFirmwareA] RM_GetSra == RM_STATUS_OK: ", family, verdict,
           list.c_str());
     if (status != RM_STATUS_OK || verdict == LISTED)
         return logged(status);
@@ -150,8 +179,8 @@ RM_STATUS Verification::bySra(const AttributeValues& attributes) const
         rm_printf(
             "HbaType: 0x%x\nSra.uctsra.sra1.Hba_type: 0x%x\nSra.uctsra.sra1.Rsc_subtype: "
             "0x%x\nSra.uctsra.sra1.Rsc_progtype: 0x%x\n",
-            *family, sra.Hba_type, sra.Rsc_subtype, sra.Rsc_progtype);
-    return acceptsSra(*family, sra) ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
+            family, sra.Hba_type, sra.Rsc_subtype, sra.Rsc_progtype);
+    return acceptsSra(family, sra) ? RM_STATUS_OK : RM_STATUS_ERROR_INCOMP_IMAGE;
 }
 
 RM_STATUS Verification::run(int board)
@@ -160,6 +189,8 @@ RM_STATUS Verification::run(int board)
     const ObjectCheck checkObject = findObjectCheck(converged);
     if (reads(converged ? FEATURE_CNA_FWDOWNLOAD : FEATURE_FWDOWNLOAD, 0))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    if (m_untold)
+        return logged(m_untold);
     if (checkObject) {
         const RM_STATUS status = checkObject(m_path);
         return logged(status, status && isSecureFirmwareOff(m_port, board) ? ". Secure Firmware is disabled." : "");
@@ -169,10 +200,12 @@ RM_STATUS Verification::run(int board)
         return failed;
     const AttributeValues attributes(m_block, sizeof m_block);
     if (!converged)
-        return bySra(attributes);
-    return logged(VerifyCNAFirmware(attributes.number(DeviceId), attributes.number(VendorId),
-                                    attributes.number(SubsystemDeviceId), attributes.number(SubsystemVendorId),
-                                    attributes.number(RevisionId), m_path));
+        return bySra(attributes, board);
+    const std::optional<uint32_t> device = attributes.find(DeviceId);
+    if (!device)
+        return RM_STATUS_ERROR_HBA_BUSY;
+    return logged(VerifyCNAFirmware(*device, attributes.number(VendorId), attributes.number(SubsystemDeviceId),
+                                    attributes.number(SubsystemVendorId), attributes.number(RevisionId), m_path));
 }
 
 }  // namespace

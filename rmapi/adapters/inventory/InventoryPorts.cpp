@@ -229,6 +229,20 @@ static RM_STATUS findVpd(int board, bool& isThere)
     return RM_STATUS_OK;
 }
 
+// Data that were never written, or are damaged, name nothing; but one answer may merely have lost its content.
+static RM_STATUS readVpd(const HBA_NAME& port, uint8_t (&data)[RM_VPD_SIZE])
+{
+    constexpr int TRIES = 3;
+    for (int i = 0; i < TRIES; ++i) {
+        uint32_t length = sizeof data;
+        const RM_STATUS status = GetVPD(port, data, &length);
+        if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED && status != RM_STATUS_ERROR_INVALID_TAG)
+            return status;
+    }
+    data[0] = 0;
+    return RM_STATUS_OK;
+}
+
 Answer<PortVpd> HbaPort::Vpd() const
 {
     return m_Vpd.ask([this](PortVpd& vpd) {
@@ -236,8 +250,7 @@ Answer<PortVpd> HbaPort::Vpd() const
         if (failed || !vpd.isThere)
             return failed;
         uint8_t data[RM_VPD_SIZE];
-        uint32_t length = sizeof data;
-        failed = GetVPD(m_HbaName, data, &length);
+        failed = readVpd(m_HbaName, data);
         if (failed)
             return failed;
         char keyword[4];

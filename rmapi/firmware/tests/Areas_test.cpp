@@ -316,8 +316,8 @@ TEST_F(Areas, BoardOfNoKnownFamilyTakesNothing)
     flat->chipId = 0;
     startLocalAdapters();
     sim::resetCallCounts();
-    EXPECT_EQ(download(flat, "a.all", image::all(0xF100, NEW)), 194u);
-    EXPECT_EQ(download(flat, "a.prg", prg(0xFE00, Firmware)), 194u);
+    EXPECT_EQ(download(flat, "a.all", image::all(0xF100, NEW)), 1u);
+    EXPECT_EQ(download(flat, "a.prg", prg(0xFE00, Firmware)), 1u);
     EXPECT_EQ(changes(flat), 0u);
 }
 

@@ -4,6 +4,7 @@
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/Programs.h"
 
@@ -75,6 +76,34 @@ TEST_F(DownloadSweep, ProgramsThatOnlyTheListNames)
     list(port(0xF100));
     startLocalAdapters();
     sweep({0xF100, "a.dwc", image::dwc(0xFE00, {"3.21a5", "", {}, 64}), BESIDE, "3.21a5", "5.30a7", list});
+}
+
+// Whatever cannot be read, programs that the list does not name stay out.
+TEST_F(DownloadSweep, ProgramsThatTheListDoesNotName)
+{
+    const sim::Port& adapter = port(0xF100);
+    const std::string prgPath = folder.write("a.prg", prg(0xF100, Firmware)),
+                      dwcPath = folder.write("a.dwc", image::dwc(0xF100, SMALL));
+    for (const std::string& path : {prgPath, dwcPath}) {
+        const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter->board)};
+        sim::sweep({.prepare =
+                        [&] {
+                            store().reset();
+                            adapter.changeSetting("vpd.V3", "T2:E3 T3:E3");
+                            RizClearCNAMgmt();
+                            sim::resetCallCounts();
+                        },
+                    .operation = [&] { return RMDL_Download(&request); },
+                    .check =
+                        [&](const sim::Outcome& outcome) {
+                            EXPECT_NE(outcome.status, 0u);
+                            EXPECT_EQ(changes(adapter), 0u);
+                        },
+                    .expected = 194,
+                    .sampleAbove = 4,
+                    .lasting = true,
+                    .only = [&](const sim::Call& call) { return call.board == adapter->board; }});
+    }
 }
 
 TEST_F(DownloadSweep, Areas)

@@ -1,5 +1,6 @@
 // run: simhost --scenario firmware.scn --net rm-firmware=10.61.0.1 --speed 20
 // Firmware for ports of another host, which has the same adapters as this one under names of their own.
+#include "platform/testing/AgentCalls.h"
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/TestAgent.h"
 #include "rmapi/remote/transport/OobTransport.h"
@@ -77,6 +78,26 @@ TEST_F(FirmwareThere, EachFamilyTakesOnlyItsOwnFile)
             }
         }
     }
+}
+
+TEST_F(FirmwareThere, NoFileFitsWhileAQuestionIsUnanswered)
+{
+    const std::string grp = folder.write("a.grp", image::grp(0xE200, "15.0")),
+                      older = folder.write("b.grp", image::grp(0xF400, "15.0")),
+                      all = folder.write("c.all", image::all(0xFE00, NEW));
+    sim::AgentCalls questions(agent);
+    for (const auto& [device, path] : {std::pair{0xE300, grp}, {0xF500, older}, {0xF100, all}}) {
+        const auto verify = [&] { return RM_VerifyFirmwareA(host, there(uint16_t(device)), path.c_str()); };
+        sim::sweep({.operation = verify,
+                    .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, 0u); },
+                    .sources = {&questions},
+                    .expected = 194});
+    }
+    // An older agent knows no capabilities.
+    agent.tell("refuse 200 1 0 0");
+    EXPECT_EQ(RM_VerifyFirmwareA(host, there(0xF100), all.c_str()), 194u);
+    folder.write("c.all", image::all(0xF100, NEW));
+    EXPECT_EQ(RM_VerifyFirmwareA(host, there(0xF100), all.c_str()), 0u);
 }
 
 TEST_F(FirmwareThere, DownloadEndsHereAsItEndsThere)

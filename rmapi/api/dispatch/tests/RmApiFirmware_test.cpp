@@ -5,7 +5,9 @@
 #include <future>
 
 #include "platform/testing/FirmwareTest.h"
+#include "platform/testing/Sweep.h"
 #include "platform/testing/SystemLog.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 
 namespace {
 
@@ -43,6 +45,39 @@ TEST_F(FirmwareHere, SomeRefusalsLeaveALine)
     EXPECT_EQ(RM_VerifyFirmwareA(HERE, nameOf(newer), ""), 200u);
     EXPECT_EQ(RM_VerifyFirmwareA(CIM_HOST, nameOf(newer), "a.grp"), 2u);
     EXPECT_TRUE(log.take().empty());
+}
+
+// The adapter's product data name the programs that it takes, and these are others.
+TEST_F(FirmwareHere, NoFileFitsWhileSomethingCannotBeRead)
+{
+    const sim::Port& older = port(0xF100);
+    const std::string path = folder.write("a.prg", prg(0xF100, Firmware));
+    sim::sweep({.prepare =
+                    [&] {
+                        store().reset();
+                        older.changeSetting("vpd.V3", "T2:E3 T3:E3");
+                        RizClearCNAMgmt();
+                    },
+                .operation = [&] { return RM_VerifyFirmwareA(HERE, nameOf(older), path.c_str()); },
+                .check = [](const sim::Outcome& outcome) { EXPECT_NE(outcome.status, 0u); },
+                .expected = 194,
+                .sampleAbove = 4,
+                .lasting = true,
+                .only = [&](const sim::Call& call) { return call.board == older->board; }});
+}
+
+TEST_F(FirmwareHere, AnAdapterWhoseProductDataWereNeverWrittenTakesFirmware)
+{
+    const sim::Port& older = port(0xF100);
+    const std::string path = folder.write("a.prg", prg(0xF100, Firmware));
+    RizClearCNAMgmt();
+    sim::inject({.board = older->board,
+                 .call = "KDL_IssueMboxWithRetryEx",
+                 .times = 0,
+                 .result = KDL_MAILBOX_FAILED,
+                 .status = uint16_t(-9)});
+    EXPECT_EQ(RM_VerifyFirmwareA(HERE, nameOf(older), path.c_str()), 0u);
+    EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(older), path.c_str()), 0u);
 }
 
 TEST_F(FirmwareHere, VerificationWaitsForABusyAdapter)
