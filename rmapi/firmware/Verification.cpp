@@ -9,6 +9,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/firmware/LogTexts.h"
 #include "rmapi/firmware/Programs.h"
@@ -97,18 +98,9 @@ bool Verification::reads(uint32_t tag, uint32_t wanted)
 {
     uint32_t value = !wanted;
     const RM_STATUS status = m_ask.feature(tag, &value);
-    switch (status) {
-        case RM_STATUS_OK:
-            return value == wanted;
-        case RM_STATUS_ERROR_NOT_SUPPORTED:  // an older agent does not know each capability
-        case RM_STATUS_ERROR_INVALID_ARG:
-        case RM_STATUS_ERROR_NOT_DOVOVE_PORT:
-        case RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED:
-            return false;
-        default:
-            m_untold = status;
-            return false;
-    }
+    if (status != RM_STATUS_OK && !meansNo(status))
+        m_untold = status;
+    return status == RM_STATUS_OK && value == wanted;
 }
 
 // A refusal goes into the system log.

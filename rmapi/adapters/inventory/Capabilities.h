@@ -17,6 +17,12 @@ bool lacksFeature(const HBA_NAME& port, uint32_t tag);
 // For callers who would drop something after a "no", or tell it as a fact: 0 with whether the port has the capability,
 // or the status of a question that failed.
 [[nodiscard]] RM_STATUS askFeature(const HBA_NAME& port, uint32_t tag, bool& has);
+// Whether another host means "no" by this answer: its agent may be older than the capability.
+constexpr bool meansNo(RM_STATUS answer)
+{
+    return answer == RM_STATUS_ERROR_NOT_SUPPORTED || answer == RM_STATUS_ERROR_INVALID_ARG ||
+           answer == RM_STATUS_ERROR_NOT_DOVOVE_PORT || answer == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+}
 
 // Builds the inventory and the model of converged adapters, the latter anew when recreate is set. 0 or 1.
 RM_API RM_STATUS RizInitCNAMgmt(uint8_t recreate);

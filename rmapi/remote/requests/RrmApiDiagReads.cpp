@@ -3,6 +3,7 @@
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/diag/Registers.h"
 #include "rmapi/remote/ct/Request.h"
 #include "rmapi/remote/requests/RrmApiAttributes.h"
@@ -52,9 +53,9 @@ static RM_STATUS findKind(HBA_NAME host, HBA_NAME port, int32_t& kind)
     constexpr uint32_t FIRST_WITH_EXPRESS = 2;
     alignas(RM_AttributeBlock) uint8_t block[2864];
     uint32_t size = sizeof block;
-    const bool isRead =
-        RRM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK;
-    const AttributeValues adapter(block, isRead ? size : 0);
+    const RM_STATUS read = RRM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size);
+    const bool isThere = read == RM_STATUS_OK || read == RM_STATUS_ERROR_HBA_OVERHEAT;
+    const AttributeValues adapter(block, isThere ? size : 0);
     if (adapter.number(DiagVersion, 1) < FIRST_WITH_EXPRESS) {
         trace(TRACE_REMOTE, "RRM_DiagReadPCIRegistersV2: remote host doesn't support");
         return RM_STATUS_ERROR_NOT_SUPPORTED;
@@ -74,11 +75,12 @@ RM_STATUS RRM_DiagReadPCIRegistersV2(HBA_NAME host, HBA_NAME port, RM_PCI_REGIST
     RM_STATUS status = findKind(host, port, registers->expressKind);
     if (status == RM_STATUS_OK)
         status = readRegisters(host, port, registers->words, registersOfKind(registers->expressKind));
-    const auto isNicOrIscsi = [&] {
+    const auto mayBeNicOrIscsi = [&] {
         uint32_t value = 0;
-        return RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value) == RM_STATUS_OK && value == 1;
+        const RM_STATUS answer = RRM_GetHBAFeature(host, port, FEATURE_CNA_NIC_OR_ISCSI, &value);
+        return answer == RM_STATUS_OK ? value == 1 : !meansNo(answer);
     };
-    return orOlderRegisters(status, registers, isNicOrIscsi,
+    return orOlderRegisters(status, registers, mayBeNicOrIscsi,
                             [&](RM_PCI_REGISTERS* older) { return RRM_DiagReadPCIRegisters(host, port, older); });
 }
 

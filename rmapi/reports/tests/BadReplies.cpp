@@ -27,8 +27,9 @@ static const Use USES[] = {
       "ProfileManagement*"}},
     // Capabilities: Brondel adapters, 10GBASE-T ports, the layout of registers.
     {"200",
-     {"PortInformation", "DCBFeatures", "PHYData", "Diagnostics"},
-     {"BootCodeVersion", "Port/Attributes", "DCB", "PHYData", "TranceiverData*", "Diagnostics/PCIRegisters"}},
+     {"PortInformation", "DCBFeatures", "PHYData", "Diagnostics", "PCIRegisters"},
+     {"BootCodeVersion", "Port/Attributes", "DCB", "PHYData", "TranceiverData*", "PCIRegisters", "NICPCIRegisters",
+      "iScsiPCIRegisters", "PCI"}},
     {"101", {HOST}, {HOST}},
     {"103",
      {SITE, HOST, "PortInformation", "iScsiPortAttributes", "NIC", "PHYData"},

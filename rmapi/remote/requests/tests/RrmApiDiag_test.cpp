@@ -161,3 +161,19 @@ TEST_F(DiagRequests, RegistersOfAnOlderAgentAreReadInTheOlderWay)
     EXPECT_EQ(registers.words[78], 0u);
     EXPECT_EQ(registers.expressKind, 0);
 }
+
+TEST_F(DiagRequests, RegistersAreThoseOfTheAdaptersKind)
+{
+    // The block of a hot adapter comes with a refusal.
+    const std::string attributes = "00000002 0220 0004 00000002 020e 0004 0000f100";
+    agent.tell("answer 102 " + hex(bytes("02000000 0a102000 80014000 00ffe700" + zeros(92) + attributes)));
+    agent.tell(acceptWith("200", zeros(4) + "00000001"));
+    agent.tell(acceptWith("188", zeros(4) + "f100fd0f" + zeros(312)));
+    RM_PCI_REGISTERS_V2 registers;
+    EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), 0u);
+    EXPECT_EQ(registers.expressKind, 5);
+
+    agent.tell("heal 200");
+    agent.tell("refuse 200 ff 1 1");
+    EXPECT_EQ(RRM_DiagReadPCIRegistersV2(host, PORT, &registers), 1u) << "it may be a function that has no older ones";
+}
