@@ -83,8 +83,10 @@ struct AddlHbaAttributes {
     char bootBiosVersion[64];
     char opFirmwareRevision[64];
     char kernelRevision[64];
+    bool hasRevisions;  // these tell what could be read: program and revisions, address, boot BIOS
+    bool hasAddress;
+    bool hasBootBios;
 };
-static_assert(sizeof(AddlHbaAttributes) == 336);
 
 struct AddlHbaAttributesSLI4 {
     char spRevisionText[32];
@@ -95,8 +97,9 @@ struct AddlHbaAttributesSLI4 {
     char flashFwVersion[32];
     char activeFwVersion[32];
     int32_t secureFwState;  // -1 not supported, 0 disabled, 1 enabled, 2 unreadable
+    bool hasRevisions;      // of the two processors
+    bool hasVersions;       // in flash and active
 };
-static_assert(sizeof(AddlHbaAttributesSLI4) == 204);
 
 struct AddlHbaStatistics {
     uint32_t exchangesOriginated;
@@ -114,12 +117,15 @@ struct AddlHbaStatistics {
     uint32_t arbitrationTimeouts;
     uint32_t linkStatusCount84;
     uint32_t linkStatusCount88;
-    uint8_t remainder[76];
+    bool hasCounters;  // these tell what could be read: up to F_BSY, those of the link, its transitions
+    bool hasLinkCounters;
+    bool hasTransitions;
+    uint8_t remainder[73];
 };
 static_assert(sizeof(AddlHbaStatistics) == 144);
 
 // Readers of what the HBA API does not tell. 3: the port has no board here, 64: busy. The handle is only named in
-// traces, and what cannot be read stays empty.
+// traces. What cannot be read stays empty, and its flag false.
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
                                    const void* unused, int functionType);

@@ -33,8 +33,10 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
     appendValue(block, Manufacturer, fc.adapter.Manufacturer);
     appendValue(block, FabricName, fc.port.FabricName);
     block.number32(NumberofDiscoveredPorts, fc.port.NumberofDiscoveredPorts);
-    block.number32(SubsystemVendorId, fc.ids.subsystemVendor);
-    block.number32(SubsystemDeviceId, fc.ids.subsystem);
+    if (fc.hasIds) {
+        block.number32(SubsystemVendorId, fc.ids.subsystemVendor);
+        block.number32(SubsystemDeviceId, fc.ids.subsystem);
+    }
     if (kind == PortKind::Fcoe) {
         block.number32(FunctionType, FUNCTION_TYPE_FCOE);
         appendAvailable(block, port, CONVERGED_MODEL,

@@ -4,6 +4,7 @@
 #include "common/Log.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
@@ -42,69 +43,77 @@ static void showRevision(const SliMailbox& answer, RevisionWord word, char* text
     ShowEncodedRev(&revision, text, board);
 }
 
-static void readRevisions(int board, AddlHbaAttributes& record)
+static bool readRevisions(int board, AddlHbaAttributes& record)
 {
     SliMailbox answer{};
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev: ");
     if (ReadRev(board, &answer, 0) != 0)
-        return;
+        return false;
     const uint32_t program = answer.word(REV_PROGRAM);
     if (!(answer.bytes[REV_VALID] & REV_VALID_PROGRAMS)) {
         snprintf(record.smFirmwareText, sizeof record.smFirmwareText, "%08X (%d.%d%d%c%d)", program, program >> 24,
                  program >> 20 & 0xF, program >> 16 & 0xF, program >> 8 & 0xFF, program & 0xFF);
-        return;
+        return true;
     }
     copyText(record.smFirmwareText, programName(program >> 24));
     showRevision(answer, REV_SLI1, record.sli1Revision, board);
     showRevision(answer, REV_SLI2, record.sli2Revision, board);
     showRevision(answer, REV_KERNEL, record.kernelRevision, board);
     showRevision(answer, REV_OPERATIONAL, record.opFirmwareRevision, board);
+    return true;
 }
 
-static void readSli3Revision(int board, AddlHbaAttributes& record)
+// Not every firmware knows this form.
+static bool readSli3Revision(int board, AddlHbaAttributes& record)
 {
     SliMailbox answer{};
+    bool knowsIt;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadRev (version SLI3): ");
-    if (ReadRev(board, &answer, 1) != 0 || !(answer.bytes[REV_VALID] & REV_VALID_SLI3))
-        return;
+    if (askWhetherItHas(knowsIt, [&] { return RM_STATUS(ReadRev(board, &answer, 1)); }) != RM_STATUS_OK)
+        return false;
+    if (!knowsIt || !(answer.bytes[REV_VALID] & REV_VALID_SLI3))
+        return true;
     const uint8_t type = answer.word(REV_PROGRAM) >> 24;
     copyText(record.smFirmwareText, type == PROGRAM_SLI3 ? "SLI-3 Overlay" : programName(type));
     showRevision(answer, REV_SLI3, record.sli3Revision, board);
+    return true;
 }
 
-static void readAddress(int board, AddlHbaAttributes& record)
+static bool readAddress(int board, AddlHbaAttributes& record)
 {
     uint8_t address[8] = {};
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadFlashIEEEAddress: ");
     if (ReadFlashIEEEAddress(board, address) != RM_STATUS_OK)
-        return;
+        return false;
     std::reverse(address, address + 4);
     std::reverse(address + 4, address + 8);
     std::copy(address + ADDRESS_START, std::end(address), record.ieeeAddress);
+    return true;
 }
 
-static void readBootBios(int board, AddlHbaAttributes& record)
+static bool readBootBios(int board, AddlHbaAttributes& record)
 {
-    constexpr int UNKNOWN = 2;
+    constexpr int NONE = 2;
     BootBiosImages images;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling IsBootBiosEnabled: ");
-    record.bootBiosState = IsBootBiosEnabled(board, &images);
-    if (record.bootBiosState == UNKNOWN)
-        return;
+    const bool isSure = readBootBiosState(board, record.bootBiosState, images) == 0;
+    if (!isSure || record.bootBiosState == NONE)
+        return isSure;
     WakeupRecord wakeup;
     trace(TRACE_SEMAPHORE, "getAddlHbaAttributes: calling ReadWakeupParms: ");
     if (ReadWakeupParms(board, &wakeup) != 0)
-        return;
+        return false;
     const bool hasExpansionRom = HasExpansionRom(AdapterFamily(board)) == 0;
     const uint32_t program = (hasExpansionRom ? wakeup.expansionRom : wakeup.bootBios).words[0];
     BootBiosImage* end = images.images + images.enabledCount + images.disabledCount;
     const BootBiosImage* image = std::find_if(std::begin(images.images), end,
                                               [=](const BootBiosImage& found) { return found.id.words[0] == program; });
     if (program == 0 || image == end)
-        return;
+        return true;
     char version[sizeof record.bootBiosVersion] = "";
     GetVersionString(reinterpret_cast<const uint8_t*>(&image->id), version);
     copyText(record.bootBiosVersion, version);
+    return true;
 }
 
 RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void*)
@@ -116,29 +125,29 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
     const PortSemaphore semaphore(*port, handle, __func__);
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
-    readRevisions(board, *record);
-    readSli3Revision(board, *record);
-    readAddress(board, *record);
+    record->hasRevisions = readRevisions(board, *record) && readSli3Revision(board, *record);
+    record->hasAddress = readAddress(board, *record);
     record->deviceId = board < MAX_BOARDS ? adapters[board].pciId >> 16 : 0;
-    readBootBios(board, *record);
+    record->hasBootBios = readBootBios(board, *record);
     return RM_STATUS_OK;
 }
 
 // ---- SLI-4
 
-static void readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
+static bool readRevisionsSLI4(int board, AddlHbaAttributesSLI4& record)
 {
     enum { REV_FIRST = 8, REV_FIRST_NAME = 9, REV_SECOND = 13, REV_SECOND_NAME = 14 };  // words of the answer
     constexpr size_t NAME_LENGTH = 16;
     constexpr int VERSION = 4;
     Sli4Mailbox answer{};
     if (ReadRev4(board, &answer, VERSION) != 0)
-        return;
+        return false;
     const uint32_t first = answer.word(REV_FIRST), second = answer.word(REV_SECOND);
     ShowEncodedRev(&first, record.spRevisionText, board);
     ShowEncodedRev(&second, record.ulpRevisionText, board);
     memcpy(record.spName, answer.bytes + 4 * REV_FIRST_NAME, NAME_LENGTH);
     memcpy(record.ulpName, answer.bytes + 4 * REV_SECOND_NAME, NAME_LENGTH);
+    return true;
 }
 
 static void readFlashSLI4(int board, AddlHbaAttributesSLI4& record)
@@ -156,6 +165,7 @@ static void readFlashSLI4(int board, AddlHbaAttributesSLI4& record)
         return;
     copyText(record.activeFwVersion, {versions, strnlen(versions, 32)});
     copyText(record.flashFwVersion, {versions + 32, strnlen(versions + 32, 32)});
+    record.hasVersions = true;
 }
 
 RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record, const void*,
@@ -169,7 +179,7 @@ RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, Addl
     const PortSemaphore semaphore(*port, handle, __func__);
     if (!semaphore)
         return RM_STATUS_ERROR_HBA_BUSY;
-    readRevisionsSLI4(board, *record);
+    record->hasRevisions = readRevisionsSLI4(board, *record);
     if (isSli4FcType(functionType))
         readFlashSLI4(board, *record);
     record->secureFwState = NOT_SUPPORTED;

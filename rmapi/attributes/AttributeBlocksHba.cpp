@@ -66,19 +66,20 @@ static void appendFunction(AttributeWriter& block, const HBA_NAME& function, Por
 // False when the adapter does not tell: the block then ends here.
 static bool appendOlderFirmware(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
-    static constexpr RecordField<AddlHbaAttributes> FIRMWARE[] = {
-        {OperationalName, field<&AddlHbaAttributes::smFirmwareText>},
-        {Sli1FwName, field<&AddlHbaAttributes::sli1Revision>},
-        {Sli2FwName, field<&AddlHbaAttributes::sli2Revision>},
-        {Sli3FwName, field<&AddlHbaAttributes::sli3Revision>},
-        {IeeeAddress, field<&AddlHbaAttributes::ieeeAddress>},
-        {BootBiosState, field<&AddlHbaAttributes::bootBiosState>},
-        {BootBiosVersion, field<&AddlHbaAttributes::bootBiosVersion>},
-        {OpFwRevision, field<&AddlHbaAttributes::opFirmwareRevision>},
-        {KernelVersion, field<&AddlHbaAttributes::kernelRevision>},
+    using Firmware = AddlHbaAttributes;
+    static constexpr RecordField<Firmware> FIRMWARE[] = {
+        {OperationalName, field<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
+        {Sli1FwName, field<&Firmware::sli1Revision>, &Firmware::hasRevisions},
+        {Sli2FwName, field<&Firmware::sli2Revision>, &Firmware::hasRevisions},
+        {Sli3FwName, field<&Firmware::sli3Revision>, &Firmware::hasRevisions},
+        {IeeeAddress, field<&Firmware::ieeeAddress>, &Firmware::hasAddress},
+        {BootBiosState, field<&Firmware::bootBiosState>, &Firmware::hasBootBios},
+        {BootBiosVersion, field<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
+        {OpFwRevision, field<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
+        {KernelVersion, field<&Firmware::kernelRevision>, &Firmware::hasRevisions},
     };
     appendValue(block, FirmwareVersion, fc.adapter.FirmwareVersion);
-    AddlHbaAttributes firmware;
+    Firmware firmware;
     if (!block.ok() || getAddlHbaAttributes(&port, fc.handle, &firmware, nullptr) != RM_STATUS_OK)
         return false;
     appendFields(block, firmware, FIRMWARE);
@@ -111,12 +112,15 @@ static void appendBootState(AttributeWriter& block, const HBA_NAME& port, const 
 }
 
 // Adapters of the latest generation tell by two bits of their configuration space that their firmware is secured.
-static bool isSecured(const HBA_NAME& port)
+static void appendSecureState(AttributeWriter& block, const HBA_NAME& port, uint32_t type, int32_t state)
 {
     constexpr int STATUS_REGISTER = 0x5C;
-    constexpr uint32_t SECURED = 0x9;
+    constexpr uint32_t SECURED = 0x9, ENABLED = 1;
     uint32_t value = 0;
-    return CRM_GetPCIConfigInfo(port, &value, 0, STATUS_REGISTER, sizeof value) == RM_STATUS_OK && (value & SECURED);
+    if (type == FUNCTION_TYPE_FC_ZEVUDE && block.ok() &&
+        CRM_GetPCIConfigInfo(port, &value, 0, STATUS_REGISTER, sizeof value) != RM_STATUS_OK)
+        return;
+    block.number32(SecureFwState, value & SECURED ? ENABLED : uint32_t(state));
 }
 
 static void appendResetNeeded(AttributeWriter& block, const HBA_NAME& port)
@@ -132,16 +136,16 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
 {
     using Firmware = AddlHbaAttributesSLI4;
     static constexpr RecordField<Firmware> PROCESSORS[] = {
-        {SpFwVersion, field<&Firmware::spRevisionText>},
-        {SpFwName, field<&Firmware::spName>},
-        {UlpFwVersion, field<&Firmware::ulpRevisionText>},
-        {UlpFwName, field<&Firmware::ulpName>},
+        {SpFwVersion, field<&Firmware::spRevisionText>, &Firmware::hasRevisions},
+        {SpFwName, field<&Firmware::spName>, &Firmware::hasRevisions},
+        {UlpFwVersion, field<&Firmware::ulpRevisionText>, &Firmware::hasRevisions},
+        {UlpFwName, field<&Firmware::ulpName>, &Firmware::hasRevisions},
     };
     static constexpr RecordField<Firmware> VERSIONS[] = {
         {IeeeAddress, field<&Firmware::ieeeAddress>},
-        {FirmwareVersion, field<&Firmware::activeFwVersion>},
-        {OperationalName, field<&Firmware::activeFwVersion>},
-        {FirmwareVersionOnFlash, field<&Firmware::flashFwVersion>},
+        {FirmwareVersion, field<&Firmware::activeFwVersion>, &Firmware::hasVersions},
+        {OperationalName, field<&Firmware::activeFwVersion>, &Firmware::hasVersions},
+        {FirmwareVersionOnFlash, field<&Firmware::flashFwVersion>, &Firmware::hasVersions},
     };
     constexpr uint32_t ENABLED = 1;
     const bool isFc = isSli4FcType(type);
@@ -158,8 +162,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
     } else {
         block.number32(BootBiosState, ENABLED);
     }
-    const bool secured = type == FUNCTION_TYPE_FC_ZEVUDE && block.ok() && isSecured(port);
-    block.number32(SecureFwState, secured ? ENABLED : uint32_t(firmware.secureFwState));
+    appendSecureState(block, port, type, firmware.secureFwState);
     if (isFc)
         appendResetNeeded(block, port);
 }

@@ -15,6 +15,7 @@ static void readCounters(int board, AddlHbaStatistics& record)
     if (ReadStatus(board, answer, 0) != 0)
         return;
     ByteReader in(answer, sizeof answer);
+    record.hasCounters = true;
     in.seek(4);
     record.activeRpis = in.u16le();
     record.activeXris = in.u16le();
@@ -33,6 +34,7 @@ static void readLinkCounters(int board, AddlHbaStatistics& record)
     if (ReadLinkStatus(board, answer) != 0)
         return;
     ByteReader in(answer, sizeof answer);
+    record.hasLinkCounters = true;
     in.seek(28);
     record.primitiveSeqTimeouts = in.u32le();
     record.elasticBufOverruns = in.u32le();
@@ -47,8 +49,8 @@ static void readStatistics(int board, AddlHbaStatistics& record)
     readCounters(board, record);
     readLinkCounters(board, record);
     KdlLinkEvents link{};
-    if (GetLinkInfo(board, &link) == KDL_OK)
-        record.linkTransitions = link.transitions;
+    record.hasTransitions = GetLinkInfo(board, &link) == KDL_OK;
+    record.linkTransitions = link.transitions;
 }
 
 RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld)
@@ -84,6 +86,7 @@ template <typename Record>
 struct Counter {
     uint16_t tags[2];  // of version 1 and 2; 0: the version has it not
     uint64_t (*value)(const Record& record);
+    bool Record::*flag = nullptr;  // false: it could not be read
 };
 enum Version { VERSION_1, VERSION_2 };
 }  // namespace
@@ -125,12 +128,12 @@ static constexpr Counter<Port> PORT_COUNTERS[] = {
 };
 
 static constexpr Counter<Adapter> EXCHANGE_COUNTERS[] = {
-    {{ExCountOrig, 2}, counter<&Adapter::exchangesOriginated>},
-    {{ExCountResp, 3}, counter<&Adapter::exchangesResponded>},
-    {{TxSequences, 4}, counter<&Adapter::sequencesSent>},
-    {{RxSequences, 5}, counter<&Adapter::sequencesReceived>},
-    {{LinkStatusCount84, 0}, counter<&Adapter::linkStatusCount84>},
-    {{LinkStatusCount88, 0}, counter<&Adapter::linkStatusCount88>},
+    {{ExCountOrig, 2}, counter<&Adapter::exchangesOriginated>, &Adapter::hasCounters},
+    {{ExCountResp, 3}, counter<&Adapter::exchangesResponded>, &Adapter::hasCounters},
+    {{TxSequences, 4}, counter<&Adapter::sequencesSent>, &Adapter::hasCounters},
+    {{RxSequences, 5}, counter<&Adapter::sequencesReceived>, &Adapter::hasCounters},
+    {{LinkStatusCount84, 0}, counter<&Adapter::linkStatusCount84>, &Adapter::hasLinkCounters},
+    {{LinkStatusCount88, 0}, counter<&Adapter::linkStatusCount88>, &Adapter::hasLinkCounters},
 };
 
 static constexpr Counter<Port> KILOBYTES[] = {
@@ -139,14 +142,14 @@ static constexpr Counter<Port> KILOBYTES[] = {
 };
 
 static constexpr Counter<Adapter> EXTENDED_COUNTERS[] = {
-    {{LinkTransitions, 22}, counter<&Adapter::linkTransitions>},
-    {{ActiveRPIs, 23}, counter<&Adapter::activeRpis>},
-    {{ActiveXRIs, 24}, counter<&Adapter::activeXris>},
-    {{ReceiveP_BSY, 25}, counter<&Adapter::pBsyReceived>},
-    {{ReceiveF_BSY, 26}, counter<&Adapter::fBsyReceived>},
-    {{PrimitiveSeqTimeouts, 27}, counter<&Adapter::primitiveSeqTimeouts>},
-    {{ElasticBufOverruns, 28}, counter<&Adapter::elasticBufOverruns>},
-    {{ArbitrationTimeouts, 29}, counter<&Adapter::arbitrationTimeouts>},
+    {{LinkTransitions, 22}, counter<&Adapter::linkTransitions>, &Adapter::hasTransitions},
+    {{ActiveRPIs, 23}, counter<&Adapter::activeRpis>, &Adapter::hasCounters},
+    {{ActiveXRIs, 24}, counter<&Adapter::activeXris>, &Adapter::hasCounters},
+    {{ReceiveP_BSY, 25}, counter<&Adapter::pBsyReceived>, &Adapter::hasCounters},
+    {{ReceiveF_BSY, 26}, counter<&Adapter::fBsyReceived>, &Adapter::hasCounters},
+    {{PrimitiveSeqTimeouts, 27}, counter<&Adapter::primitiveSeqTimeouts>, &Adapter::hasLinkCounters},
+    {{ElasticBufOverruns, 28}, counter<&Adapter::elasticBufOverruns>, &Adapter::hasLinkCounters},
+    {{ArbitrationTimeouts, 29}, counter<&Adapter::arbitrationTimeouts>, &Adapter::hasLinkCounters},
 };
 
 template <typename Record, size_t N>
@@ -154,7 +157,8 @@ static void appendCounters(AttributeWriter& block, const Record& record, Version
                            const Counter<Record> (&counters)[N], uint16_t withoutTag = 0)
 {
     for (const Counter<Record>& counter : counters)
-        if (const uint16_t tag = counter.tags[version]; tag != withoutTag && tag != 0)
+        if (const uint16_t tag = counter.tags[version];
+            tag != withoutTag && tag != 0 && (!counter.flag || record.*counter.flag))
             block.number64(tag, counter.value(record));
 }
 

@@ -38,18 +38,18 @@ static constexpr RecordField<Adapter> ADAPTER[] = {
 
 using Firmware = AddlHbaAttributes;
 static constexpr RecordField<Firmware> FIRMWARE[] = {
-    {0x1007, field<&Firmware::smFirmwareText>},
-    {0x1008, field<&Firmware::sli1Revision>},
-    {0x1009, field<&Firmware::sli2Revision>},
-    {Sli3FwName, field<&Firmware::sli3Revision>},  // the same number in both versions
-    {0x100A, field<&Firmware::ieeeAddress>},
+    {0x1007, field<&Firmware::smFirmwareText>, &Firmware::hasRevisions},
+    {0x1008, field<&Firmware::sli1Revision>, &Firmware::hasRevisions},
+    {0x1009, field<&Firmware::sli2Revision>, &Firmware::hasRevisions},
+    {Sli3FwName, field<&Firmware::sli3Revision>, &Firmware::hasRevisions},  // the same number in both versions
+    {0x100A, field<&Firmware::ieeeAddress>, &Firmware::hasAddress},
     {0x1005, field<&Firmware::deviceId>},
-    {0x100B, field<&Firmware::bootBiosState>},
-    {0x100D, field<&Firmware::bootBiosVersion>},
+    {0x100B, field<&Firmware::bootBiosState>, &Firmware::hasBootBios},
+    {0x100D, field<&Firmware::bootBiosVersion>, &Firmware::hasBootBios},
 };
 static constexpr RecordField<Firmware> REVISIONS[] = {
-    {0x1012, field<&Firmware::opFirmwareRevision>},
-    {0x1013, field<&Firmware::kernelRevision>},
+    {0x1012, field<&Firmware::opFirmwareRevision>, &Firmware::hasRevisions},
+    {0x1013, field<&Firmware::kernelRevision>, &Firmware::hasRevisions},
 };
 
 static void appendVpd(AttributeWriter& block, int board)

@@ -83,6 +83,7 @@ template <typename Record>
 struct RecordField {
     uint16_t tag;
     void (*append)(AttributeWriter& block, uint16_t tag, const Record& record);
+    bool Record::*flag = nullptr;  // where it is false, the value could not be read and has no entry
 };
 
 // Texts end at their NUL or with their field.
@@ -119,7 +120,8 @@ template <typename Record, size_t N>
 void appendFields(AttributeWriter& block, const Record& record, const RecordField<Record> (&fields)[N])
 {
     for (const RecordField<Record>& field : fields)
-        field.append(block, field.tag, record);
+        if (!field.flag || record.*field.flag)
+            field.append(block, field.tag, record);
 }
 
 // ---- The adapter itself

@@ -45,6 +45,8 @@ static void subtract(AddlHbaStatistics& after, const AddlHbaStatistics& before)
         after.*counter -= before.*counter;
     for (const auto counter : {&Adapter::activeRpis, &Adapter::activeXris})
         after.*counter = uint16_t(after.*counter - before.*counter);
+    for (const auto flag : {&Adapter::hasCounters, &Adapter::hasLinkCounters, &Adapter::hasTransitions})
+        after.*flag = after.*flag && before.*flag;
     for (const size_t wide : {0, 2})  // two counters of 64 bits
         storeLe(after.reserved + wide,
                 loadLe<uint64_t>(after.reserved + wide) - loadLe<uint64_t>(before.reserved + wide));

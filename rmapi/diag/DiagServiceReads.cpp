@@ -137,12 +137,12 @@ RM_STATUS CRizDiagnostics::DiagReadPCIExpressRegisters(HBA_NAME port, uint32_t o
 
 // ---- Programs in flash
 
-static RM_FLASHLOADLIST_ENTRY describe(int board, const LoadListEntry& program)
+static RM_FLASHLOADLIST_ENTRY describe(const LoadListEntry& program, bool isWakeupImage)
 {
     RM_FLASHLOADLIST_ENTRY entry{};
     static_assert(offsetof(RM_FLASHLOADLIST_ENTRY, isWakeupImage) == sizeof program);
     memcpy(&entry, &program, sizeof program);
-    entry.isWakeupImage = IsWakeupImage(board, &program.id) == 1;
+    entry.isWakeupImage = isWakeupImage;
     char type[32] = "", revision[32] = "";
     GetProgramTypeString(program.id.words, type);
     ShowEncodedRevHelper(program.id.words, revision);
@@ -158,8 +158,12 @@ RM_STATUS CRizDiagnostics::DiagGetLoadListParams(HBA_NAME port, RM_FLASHLOADLIST
         LoadList programs{};
         if (ReadFlashLoadList(board, &programs) != 0)
             return RM_STATUS_ERROR;
-        for (uint32_t i = 0; i < programs.count; ++i)
-            list->entries[i] = describe(board, programs.entries[i]);
+        for (uint32_t i = 0; i < programs.count; ++i) {
+            const uint32_t answer = IsWakeupImage(board, &programs.entries[i].id);
+            if (answer > 1)
+                return RM_STATUS_ERROR;
+            list->entries[i] = describe(programs.entries[i], answer);
+        }
         list->count = programs.count;
         return RM_STATUS_OK;
     });

@@ -210,44 +210,77 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
 
 // ---- boot BIOS
 
-int IsBootBiosEnabled(int board, BootBiosImages* state)
-{
-    constexpr uint32_t ALWAYS_ENABLED = 0xE131;
-    enum { DISABLED = 0, ENABLED = 1, UNKNOWN = 2 };
-    *state = {};
-    int answer = AdapterFamily(board) == ALWAYS_ENABLED ? ENABLED : UNKNOWN;
-    if (hasExpansionRom(board)) {  // where the list only has to be there: its programs do not count
-        LoadListEntry first;
-        uint32_t cursor = 0;
-        return GetNextFlashEntry(board, &first, &cursor) != 0 ? answer : IsBootBiosEnabled2Mb(board, state);
-    }
-    LoadList programs;
-    if (ReadFlashLoadList(board, &programs) != 0)
-        return answer;
+enum { DISABLED = 0, ENABLED = 1, NONE_OR_UNKNOWN = 2 };
 
+// A list that is empty, or leads nowhere, has been read all the same.
+static uint32_t failureOfList(uint32_t outcome)
+{
+    return outcome == static_cast<uint32_t>(MBX_READ_FAILED) ? outcome : 0;
+}
+
+static uint32_t readBootRom(int board, int& state, BootBiosImages& images)
+{
+    state = NONE_OR_UNKNOWN;
+    WakeupRecord record;
+    if (const uint32_t failed = ReadWakeupParms(board, &record))
+        return failed;
+    if (record.expansionRom.words[0] == 0)
+        return 0;
+    state = record.bootBios.words[0] ? ENABLED : DISABLED;
+    images.images[0] = {record.expansionRom, state == ENABLED, {}};
+    ++(state == ENABLED ? images.enabledCount : images.disabledCount);
+    return 0;
+}
+
+static uint32_t readBootPrograms(int board, int& state, BootBiosImages& images)
+{
+    LoadList programs;
+    if (const uint32_t outcome = ReadFlashLoadList(board, &programs))
+        return failureOfList(outcome);
+    uint32_t failed = 0;
     for (uint32_t i = 0; i < programs.count; ++i) {
         const ProgramId& id = programs.entries[i].id;
         if (id.type() != PROGRAM_BOOT_BIOS)
             continue;
-        const bool enabled = IsWakeupImage(board, &id) == 1;
-        state->images[state->enabledCount + state->disabledCount] = {id, enabled, {}};
-        ++(enabled ? state->enabledCount : state->disabledCount);
-        answer = enabled ? ENABLED : DISABLED;
+        const uint32_t answer = IsWakeupImage(board, &id);
+        const bool enabled = answer == 1;
+        failed = answer > 1 ? answer : failed;
+        images.images[images.enabledCount + images.disabledCount] = {id, enabled, {}};
+        ++(enabled ? images.enabledCount : images.disabledCount);
+        state = enabled ? ENABLED : DISABLED;
     }
-    return answer;
+    return failed;
 }
 
-int IsBootBiosEnabled2Mb(int board, BootBiosImages* state)
+uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
 {
-    constexpr int UNKNOWN = 2;
-    *state = {};
-    WakeupRecord record;
-    if (ReadWakeupParms(board, &record) != 0 || record.expansionRom.words[0] == 0)
-        return UNKNOWN;
-    const bool enabled = record.bootBios.words[0] != 0;
-    state->images[0] = {record.expansionRom, enabled, {}};
-    ++(enabled ? state->enabledCount : state->disabledCount);
-    return enabled;
+    constexpr uint32_t ALWAYS_ENABLED = 0xE131;
+    images = {};
+    const uint32_t family = AdapterFamily(board);
+    state = family == ALWAYS_ENABLED ? ENABLED : NONE_OR_UNKNOWN;
+    if (family == 0)
+        return static_cast<uint32_t>(MBX_READ_FAILED);
+    if (HasExpansionRom(family) != 0)
+        return readBootPrograms(board, state, images);
+    LoadListEntry first;  // the list only has to be there: its programs do not count
+    uint32_t cursor = 0;
+    const uint32_t outcome = GetNextFlashEntry(board, &first, &cursor);
+    return outcome ? failureOfList(outcome) : readBootRom(board, state, images);
+}
+
+int IsBootBiosEnabled(int board, BootBiosImages* images)
+{
+    int state;
+    readBootBiosState(board, state, *images);
+    return state;
+}
+
+int IsBootBiosEnabled2Mb(int board, BootBiosImages* images)
+{
+    *images = {};
+    int state;
+    readBootRom(board, state, *images);
+    return state;
 }
 
 // ---- secure firmware

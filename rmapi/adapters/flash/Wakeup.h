@@ -69,8 +69,10 @@ uint32_t BuildWakeupParms(int board, FILE* file, Aif_header* header, WakeupRecor
 uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate);
 
 uint32_t DisableBootBios(int board);
-int IsBootBiosEnabled(int board, BootBiosImages* state);  // 1, 0, 2 none or unknown
-int IsBootBiosEnabled2Mb(int board, BootBiosImages* state);
+int IsBootBiosEnabled(int board, BootBiosImages* images);  // 1, 0, 2 none or unknown
+int IsBootBiosEnabled2Mb(int board, BootBiosImages* images);
+// The same state, and an error when it is not sure because something could not be read.
+uint32_t readBootBiosState(int board, int& state, BootBiosImages& images);
 // The state is 1, 0, 2 for a port that cannot be read (12), and all ones without the capability (248).
 RM_STATUS IsSecureFwEnabled(int board, uint32_t* state);
 

@@ -68,8 +68,6 @@ RM_STATUS RizUpdateDriverType(int board, uint32_t type)
 
 static uint32_t functionTypeOf(const HbaPort& port)
 {
-    if (!port.Driver())
-        return FUNCTION_TYPE_FC;
     if (port.m_FcoeMapped)
         return FUNCTION_TYPE_FCOE;
     switch (port.m_PortType) {

@@ -6,6 +6,7 @@
 #include "platform/adapters/Control.h"
 #include "platform/adapters/FcPort.h"
 #include "platform/testing/AttributeBlocksTest.h"
+#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
 class AttributeBlocks : public AttributeBlocksTest {};
@@ -41,6 +42,41 @@ TEST_F(AttributeBlocks, AreValidInAnyRoom)
             ASSERT_EQ(block.status, room < whole.used ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK) << room;
             ASSERT_LE(block.used, std::max<int>(room, 4));
             ASSERT_EQ(tags, Tags(all.begin(), all.begin() + long(tags.size()))) << room;
+        }
+    }
+}
+
+// ---- Reads that fail
+
+TEST_F(AttributeBlocks, LackWhatCannotBeRead)
+{
+    // Their values say so.
+    const Tags SPEAKING = {HBATemperature, IeeeAddress, FecEnabled};
+    const struct {
+        Builder builder;
+        std::vector<uint16_t> devices;
+    } rows[] = {{buildHbaAttributes, {0xF100, 0xE100, 0xE200, 0xF400}},
+                {buildHbaAttributes2, {0xF100}},
+                {buildPortAttributes, {0xF100, 0xF400}},
+                {buildStatistics, {0xF100, 0xF400}},
+                {buildStatistics2, {0xF100}},
+                {buildDiscoveryAttributes, {0xF100, 0xF400}}};
+    for (const auto& row : rows) {
+        for (const uint16_t device : row.devices) {
+            SCOPED_TRACE(testing::Message() << &row - rows << " " << std::hex << device);
+            const sim::Port& port = this->port(device);
+            const Block whole = build(row.builder, port);
+            Block block = whole;
+            sim::sweep({.prepare = [] {},
+                        .operation = [&] { return (block = build(row.builder, port)).status; },
+                        .check =
+                            [&](const sim::Outcome& outcome) {
+                                for (const uint16_t tag : outcome.status ? Tags{} : block.tags())
+                                    if (!std::ranges::count(SPEAKING, tag)) {
+                                        EXPECT_EQ(block.bytes(tag), whole.bytes(tag)) << tag;
+                                    }
+                            },
+                        .sampleAbove = 6});
         }
     }
 }

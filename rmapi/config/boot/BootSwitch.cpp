@@ -48,7 +48,9 @@ static RM_STATUS enableBootImage(int board)
     if (ReadWakeupParms(board, &wakeup) != 0)
         return RM_STATUS_ERROR_READ_WAKEUP;
     BootBiosImages images{};
-    const int state = IsBootBiosEnabled(board, &images);
+    int state;
+    if (readBootBiosState(board, state, images) != 0)
+        return RM_STATUS_ERROR_READ_WAKEUP;
     if (state == ACTIVE)
         return RM_STATUS_OK;
     auto* end = images.images + images.enabledCount + images.disabledCount;

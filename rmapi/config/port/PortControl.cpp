@@ -44,8 +44,8 @@ static RM_STATUS confirmState(const HBA_NAME& port, uint8_t state)
     return agrees ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
-// Below SLI-4 the block shows a boot BIOS that could not be read as disabled or missing. The wake-up record tells for
-// sure.
+// Below SLI-4 the block shows a boot BIOS as missing also when the list of programs leads nowhere. The wake-up record
+// tells for sure.
 static RM_STATUS confirmNoBoot(const HBA_NAME& port)
 {
     const int board = RizGetBoardNumber(&port);

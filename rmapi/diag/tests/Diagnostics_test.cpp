@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "platform/adapters/Adapter.h"
+#include "platform/testing/Sweep.h"
 #include "rmapi/diag/DiagService.h"
 #include "rmapi/diag/tests/DiagTest.h"
 
@@ -140,6 +141,14 @@ TEST_F(Diagnostics, TheLoadListMarksWhatTheAdapterStartsWith)
     }
     EXPECT_GT(marked, 0);
     EXPECT_LT(marked, int(list.count));
+
+    RM_FLASHLOADLIST_PARAMS again{};
+    sim::sweep({.prepare = [] {},
+                .operation = [&] { return RM_DiagGetLoadListParams(HERE, nameOf(older), &again); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_TRUE(outcome.status || memcmp(&again, &list, sizeof list) == 0);
+                    }});
 }
 
 TEST_F(Diagnostics, TheLoopMapTellsThisPortFromTheOthers)
