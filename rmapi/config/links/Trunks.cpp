@@ -6,6 +6,7 @@
 #include <numeric>
 #include <optional>
 
+#include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
@@ -49,17 +50,21 @@ std::optional<RM_TrunkMode> modeOf(uint32_t linkCount, const std::vector<TrunkPo
 }
 
 // The numbers that the links of a port's trunk bear on the bracket.
-void mapLinks(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
+RM_STATUS mapLinks(const TrunkPort& port, uint8_t (&numbers)[TRUNK_MAX_LINKS])
 {
     const uint8_t links = linksOf(port.trunk);
     uint8_t digits[TRUNK_MAX_LINKS];
-    if (SLI_CFG_GetPortName(port.board, digits, true) != RM_STATUS_OK ||
-        (links != ALL_LINKS && links != LOWER_LINKS && links != UPPER_LINKS)) {
+    bool hasNumbers;
+    if (const RM_STATUS failed =
+            askWhetherItHas(hasNumbers, [&] { return SLI_CFG_GetPortName(port.board, digits, true); }))
+        return failed;
+    if (!hasNumbers || (links != ALL_LINKS && links != LOWER_LINKS && links != UPPER_LINKS)) {
         std::iota(numbers, std::end(numbers), 0);
-        return;
+        return RM_STATUS_OK;
     }
     const uint8_t* first = digits + std::countr_zero(links);
     std::transform(first, first + std::popcount(links), numbers, [](uint8_t digit) { return uint8_t(digit - '0'); });
+    return RM_STATUS_OK;
 }
 
 RM_STATUS readPorts(const std::vector<int>& boards, std::vector<TrunkPort>& ports)
@@ -116,7 +121,8 @@ RM_STATUS CRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
     if (info->version == TRUNK_INFO_WITH_LINK_MAP) {
         memset(info->linkMap, NO_LINK, sizeof info->linkMap);
         for (size_t i = 0; *mode != TRUNK_NONE && i < ports.size(); ++i)
-            mapLinks(ports[i], info->linkMap[i]);
+            if (const RM_STATUS failed = mapLinks(ports[i], info->linkMap[i]))
+                return failed;
     }
     return RM_STATUS_OK;
 }
@@ -132,12 +138,16 @@ RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
     return RM_STATUS_OK;
 }
 
-uint32_t firstLaneOf(HBA_NAME port, const RM_TRUNK_INFO& info)
+RM_STATUS findFirstLane(HBA_NAME port, const RM_TRUNK_INFO& info, uint32_t& lane)
 {
+    lane = 0;
+    if (info.trunkMode != TRUNK_TWO_LINKS || info.linkCount <= 2)
+        return RM_STATUS_OK;
     KdlTrunkInfo trunk{};
-    const bool isUpper = info.trunkMode == TRUNK_TWO_LINKS && info.linkCount > 2 &&
-                         KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) == KDL_OK && linksOf(trunk) == UPPER_LINKS;
-    return isUpper ? uint32_t(std::countr_zero(UPPER_LINKS)) : 0;
+    if (KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) != KDL_OK)
+        return RM_STATUS_ERROR;
+    lane = linksOf(trunk) == UPPER_LINKS ? uint32_t(std::countr_zero(UPPER_LINKS)) : 0;
+    return RM_STATUS_OK;
 }
 
 int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)

@@ -27,9 +27,12 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     trace(TRACE_DETAIL, "LRM_GetTrunkedSffData : We here.");
     if (data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_INVALID_ARG;
+    *size = 0;
+    uint32_t first;
+    RM_STATUS status = findFirstLane(port, *trunk, first);
+    if (status != RM_STATUS_OK)
+        return status;
     *size = sizeof(RM_SFF_DATA);
-    const uint32_t first = firstLaneOf(port, *trunk);
-    RM_STATUS status = RM_STATUS_OK;
     bool anyRead = false;
     for (uint32_t lane = 0; lane < data->laneCount; ++lane) {
         RM_SFF_DATA read{};

@@ -123,13 +123,14 @@ TEST_F(Trunks, OnlyTheOwnAdapterIsAskedAndFailuresAreTold)
                         EXPECT_EQ(RM_SetTrunkMode(HERE, name, 2), outcome.status ? 0u : 870u);
                     }});
     sim::reboot(false);
+    first.changeSetting("port-names", "3210");
     const std::string right = described(HERE, name);
     std::string read;
     sim::sweep({.prepare = [] {},
                 .operation = [&] { return (read = described(HERE, name)) != right; },
                 .check =
                     [&](const sim::Outcome& outcome) {
-                        EXPECT_THAT(read, testing::AnyOf(right, "1"));
+                        EXPECT_THAT(read, testing::AnyOf(right, "1", "148"));
                         EXPECT_NE(outcome.failed.board, port(0xF500)->board);
                     }});
 }
@@ -151,6 +152,12 @@ TEST_F(Trunks, EachLaneHasItsTransceiver)
     bringIntoForce(first, 1);
     EXPECT_EQ(readLanes(HERE, nameOf(second), lanes), 0u);
     EXPECT_EQ(lanesIn(lanes), "23");
+    sim::sweep({.prepare = [] {},
+                .operation = [&] { return readLanes(HERE, nameOf(second), lanes); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_TRUE(outcome.status || lanesIn(lanes).find_first_of("01") == std::string::npos);
+                    }});
     bringIntoForce(first, 2);
     first.changeSetting("transceiver.2", "none");
     EXPECT_EQ(readLanes(HERE, nameOf(first), lanes), 0u);
