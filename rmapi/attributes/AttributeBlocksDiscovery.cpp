@@ -17,8 +17,8 @@ static void appendFunction(AttributeWriter& block, const HBA_NAME& function, Por
 static RM_STATUS appendFcIdentity(AttributeWriter& block, const HBA_NAME& port, const FcPort& fc)
 {
     uint32_t type = FUNCTION_TYPE_FC;
-    RizGetFCAttrInt32ByWwn(port, FunctionType, &type);
-    block.number32(FunctionType, type);
+    if (askFunctionType(port, type) == RM_STATUS_OK)
+        block.number32(FunctionType, type);
     if (const RM_STATUS failed = appendModel(block, port, fc))
         return failed;
     block.number32(PhysicalPortState, fc.port.PortState);

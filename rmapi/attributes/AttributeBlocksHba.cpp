@@ -172,7 +172,7 @@ static void appendSli4Firmware(AttributeWriter& block, const HBA_NAME& port, con
 static uint32_t appendFunctionType(AttributeWriter& block, const HBA_NAME& port)
 {
     uint32_t type = 0;
-    if (RizGetFCAttrInt32ByWwn(port, FunctionType, &type) != RM_STATUS_OK)
+    if (askFunctionType(port, type) != RM_STATUS_OK)
         return FUNCTION_TYPE_FC;
     block.number32(FunctionType, type);
     return type == FUNCTION_TYPE_FCOE && hasFeature(port, FEATURE_DIREZOV_CNA) ? FUNCTION_TYPE_DIREZOV_FCOE : type;

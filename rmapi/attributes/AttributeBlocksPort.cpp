@@ -138,7 +138,7 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
         return failed;
 
     uint32_t type = FUNCTION_TYPE_FC;
-    if (RizGetFCAttrInt32ByWwn(port, FunctionType, &type) == RM_STATUS_OK)
+    if (askFunctionType(port, type) == RM_STATUS_OK)
         block.number32(FunctionType, type);
     appendFields(block, attributes, NAMES);
     block.number32(CNAType, isFcoe ? uint32_t(FUNCTION_TYPE_FCOE) : type);

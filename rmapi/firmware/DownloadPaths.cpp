@@ -94,9 +94,10 @@ static uint32_t downloadByContent(int board, const char* path, uint8_t& security
 
 static uint32_t downloadToLegacy(int board, const char* path)
 {
-    // Of a board whose family could not be read nobody knows what fits, and no table would refuse anything.
-    if (AdapterFamily(board) == 0)
-        return static_cast<uint32_t>(MBX_READ_FAILED);
+    // Of a board without a known family nobody knows what fits, and no table would refuse anything.
+    const Answer<uint32_t> family = askFamily(board);
+    if (!family || *family == 0)
+        return family ? IMAGE_INCOMPATIBLE : static_cast<uint32_t>(MBX_READ_FAILED);
     uint8_t securityFlag = 0;
     const uint32_t result = downloadByContent(board, path, securityFlag);
     if (lacksRoom(result))

@@ -21,7 +21,7 @@
 RM_STATUS readVpdList(int board, std::string& list)
 {
     KdlVpdInfo info{.version = 1};
-    if (TVXKDLGetVPD(board, &info, sizeof info) == KDL_OK && info.model[0]) {
+    if (TVXKDLGetVPD(board, &info, sizeof info) == KDL_OK && (info.model[0] || info.programTypes[0])) {
         list = fieldText(info.programTypes);
         return RM_STATUS_OK;
     }

@@ -335,6 +335,8 @@ int RizHbaApiBrdNumToBrdNum(int hbaIndex)
 
 Answer<uint32_t> askFamily(int board)
 {
+    if (!isMapped(board))
+        return {nullptr, RM_STATUS_ERROR_NOT_DOVOVE_PORT};
     return families[board].ask([=](uint32_t& family) { return readFamily(board, family); });
 }
 

@@ -160,7 +160,9 @@ static RM_STATUS readRegionThroughDriver(int board, uint8_t* data, uint32_t& len
             riz_usleep(PAUSE);
         std::fill_n(data, RM_VPD_SIZE, 0);
         length = RM_VPD_SIZE;
-        if (KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_VPD, 0, data, &length) == KDL_OK)
+        const int result = KDL_IssueDumpMBox(board, KDL_DUMP_REGION, 0, REGION_VPD, 0, data, &length);
+        noteOutcome(result, 0);
+        if (result == KDL_OK)
             return RM_STATUS_OK;
     }
     length = 0;

@@ -51,7 +51,9 @@ public:
     // The driver library's result. It tries again by itself; delay in ms.
     int issue(int board, uint32_t delay = 100)
     {
-        return KDL_IssueMboxWithRetryV2(board, m_bytes, static_cast<uint32_t>((m_size + 3) / 4), 1, delay);
+        const int result = KDL_IssueMboxWithRetryV2(board, m_bytes, static_cast<uint32_t>((m_size + 3) / 4), 1, delay);
+        noteOutcome(result, status());
+        return result;
     }
 
     uint16_t status() const { return loadLe<uint16_t>(m_bytes + 2); }

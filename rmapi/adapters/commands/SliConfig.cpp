@@ -127,7 +127,6 @@ RM_STATUS Exchange::issue(int board)
     }
     traceStep("Entered");
     m_kdlStatus = ConfigMailbox::issue(board);
-    noteOutcome(m_kdlStatus, status());
     const RM_STATUS result =
         SC_ProcessSliConfigResponseStatus(m_kdlStatus, status(), responseStatus(), additionalStatus());
     if (result)

@@ -104,6 +104,7 @@ RM_STATUS BFS_GenericDumpV2(int board, int type, int region, uint32_t size, uint
     size = std::min<uint32_t>(size, sizeof RegionExchange::data);
     RegionExchange exchange(MBX_DUMP_MEMORY, type, region, size / 4);
     const int result = exchange.issue(board, size);
+    noteOutcome(result, exchange.mailbox.status());
     if (result == KDL_MAILBOX_FAILED && exchange.mailbox.status() == NOT_SUPPORTED)
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     if (const RM_STATUS failed = regionStatus(result, exchange.mailbox))

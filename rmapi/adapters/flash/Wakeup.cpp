@@ -256,11 +256,13 @@ uint32_t readBootBiosState(int board, int& state, BootBiosImages& images)
 {
     constexpr uint32_t ALWAYS_ENABLED = 0xE131;
     images = {};
-    const uint32_t family = AdapterFamily(board);
-    state = family == ALWAYS_ENABLED ? ENABLED : NONE_OR_UNKNOWN;
-    if (family == 0)
+    state = NONE_OR_UNKNOWN;
+    const Answer<uint32_t> family = askFamily(board);
+    if (!family)
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    if (HasExpansionRom(family) != 0)
+    if (*family == ALWAYS_ENABLED)
+        state = ENABLED;
+    if (HasExpansionRom(*family) != 0)
         return readBootPrograms(board, state, images);
     LoadListEntry first;  // the list only has to be there: its programs do not count
     uint32_t cursor = 0;

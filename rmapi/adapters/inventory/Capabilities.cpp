@@ -99,7 +99,7 @@ RM_STATUS GetFCAttrInt32(const HbaPort* port, uint32_t tag, uint32_t* value)
             return RM_STATUS_OK;
         case FunctionType:
         case CNAType:
-            *value = functionTypeOf(*port);
+            *value = port->Driver() ? functionTypeOf(*port) : uint32_t{FUNCTION_TYPE_FC};
             return RM_STATUS_OK;
         case PciFunctionNumber:
             *value = port->m_PciFunc;
@@ -239,6 +239,15 @@ RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint3
 RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size)
 {
     return onPort(unsigned(board), text, [=](const HbaPort* found) { return GetFCAttrString(found, tag, text, size); });
+}
+
+RM_STATUS askFunctionType(const HBA_NAME& port, uint32_t& type)
+{
+    const HbaPort* found = mainFeatureList().GetHbaPortObject(port);
+    if (!found)
+        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    type = functionTypeOf(*found);
+    return RM_STATUS_OK;
 }
 
 int RizGetPortNumber(int board)

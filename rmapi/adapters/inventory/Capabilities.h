@@ -43,6 +43,8 @@ RM_API RM_STATUS RizGetFCAttrInt64ByBoardNum(int board, uint32_t tag, uint64_t* 
 RM_API RM_STATUS RizGetFCAttrStringByWwn(HBA_NAME port, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetFCAttrStringByBoardNum(int board, uint32_t tag, char* text, uint32_t size);
 RM_API RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size);
+// FUNCTION_TYPE_* of the port, or 190. The lookups above answer 0 for it until the driver has told its record.
+[[nodiscard]] RM_STATUS askFunctionType(const HBA_NAME& port, uint32_t& type);
 RM_API int RizGetPortNumber(int board);  // -1: it has none, or it cannot be told
 // For callers whose command would else go to another port: 0 with the number, 190, or why it could not be read. A port
 // of a kind that has none has the number 0.

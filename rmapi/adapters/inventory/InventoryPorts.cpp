@@ -222,36 +222,27 @@ static RM_STATUS findVpd(int board, bool& isThere)
     for (int i = 0; i < TRIES && !isThere; ++i) {
         KdlVpdInfo info{.version = 1};
         const int result = TVXKDLGetVPD(board, &info, sizeof info);
-        if (result != KDL_OK && result != KDL_NOT_SUPPORTED)
-            return RM_STATUS_ERROR_MAILBOX_FAILED;
+        noteOutcome(result, 0);
+        if (const RM_STATUS silence = whyUnanswered())
+            return silence;
         isThere = result == KDL_OK && info.model[0];
     }
     return RM_STATUS_OK;
 }
 
-// Data that were never written, or are damaged, name nothing; but one answer may merely have lost its content.
-static RM_STATUS readVpd(const HBA_NAME& port, uint8_t (&data)[RM_VPD_SIZE])
-{
-    constexpr int TRIES = 3;
-    for (int i = 0; i < TRIES; ++i) {
-        uint32_t length = sizeof data;
-        const RM_STATUS status = GetVPD(port, data, &length);
-        if (status != RM_STATUS_ERROR_REGION_NOT_INITIALIZED && status != RM_STATUS_ERROR_INVALID_TAG)
-            return status;
-    }
-    data[0] = 0;
-    return RM_STATUS_OK;
-}
-
 Answer<PortVpd> HbaPort::Vpd() const
 {
-    return m_Vpd.ask([this](PortVpd& vpd) {
-        RM_STATUS failed = findVpd(m_BoardNum, vpd.isThere);
-        if (failed || !vpd.isThere)
-            return failed;
+    return m_Vpd.ask([this](PortVpd& vpd) -> RM_STATUS {
+        if (findVpd(m_BoardNum, vpd.isThere) == RM_STATUS_OK && !vpd.isThere)
+            return RM_STATUS_OK;
+        // A driver that fails does not say why. Data that the adapter itself does not give, or that are damaged, name
+        // nothing: it must still take firmware.
         uint8_t data[RM_VPD_SIZE];
-        failed = readVpd(m_HbaName, data);
-        if (failed)
+        const RM_STATUS failed = askWhetherItHas(vpd.isThere, [&] {
+            uint32_t length = sizeof data;
+            return GetVPD(m_HbaName, data, &length);
+        });
+        if (failed || !vpd.isThere)
             return failed;
         char keyword[4];
         uint8_t value[256];

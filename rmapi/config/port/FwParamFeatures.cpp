@@ -163,8 +163,8 @@ RM_STATUS CRM_GetFwParamTopology(HBA_NAME port, uint8_t* code)
 {
     constexpr size_t TOPOLOGY = 6;
     const int board = RizGetBoardNumber(&port);
-    if (board < 0)
-        return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
+    if (board < 0)  // as for a port that has no such topology
+        return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (const RM_STATUS refused = requireFeature(FEATURE_PERSISTENT_TOPOLOGY_SUPPORTED, port))
         return refused;
     uint8_t config[252] = {};

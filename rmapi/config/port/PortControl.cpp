@@ -44,8 +44,8 @@ static RM_STATUS confirmState(const HBA_NAME& port, uint8_t state)
     return agrees ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
-// Below SLI-4 the block shows a boot BIOS as missing also when the list of programs leads nowhere. The wake-up record
-// tells for sure.
+// Below SLI-4 the block lacks a boot BIOS that could not be read, and shows one as missing when the list of programs
+// leads nowhere. The wake-up record tells for sure.
 static RM_STATUS confirmNoBoot(const HBA_NAME& port)
 {
     const int board = RizGetBoardNumber(&port);
@@ -69,11 +69,12 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     if (const RM_STATUS failed = block.status())
         return failed;
     const std::optional<uint32_t> state = numberIn(block, BootBiosState);
-    if (!state)  // every such port has one, which the block leaves out when it cannot be read
-        return RM_STATUS_ERROR_LIBKDL;
-    if (state != ENABLED && numberIn(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC)
+    if (state != ENABLED && numberIn(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC) {
         if (const RM_STATUS doubt = confirmNoBoot(port))
             return doubt;
+    } else if (!state) {  // every such port has one, which the block leaves out when it cannot be read
+        return RM_STATUS_ERROR_LIBKDL;
+    }
     *boot = state == ENABLED;
     return RM_STATUS_OK;
 }

@@ -313,12 +313,18 @@ TEST_F(Areas, NothingIsWrittenBeyondWhatIsErased)
 
 TEST_F(Areas, BoardOfNoKnownFamilyTakesNothing)
 {
-    flat->chipId = 0;
-    startLocalAdapters();
-    sim::resetCallCounts();
-    EXPECT_EQ(download(flat, "a.all", image::all(0xF100, NEW)), 1u);
-    EXPECT_EQ(download(flat, "a.prg", prg(0xFE00, Firmware)), 1u);
-    EXPECT_EQ(changes(flat), 0u);
+    constexpr struct {
+        uint16_t chip;
+        uint32_t status;
+    } ROWS[] = {{0, 1}, {0x7777, 194}};  // unread, and new
+    for (const auto& row : ROWS) {
+        flat->chipId = row.chip;
+        startLocalAdapters();
+        sim::resetCallCounts();
+        EXPECT_EQ(download(flat, "a.all", image::all(0xF100, NEW)), row.status);
+        EXPECT_EQ(download(flat, "a.prg", prg(0xFE00, Firmware)), row.status);
+        EXPECT_EQ(changes(flat), 0u);
+    }
 }
 
 TEST_F(Areas, NothingChangesForAFileThatGoesWrongLater)

@@ -97,7 +97,7 @@ TEST_F(CapabilitiesTest, ValuesThatDependOnOthers)
     uint32_t type = 999;
     port.m_PortType = PORT_TYPE_DIREZOV_FC;
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
-    EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FC_SLI4));  // the driver did not tell anything
+    EXPECT_EQ(type, uint32_t(FUNCTION_TYPE_FC));  // the driver did not tell anything
     tell(port.m_Driver, KdlDrvInfo{.version = KDL_DRV_INFO_FEATURES});
     port.m_FcoeMapped = true;
     EXPECT_EQ(GetFCAttrInt32(&port, FunctionType, &type), 0u);
@@ -155,6 +155,8 @@ TEST_F(CapabilitiesTest, MissingValuesHaveStatusesOfTheirOwn)
     EXPECT_EQ(value, 999u);
     EXPECT_EQ(wide, 999u);
     EXPECT_EQ(RizGetFCAttrInt32ByBoardNum(port(0xE300)->board, FunctionType, &value), 0u);
+    EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC));
+    EXPECT_EQ(askFunctionType(nameOf(port(0xE300)), value), 0u);
     EXPECT_EQ(value, uint32_t(FUNCTION_TYPE_FC_SLI4));
 
     EXPECT_EQ(textOf(withoutVpd, VpdModelName), "status 1");

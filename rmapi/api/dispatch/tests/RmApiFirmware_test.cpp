@@ -66,18 +66,31 @@ TEST_F(FirmwareHere, NoFileFitsWhileSomethingCannotBeRead)
                 .only = [&](const sim::Call& call) { return call.board == older->board; }});
 }
 
-TEST_F(FirmwareHere, AnAdapterWhoseProductDataWereNeverWrittenTakesFirmware)
+TEST_F(FirmwareHere, AnAdapterThatRefusesItsProductDataTakesFirmware)
 {
     const sim::Port& older = port(0xF100);
     const std::string path = folder.write("a.prg", prg(0xF100, Firmware));
-    RizClearCNAMgmt();
-    sim::inject({.board = older->board,
-                 .call = "KDL_IssueMboxWithRetryEx",
-                 .times = 0,
-                 .result = KDL_MAILBOX_FAILED,
-                 .status = uint16_t(-9)});
-    EXPECT_EQ(RM_VerifyFirmwareA(HERE, nameOf(older), path.c_str()), 0u);
-    EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(older), path.c_str()), 0u);
+    constexpr struct {
+        int result, mailboxStatus;
+        RM_STATUS verification, download;
+    } ROWS[] = {{KDL_MAILBOX_FAILED, -9, 0, 0},  // never written
+                {KDL_MAILBOX_FAILED, 1, 0, 0},
+                {KDL_MAILBOX_FAILED, 0xE0, 0, 0},
+                {KDL_FAILED, 0, 148, 1}};  // no answer
+    for (const auto& row : ROWS) {
+        SCOPED_TRACE(row.mailboxStatus);
+        store().reset();
+        RizClearCNAMgmt();
+        sim::inject({.board = older->board, .call = "GetVPDInfo", .times = 0, .result = KDL_FAILED});
+        sim::inject({.board = older->board,
+                     .call = "KDL_IssueMboxWithRetryEx",
+                     .times = 0,
+                     .result = row.result,
+                     .status = uint16_t(row.mailboxStatus)});
+        EXPECT_EQ(RM_VerifyFirmwareA(HERE, nameOf(older), path.c_str()), row.verification);
+        EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(older), path.c_str()), row.download);
+        sim::withdrawAll();
+    }
 }
 
 TEST_F(FirmwareHere, VerificationWaitsForABusyAdapter)
