@@ -423,7 +423,7 @@ enum RM_LinkSpeedCode {
 
 /* ---- Attributes and statistics ---- */
 
-/* An attribute list: see RM_GetAttributeValue. */
+/* An attribute list: see RM_GetAttributeValue. What could not be read has no entry. */
 typedef struct RM_AttributeBlock {
     uint32_t count;
     uint8_t entries[];
@@ -432,7 +432,7 @@ typedef struct RM_AttributeBlock {
 /* The value of the first entry with the tag, or null; status is 0 or 4. */
 RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-/* 231 with a complete block: the adapter stopped, it is too hot. */
+/* 231: the adapter stopped, it is too hot. The block has what is known without it. */
 RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
@@ -450,7 +450,8 @@ RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
 RM_API RM_STATUS CreateSoftwareResource(void);
 
-/* Capabilities (RM_Capability) by their number. For CIM hosts 0, and the output stays as it was. */
+/* Capabilities (RM_Capability) by their number. For CIM hosts 0, and the output stays as it was. What a port cannot
+ * tell just now is a failure of the first call, and 0 in the list. */
 RM_API RM_STATUS RM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
 

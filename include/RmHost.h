@@ -30,8 +30,8 @@ static_assert(sizeof(RM_IP_INFO) == 20, "travels by value and between hosts");
 #define DEFAULT_OOB_PORT 23333
 #define DEFAULT_CIM_PORT 5988
 
-/* What RM_OOBHandleCacheControl takes and gives back: connections stay open for the next request; those that are open
- * are closed, which it does not remember. -1 only asks. */
+/* What RM_OOBHandleCacheControl takes and gives back: connections stay open for the next request; those that no request
+ * uses now are closed, which it does not remember. -1 only asks. */
 #define OOB_CACHE_KEEP_OPEN 0x1
 #define OOB_CACHE_FLUSH 0x2
 

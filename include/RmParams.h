@@ -192,7 +192,8 @@ RM_API uint32_t mapTrunkSpeed(uint32_t code); /* Gbit/s; 0 for an unknown code *
 RM_API RM_STATUS RM_GetSffData(HBA_NAME host, HBA_NAME port, RM_SFF_DATA* data, uint32_t* size);
 /* One record for each lane of the port's trunk, which RM_GetTrunkInfo has described. The caller sets laneCount, and
  * size to the room in bytes; another host tells the count itself. The record of a lane that cannot be read is zeros;
- * the call fails only when all are. 4: no lane, or more than a trunk has. */
+ * the call fails only when all are, or when the adapter does not tell which lanes are the port's (1). 4: no lane, or
+ * more than a trunk has. */
 RM_API RM_STATUS RM_GetTrunkedSffData(HBA_NAME host, HBA_NAME port, const RM_TRUNK_INFO* trunk,
                                       RM_TRUNKED_SFF_DATA* data, uint32_t* size);
 
