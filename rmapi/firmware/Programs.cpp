@@ -4,6 +4,7 @@
 
 #include "common/FieldText.h"
 #include "common/Log.h"
+#include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/adapters/commands/Kdl.h"
@@ -43,11 +44,19 @@ static RM_STATUS readOemFlag(int board, uint8_t& flag)
     return failed;
 }
 
-FitRules::FitRules(int board)
-    : board(board),
-      family(AdapterFamily(board)),
-      known(readOemFlag(board, oemFlag) == RM_STATUS_OK && readVpdList(board, vpdList) == RM_STATUS_OK)
+// An adapter that is silent for a moment gets nothing. One that answers, but keeps its product data to itself for good,
+// may be there to be mended: it gets what the tables allow.
+FitRules::FitRules(int board) : board(board), family(AdapterFamily(board))
 {
+    constexpr int TRIES = 3;
+    constexpr uint32_t PAUSE = 1'000'000;
+    for (int i = 0; i < TRIES && !known; ++i) {
+        if (i > 0)
+            riz_usleep(PAUSE);
+        const RM_STATUS noFlag = readOemFlag(board, oemFlag), noList = readVpdList(board, vpdList);
+        const RM_STATUS failed = noFlag ? noFlag : noList;
+        known = !failed || (i == TRIES - 1 && failed == RM_STATUS_ERROR_MAILBOX_FAILED);
+    }
 }
 
 uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& header)

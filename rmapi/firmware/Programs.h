@@ -23,7 +23,7 @@ struct FitRules {
     uint32_t family;
     uint8_t oemFlag = 0;
     std::string vpdList;
-    bool known;  // without all of them nobody can tell what fits
+    bool known = false;  // else nobody can tell what fits
 };
 
 // Of the program at this offset: that it is whole, and

@@ -76,7 +76,8 @@ TEST_F(FirmwareHere, AnAdapterThatRefusesItsProductDataTakesFirmware)
     } ROWS[] = {{KDL_MAILBOX_FAILED, -9, 0, 0},  // never written
                 {KDL_MAILBOX_FAILED, 1, 0, 0},
                 {KDL_MAILBOX_FAILED, 0xE0, 0, 0},
-                {KDL_FAILED, 0, 148, 1}};  // no answer
+                {KDL_FAILED, 0, 148, 0},
+                {KDL_MAILBOX_FAILED, 0xFD, 150, 1}};  // busy
     for (const auto& row : ROWS) {
         SCOPED_TRACE(row.mailboxStatus);
         store().reset();
