@@ -61,9 +61,6 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
 // One of the attributes that can be set: 4 for others, and for a value of another size than the attribute has; 251 when
 // the port lacks it.
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
-int GetLinuxDistribution(char* text, uint32_t size);  // 0; 1 and an empty text when there is none
-// Operating system, distribution, machine and kernel, cut to the room. Always 0x40000.
-RM_API uint32_t CRM_GetOsVersionStr(char* text, uint32_t size);
 // The value of the first entry with the tag, or null; status (may be null) is 0 or 4.
 RM_API void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
 

@@ -1,7 +1,7 @@
 // The attributes of this host.
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/LinuxDistribution.h"
 #include "rmapi/attributes/AttributeSources.h"
 
 RM_STATUS buildServerAttributes(const HBA_NAME*, void* entries, uint32_t* count, uint16_t* used, uint16_t size)

@@ -9,6 +9,7 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/readings/LinuxDistribution.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/config/driver/Driver.h"
 #include "rmapi/config/links/Transceivers.h"

@@ -9,7 +9,7 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/LinuxDistribution.h"
 #include "rmapi/config/driver/DriverParamsRecords.h"
 #include "rmapi/config/driver/solaris/SolarisFiles.h"
 

@@ -5,7 +5,7 @@
 #include <fstream>
 #include <string>
 
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/LinuxDistribution.h"
 
 static constexpr char OS_RELEASE[] = "/etc/os-release";
 static constexpr char RED_HAT[] = "/etc/redhat-release";

@@ -3,7 +3,7 @@
 #include <sys/utsname.h>
 
 #include "platform/testing/LocalAdapters.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/LinuxDistribution.h"
 
 class SystemText : public StartedAdapterTest {};
 

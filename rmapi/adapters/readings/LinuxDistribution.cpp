@@ -1,4 +1,6 @@
 // The distribution of this host. Older ones have a file of their own in place of os-release.
+#include "rmapi/adapters/readings/LinuxDistribution.h"
+
 #include <sys/utsname.h>
 
 #include <cerrno>
@@ -9,7 +11,6 @@
 #include <string>
 
 #include "common/Files.h"
-#include "rmapi/attributes/AttributeBlocks.h"
 
 // The file's text, empty when it cannot be read; nothing when there is no such file.
 static std::optional<std::string> readRelease(const char* path)
