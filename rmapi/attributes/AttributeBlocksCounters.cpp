@@ -1,11 +1,7 @@
-// Reading attribute blocks, and setting counters back.
+// Reading attribute blocks, and setting the counters of a PHY back.
 #include "RmAttributes.h"
 #include "common/AttributeList.h"
 #include "common/Bytes.h"
-#include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/boards/LocalPort.h"
-#include "rmapi/adapters/commands/Mailbox.h"
-#include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/cna/mal/MalPhy.h"
@@ -34,25 +30,6 @@ void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, u
 void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status)
 {
     return CRM_GetAttributeValue(block, tag, length, status);
-}
-
-// ---- Counters
-
-RM_STATUS CRM_ResetPortStatistics(HBA_NAME port)
-{
-    const int board = RizGetBoardNumber(&port);
-    const PortLock lock(board, __func__);
-    if (!lock)
-        return lock.status();
-    const int failed = ResetPortStatistics(board);
-    if (failed)
-        trace(TRACE_ADAPTER, "CRM_ResetPortStatistics: ResetPortStatistics failed ");
-    if (!isZevude(board))
-        return RM_STATUS(failed);
-    // Reading these clears them. They are set back even when the others were not.
-    uint8_t registers[144];
-    const RM_STATUS fecStatus = SC_CommonGetFECErrRegs(board, registers, 1);
-    return failed ? RM_STATUS(failed) : fecStatus;
 }
 
 RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port)

@@ -1,85 +1,9 @@
-// The counters of a port.
+// The counters of a port. Both versions of the block hold the same ones, under tags of their own.
+#include "common/Bytes.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
-#include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/adapters/commands/Mailbox.h"
-#include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/model/CnaMgmt.h"
-
-// ---- What the adapter counts itself
-
-static void readCounters(int board, AddlHbaStatistics& record)
-{
-    uint8_t answer[48];
-    if (ReadStatus(board, answer, 0) != 0)
-        return;
-    ByteReader in(answer, sizeof answer);
-    record.hasCounters = true;
-    in.seek(4);
-    record.activeRpis = in.u16le();
-    record.activeXris = in.u16le();
-    in.seek(24);
-    record.sequencesSent = in.u32le();
-    record.sequencesReceived = in.u32le();
-    record.exchangesOriginated = in.u32le();
-    record.exchangesResponded = in.u32le();
-    record.pBsyReceived = in.u32le();
-    record.fBsyReceived = in.u32le();
-}
-
-static void readLinkCounters(int board, AddlHbaStatistics& record)
-{
-    uint8_t answer[92];
-    if (ReadLinkStatus(board, answer) != 0)
-        return;
-    ByteReader in(answer, sizeof answer);
-    record.hasLinkCounters = true;
-    in.seek(28);
-    record.primitiveSeqTimeouts = in.u32le();
-    record.elasticBufOverruns = in.u32le();
-    record.arbitrationTimeouts = in.u32le();
-    in.seek(84);
-    record.linkStatusCount84 = in.u32le();
-    record.linkStatusCount88 = in.u32le();
-}
-
-static void readStatistics(int board, AddlHbaStatistics& record)
-{
-    readCounters(board, record);
-    readLinkCounters(board, record);
-    KdlLinkEvents link{};
-    record.hasTransitions = GetLinkInfo(board, &link) == KDL_OK;
-    record.linkTransitions = link.transitions;
-}
-
-RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld)
-{
-    const int board = RizGetBoardNumber(port);
-    if (board < 0)
-        return RM_STATUS_ERROR_INVALID_HANDLE;
-    *record = {};
-    if (semaphoreHeld == 1) {
-        readStatistics(board, *record);
-        return RM_STATUS_OK;
-    }
-    const PortSemaphore semaphore(*port, handle, __func__);
-    if (!semaphore)
-        return RM_STATUS_ERROR_HBA_BUSY;
-    readStatistics(board, *record);
-    return RM_STATUS_OK;
-}
-
-RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144])
-{
-    const int board = RizGetBoardNumber(&port);
-    if (board < 0)
-        return RM_STATUS_ERROR_INVALID_HANDLE;
-    const PortSemaphore semaphore(port, 0, __func__);
-    return semaphore ? SC_CommonGetFECErrRegs(board, registers, 0) : RM_STATUS(RM_STATUS_ERROR_HBA_BUSY);
-}
-
-// ---- The blocks: both versions hold the same counters, under tags of their own
 
 namespace {
 template <typename Record>

@@ -42,10 +42,6 @@ constexpr bool isOnlyInModel(PortKind kind)
 {
     return kind == PortKind::Nic || kind == PortKind::Iscsi;
 }
-constexpr bool isSli4FcType(uint32_t functionType)
-{
-    return functionType == FUNCTION_TYPE_FC_SLI4 || functionType == FUNCTION_TYPE_FC_ZEVUDE;
-}
 // Lets the model refresh a group of attributes (CnaAttributeGroup) when it is a converged function. Returns the status
 // of the first question that failed; the kind then is what the others tell.
 RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind);

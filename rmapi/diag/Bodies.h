@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "RmDiag.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/Readings.h"
 
 class LoopbackMode;
 

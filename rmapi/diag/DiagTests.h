@@ -14,7 +14,7 @@
 #include <string>
 
 #include "RmDiag.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/Readings.h"
 
 class CRizElapsedTime {
 public:

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "RmDiag.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/Readings.h"
 
 RM_STATUS _IntDiagInit();  // 0: the service starts by itself, at its first use
 // Cancels all tests and waits until their ports are back in service. The end of the process does the same. The next use

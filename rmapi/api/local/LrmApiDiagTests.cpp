@@ -3,6 +3,7 @@
 #include "common/AttributeList.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/port/NicSettings.h"
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/Diagnostics.h"

@@ -5,7 +5,7 @@
 
 #include <cstdio>
 
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/Readings.h"
 
 // By which the sections are chosen.
 enum DumpAdapterKind {

@@ -3,6 +3,7 @@
 
 #include "common/Log.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
+#include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/Learned.h"
 #include "rmapi/adapters/commands/Mailbox.h"
@@ -10,7 +11,7 @@
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/attributes/AttributeSources.h"
+#include "rmapi/adapters/readings/Readings.h"
 
 static constexpr size_t ADDRESS_START = 2;  // the 6 bytes of an address follow 2 others in flash
 

@@ -1,0 +1,79 @@
+// What a port tells beyond the HBA API.
+#pragma once
+
+#include "RmAttributes.h"
+#include "rmapi/adapters/boards/HbaApi.h"
+#include "rmapi/adapters/commands/SliConfig.h"
+
+constexpr bool isSli4FcType(uint32_t functionType)
+{
+    return functionType == FUNCTION_TYPE_FC_SLI4 || functionType == FUNCTION_TYPE_FC_ZEVUDE;
+}
+
+// What the firmware tells beyond the HBA API.
+struct AddlHbaAttributes {
+    uint32_t deviceId;
+    char smFirmwareText[32];
+    char sli1Revision[32];
+    char sli2Revision[32];
+    char sli3Revision[32];
+    uint8_t ieeeAddress[8];
+    int32_t bootBiosState;  // 0 disabled, 1 enabled, 2 not present
+    char bootBiosVersion[64];
+    char opFirmwareRevision[64];
+    char kernelRevision[64];
+    bool hasRevisions;  // these tell what could be read: program and revisions, address, boot BIOS
+    bool hasAddress;
+    bool hasBootBios;
+};
+
+struct AddlHbaAttributesSLI4 {
+    char spRevisionText[32];
+    char spName[32];
+    char ulpRevisionText[32];
+    char ulpName[32];
+    uint8_t ieeeAddress[8];
+    char flashFwVersion[32];
+    char activeFwVersion[32];
+    int32_t secureFwState;  // -1 not supported, 0 disabled, 1 enabled, 2 unreadable
+    bool hasRevisions;      // of the two processors
+    bool hasVersions;       // in flash and active
+};
+
+struct AddlHbaStatistics {
+    uint32_t exchangesOriginated;
+    uint32_t exchangesResponded;
+    uint32_t sequencesSent;
+    uint32_t sequencesReceived;
+    uint32_t reserved[4];
+    uint32_t linkTransitions;
+    uint16_t activeRpis;
+    uint16_t activeXris;
+    uint32_t pBsyReceived;
+    uint32_t fBsyReceived;
+    uint32_t primitiveSeqTimeouts;
+    uint32_t elasticBufOverruns;
+    uint32_t arbitrationTimeouts;
+    uint32_t linkStatusCount84;
+    uint32_t linkStatusCount88;
+    bool hasCounters;  // these tell what could be read: up to F_BSY, those of the link, its transitions
+    bool hasLinkCounters;
+    bool hasTransitions;
+    uint8_t remainder[73];
+};
+static_assert(sizeof(AddlHbaStatistics) == 144);
+
+// Readers of what the HBA API does not tell. 3: the port has no board here, 64: busy. The handle is only named in
+// traces. What cannot be read stays empty, and its flag false.
+RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributes* record, const void* unused);
+RM_STATUS getAddlHbaAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaAttributesSLI4* record,
+                                   const void* unused, int functionType);
+// Also a status of the command that failed. Without a record only the state is read: 1 when the port boots.
+RM_STATUS getBootAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, ControllerBootAttributes* record,
+                                uint8_t* bootState);
+// semaphoreHeld: 1 when the caller holds the port's semaphore.
+RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaStatistics* record, int semaphoreHeld);
+// As SC_CommonGetFECErrRegs (SliConfig.h), with the port's semaphore.
+RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
+// Sets the port's counters back; takes its semaphore. 3: the port is not here.
+RM_API RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
