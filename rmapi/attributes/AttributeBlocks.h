@@ -16,8 +16,6 @@
 RM_STATUS buildServerAttributes(const HBA_NAME* unused, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 // 231: the adapter is overheated, and its temperature is the last entry. 1: its model is unknown.
 RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
-// DriverVersion alone, which every adapter has and which costs it no command.
-RM_STATUS buildDriverVersion(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 RM_STATUS buildPortAttributes(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size);
 // extended: 1 adds the counters that only diagnostics need. 251: the port has no statistics.
 RM_STATUS buildPortStatistics(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size,
@@ -69,17 +67,6 @@ RM_API RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);
 // The entries of buildPortStatistics with its extended ones, from counters that were read before.
 void appendStatistics(AttributeWriter& block, const HBA_PORTSTATISTICS& counters, const AddlHbaStatistics& own);
 
-// Turns a state of the HBA API into one of RM_PortStateValue where it applies. Whatever it returns, the state is good.
-// Takes no semaphore.
-RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
 // Forward error correction: 1 on, 0 off, -1 unknown.
 RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void* unused,
                                     int unused2);
-// The speed to which the port is set, as a text, and what it can do. 2: the driver sets the speed; 4: a code without a
-// text.
-RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size);
-// "Auto Detect", "16 Gbit/sec", or shorter: "auto", "16". 4 for other texts. Takes the port's semaphore.
-RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size);
-// Between the codes (RM_LinkSpeedCode) and these texts; the first knows no text for LINK_SPEED_AUTO. 4: there is none.
-RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size);
-RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size);

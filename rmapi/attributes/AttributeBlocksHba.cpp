@@ -264,23 +264,3 @@ RM_STATUS buildHbaAttributes(const HBA_NAME* port, void* entries, uint32_t* coun
         return block.end(failed);
     return block.end(appendState(block, *port, kind, fc));
 }
-
-RM_STATUS buildDriverVersion(const HBA_NAME* port, void* entries, uint32_t* count, uint16_t* used, uint16_t size)
-{
-    PortKind kind;
-    findPortKind(*port, CNA_GROUP_ALL, kind);
-    HBA_ADAPTERATTRIBUTES adapter{};
-    if (!isOnlyInModel(kind)) {
-        HbaApiPort api(*port, __func__);
-        if (const RM_STATUS failed = api.status())
-            return failed;
-        if (const RM_STATUS failed = api.read(adapter))
-            return failed;
-    }
-    CallersBlock block(entries, count, used, size);
-    if (isOnlyInModel(kind))
-        appendAvailable(block, *port, CONVERGED_MODEL, {DriverVersion});
-    else
-        appendValue(block, DriverVersion, adapter.DriverVersion);
-    return block.end();
-}

@@ -1,45 +1,11 @@
-// The attributes of a port, and the state of its link.
+// The attributes of a port.
 #include "common/Log.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
-#include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 #include "rmapi/config/port/PortControl.h"
-
-// ---- State of the link
-
-RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
-{
-    uint32_t canBeDisabled = 0;
-    if (_IntGetHBAFeature(port, FEATURE_PORTDISABLE, &canBeDisabled) != RM_STATUS_OK || canBeDisabled == 0)
-        return RM_STATUS_OK;
-    if (hasFeature(port, FEATURE_CNA))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
-    const int board = RizGetBoardNumber(&port);
-    if (board < 0)
-        return RM_STATUS_ERROR_INVALID_HANDLE;
-    uint64_t features = 0;
-    if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK)
-        return RM_STATUS_OK;
-    if (!(features & KDL_FEATURE_PERSIST_LINK_DOWN))
-        return RM_STATUS_ERROR_NOT_SUPPORTED;
-
-    uint8_t staysDown = 0, link = 0;
-    RM_STATUS status = CRM_GetPersistLinkDownCfg(board, &staysDown);
-    if (status == RM_STATUS_OK && staysDown)
-        status = CRM_GetLinkInfo(board, &link);
-    if (status != RM_STATUS_OK || link == 0 || link > KDL_LINK_HELD_DOWN)
-        return status;
-    if (link == KDL_LINK_HELD_DOWN)
-        *state = FC_PORT_HELD_DOWN;
-    else if (*state == HBA_PORTSTATE_ONLINE)
-        *state = FC_PORT_ONLINE_PERSIST_DOWN;
-    else if (*state == HBA_PORTSTATE_LINKDOWN)
-        *state = FC_PORT_DOWN_PERSIST_DOWN;
-    return RM_STATUS_OK;
-}
 
 RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int32_t* fecState, const void*, int)
 {
@@ -55,19 +21,6 @@ RM_STATUS getAddlPortAttributesSLI4(const HBA_NAME* port, HBA_HANDLE handle, int
 }
 
 // ---- FC ports and FCoE functions
-
-static RM_STATUS readPort(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes)
-{
-    HbaApiPort api(port, "buildPortAttributes");
-    if (const RM_STATUS failed = api.status())
-        return failed;
-    handle = api.handle();
-    if (const RM_STATUS failed = api.readNamed(attributes))
-        return failed;
-    if (kind != PortKind::Fcoe)
-        updateFCPortState(port, &attributes.PortState);
-    return RM_STATUS_OK;
-}
 
 // SLI-4 FC ports can be set to one speed.
 static bool hasForcedSpeed(const HBA_NAME& port)
@@ -134,7 +87,7 @@ static RM_STATUS appendPort(AttributeWriter& block, const HBA_NAME& port, PortKi
     const bool withForcedSpeed = !isFcoe && hasForcedSpeed(port);
     Port attributes{};
     HBA_HANDLE handle = 0;
-    if (const RM_STATUS failed = readPort(port, kind, handle, attributes))
+    if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
         return failed;
 
     uint32_t type = FUNCTION_TYPE_FC;
@@ -198,7 +151,7 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
     Port attributes{};
     HBA_HANDLE handle = 0;
     if (!isOnlyInModel(kind))
-        if (const RM_STATUS failed = readPort(port, kind, handle, attributes))
+        if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
             return failed;
 
     uint16_t used = 0;  // the size is that of the entries alone

@@ -8,6 +8,7 @@
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/config/port/FwParamFeatures.h"
 #include "rmapi/config/port/NicSettings.h"
+#include "rmapi/config/port/PortControl.h"
 
 namespace {
 struct Value {

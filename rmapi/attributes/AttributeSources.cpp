@@ -11,34 +11,6 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/models/AdapterModel.h"
 
-// ---- Kinds of ports
-
-RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind)
-{
-    static constexpr struct {
-        RM_Capability feature;
-        PortKind kind;
-    } CONVERGED[] = {
-        {FEATURE_CNA_ISCSI, PortKind::Iscsi},
-        {FEATURE_CNA_NIC, PortKind::Nic},
-        {FEATURE_CNA_FCOE, PortKind::Fcoe},
-    };
-    RM_STATUS firstFailure = RM_STATUS_OK;
-    kind = PortKind::Fc;
-    for (const auto& candidate : CONVERGED) {
-        uint32_t value = 0;
-        const RM_STATUS status = _IntGetHBAFeature(port, candidate.feature, &value);
-        if (firstFailure == RM_STATUS_OK)
-            firstFailure = status;
-        if (status != RM_STATUS_OK || value != 1)
-            continue;
-        kind = candidate.kind;
-        RizRefreshCNAAttrs(port, group);
-        break;
-    }
-    return firstFailure;
-}
-
 // ---- Values that a source finds by their tag
 
 const AttributeSource CONVERGED_MODEL = {RizGetCNAAttrString, RizGetCNAAttrInt32, RizGetCNAAttrInt64};

@@ -34,18 +34,6 @@ private:
     uint16_t* m_callersUsed;
 };
 
-// ---- Kinds of ports
-
-enum class PortKind { Fc, Fcoe, Nic, Iscsi };
-// Functions that the HBA API does not know: all that is told of them comes from the model of converged adapters.
-constexpr bool isOnlyInModel(PortKind kind)
-{
-    return kind == PortKind::Nic || kind == PortKind::Iscsi;
-}
-// Lets the model refresh a group of attributes (CnaAttributeGroup) when it is a converged function. Returns the status
-// of the first question that failed; the kind then is what the others tell.
-RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind);
-
 // ---- Values that a source finds by their tag
 
 struct AttributeSource {

@@ -1,6 +1,8 @@
 // What a port tells beyond the HBA API.
 #pragma once
 
+#include <string>
+
 #include "RmAttributes.h"
 #include "rmapi/adapters/boards/HbaApi.h"
 #include "rmapi/adapters/commands/SliConfig.h"
@@ -77,3 +79,32 @@ RM_STATUS getAddlHbaStatistics(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaS
 RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144]);
 // Sets the port's counters back; takes its semaphore. 3: the port is not here.
 RM_API RM_STATUS CRM_ResetPortStatistics(HBA_NAME port);
+
+// ---- Kinds of ports
+
+enum class PortKind { Fc, Fcoe, Nic, Iscsi };
+// Functions that the HBA API does not know: all that is told of them comes from the model of converged adapters.
+constexpr bool isOnlyInModel(PortKind kind)
+{
+    return kind == PortKind::Nic || kind == PortKind::Iscsi;
+}
+// Lets the model refresh a group of attributes (CnaAttributeGroup) when it is a converged function. Returns the status
+// of the first question that failed; the kind then is what the others tell.
+RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind);
+// Every adapter has one, and it costs it no command. 0, 72, 64 or the HBA API's status.
+RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version);
+
+// ---- State of the link
+
+// These two take no semaphore. The state is one of KDL_LINK_*; 1: it cannot be read.
+RM_API RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState);
+// Whether the link is to stay down after a restart. 2: the port knows no such setting.
+RM_API RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held);
+// What the driver library answers about that setting; the second argument for what has no status of its own.
+RM_STATUS statusOfSetting(int kdlStatus, RM_STATUS otherwise);
+
+// Turns a state of the HBA API into one of RM_PortStateValue where it applies. Whatever it returns, the state is good.
+// Takes no semaphore.
+RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
+// What the HBA API tells of an FC port or an FCoE function, with that state. 0, 72, 64 or the HBA API's status.
+RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes);

@@ -4,7 +4,7 @@
 
 #include "common/locks/Semaphores.h"
 #include "platform/testing/AttributeBlocksTest.h"
-#include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/config/port/PortControl.h"
 
 class BusyAdapter : public AttributeBlocksTest {};
 

@@ -271,8 +271,9 @@ TEST_F(HbaAttributes, DriverVersionNeedsNoBlock)
     sim::setTemperature(port(0xE200), 105, true);
     for (const uint16_t device : {0xF900, 0xE200}) {
         EXPECT_NE(build(buildHbaAttributes, port(device)).status, RM_STATUS_OK);
-        const Block version = build(buildDriverVersion, port(device));
-        EXPECT_EQ(version.text(DriverVersion), port(device)->driverVersion);
+        std::string version;
+        EXPECT_EQ(readDriverVersion(nameOf(port(device)), version), RM_STATUS_OK);
+        EXPECT_EQ(version, port(device)->driverVersion);
         uint32_t type = 0;
         EXPECT_EQ(GetDriverType(nameOf(port(device)), 0, &type), RM_STATUS_OK);
         EXPECT_EQ(type, 5u);

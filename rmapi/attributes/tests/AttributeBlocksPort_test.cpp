@@ -149,36 +149,3 @@ TEST_F(PortAttributes, StaleDataNeedAName)
         EXPECT_EQ(build(builder, port).status, HBA_STATUS_ERROR_STALE_DATA);
     }
 }
-
-// ---- Texts of forced speeds
-
-TEST(LinkSpeedTexts, AreReadLeniently)
-{
-    const struct {
-        const char* text;
-        RM_STATUS status;
-        uint16_t code;
-    } rows[] = {
-        {"auto", 0, LINK_SPEED_AUTO},
-        {"Auto Detect", 0, LINK_SPEED_AUTO},
-        {"AUTOMATIC", 0, LINK_SPEED_AUTO},
-        {"1", 0, LINK_SPEED_1G},
-        {"10", 0, LINK_SPEED_10G},
-        {"16", 0, LINK_SPEED_16G},
-        {"16 gbit/sec", 0, LINK_SPEED_16G},
-        {"64 Gbit/sec", 0, LINK_SPEED_64G},
-        {"16GBIT/SEC", 4, 0},
-        {"3", 4, 0},
-        {"", 4, 0},
-        {"LAST CODE MARKER", 4, 0},
-    };
-    for (const auto& row : rows) {
-        SCOPED_TRACE(row.text);
-        uint16_t code = 0;
-        EXPECT_EQ(strSpeedValToInitLinkCode(&code, row.text, 256), row.status);
-        EXPECT_EQ(code, row.code);
-    }
-    uint16_t code = 0;
-    EXPECT_EQ(strSpeedValToInitLinkCode(&code, "16", 1), 0u);  // no end within the size
-    EXPECT_EQ(code, LINK_SPEED_1G);
-}

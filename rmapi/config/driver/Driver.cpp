@@ -9,7 +9,7 @@
 #include "common/FieldText.h"
 #include "common/Log.h"
 #include "rmapi/adapters/boards/LocalPort.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/Readings.h"
 #include "rmapi/config/driver/DriverParams.h"
 
 // ---- Driver type
@@ -24,17 +24,12 @@ RM_STATUS GetLinuxDriverType(HBA_NAME port, HBA_HANDLE, uint32_t* type)
     constexpr size_t VERSION_LIMIT = 64;
     constexpr int LAST_LEGACY_MAJOR = 7;
     *type = LINUX_UP_TO_7;
-    const PortBlock block(buildDriverVersion, port);
-    if (block.status() != RM_STATUS_OK) {
-        trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", block.status());
-        return block.status();
+    std::string version;
+    if (const RM_STATUS failed = readDriverVersion(port, version)) {
+        trace(TRACE_DETAIL, "error back from  buildHbaAttributes; status = %x\n", failed);
+        return failed;
     }
-    Attribute version;
-    if (!block.find(DriverVersion, version))
-        return RM_STATUS_OK;
-    const std::string text(reinterpret_cast<const char*>(version.value),
-                           std::min<size_t>(version.length, VERSION_LIMIT));
-    if (text.find('.') != std::string::npos && atoi(text.c_str()) > LAST_LEGACY_MAJOR)
+    if (version.find('.') < VERSION_LIMIT && atoi(version.c_str()) > LAST_LEGACY_MAJOR)
         *type = LINUX_FROM_8;
     return RM_STATUS_OK;
 }

@@ -12,6 +12,7 @@
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/cna/LocalCnaFcoeFuncs.h"
+#include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/firmware/Download.h"
 
 // ---- State of a port
@@ -28,14 +29,22 @@ static std::optional<uint32_t> numberIn(const PortBlock& block, uint16_t tag)
 
 RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
 {
-    const PortBlock block(buildPortAttributes, port);
-    if (block.status() == RM_STATUS_OK)
-        *state = uint8_t(numberIn(block, PhysicalPortState).value_or(0));
-    return block.status();
+    PortKind kind;
+    findPortKind(port, CNA_GROUP_LINK, kind);
+    HBA_PORTATTRIBUTES attributes{};
+    HBA_HANDLE handle;
+    if (!isOnlyInModel(kind))
+        if (const RM_STATUS failed = readPortAttributes(port, kind, handle, attributes))
+            return failed;
+    uint32_t value = attributes.PortState;
+    if (kind != PortKind::Fc && RizGetCNAAttrInt32(port, PhysicalPortState, &value) != RM_STATUS_OK)
+        value = 0;
+    *state = uint8_t(value);
+    return RM_STATUS_OK;
 }
 
-// The block shows a port as in service when the driver's setting could not be read, so the state counts only when a
-// reading that tells of its failures agrees.
+// That state is one of a port in service when the driver's setting could not be read, so it counts only when a reading
+// that tells of its failures agrees.
 static RM_STATUS confirmState(const HBA_NAME& port, uint8_t state)
 {
     uint32_t reading = state;
@@ -79,47 +88,7 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     return RM_STATUS_OK;
 }
 
-RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
-{
-    KdlLinkInfo info{};
-    if (const int failed = KDL_GetLinkInfo(board, &info)) {
-        trace(TRACE_DETAIL, "CRM_GetLinkInfo: returned status = %d, linkInfo.a_linkState = %d.\n", failed,
-              info.linkState);
-        return RM_STATUS_ERROR;
-    }
-    *linkState = info.linkState;
-    return RM_STATUS_OK;
-}
-
 // ---- The driver's setting
-
-static RM_STATUS statusOfSetting(int kdlStatus, RM_STATUS otherwise)
-{
-    constexpr int BAD_BOARD = 3, BAD_STATE = 4;
-    switch (kdlStatus) {
-        case KDL_OK:
-            return RM_STATUS_OK;
-        case KDL_NOT_SUPPORTED:
-            return RM_STATUS_ERROR_NOT_SUPPORTED;
-        case BAD_BOARD:
-            return RM_STATUS_ERROR_INVALID_HANDLE;
-        case BAD_STATE:
-            return RM_STATUS_ERROR_STATE_VALUE;
-        default:
-            return otherwise;
-    }
-}
-
-RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
-{
-    uint16_t down = 0;
-    const int failed = KDL_GetPersistLinkDown(board, &down);
-    if (failed)
-        trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, down);
-    else
-        *held = down != 0;
-    return statusOfSetting(failed, RM_STATUS_ERROR);
-}
 
 static RM_STATUS checkDriver(int board)
 {

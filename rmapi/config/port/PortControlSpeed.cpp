@@ -1,8 +1,90 @@
-// The speed to which a link is forced.
+// The forced link speed of an SLI-4 FC port: its codes and texts, and the setting itself.
+#include <algorithm>
+#include <cstring>
+#include <string>
+
+#include "common/LetterCase.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/LocalPort.h"
+#include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/config/port/PortControl.h"
+
+static constexpr struct {
+    uint16_t code;
+    const char* text;
+} RM_INIT_LINK_CODE_TABLE[] = {
+    {LINK_SPEED_1G, "1 Gbit/sec"},   {LINK_SPEED_2G, "2 Gbit/sec"},   {LINK_SPEED_4G, "4 Gbit/sec"},
+    {LINK_SPEED_8G, "8 Gbit/sec"},   {LINK_SPEED_10G, "10 Gbit/sec"}, {LINK_SPEED_16G, "16 Gbit/sec"},
+    {LINK_SPEED_32G, "32 Gbit/sec"}, {LINK_SPEED_64G, "64 Gbit/sec"},
+};
+
+RM_STATUS initLinkCodeToSpeedValString(uint32_t code, char* text, uint32_t size)
+{
+    for (const auto& speed : RM_INIT_LINK_CODE_TABLE) {
+        if (speed.code != code)
+            continue;
+        snprintf(text, size, "%s", speed.text);
+        return RM_STATUS_OK;
+    }
+    return RM_STATUS_ERROR_INVALID_ARG;
+}
+
+RM_STATUS strSpeedValToInitLinkCode(uint16_t* code, const char* text, uint32_t size)
+{
+    constexpr size_t LONGEST = 255;
+    std::string wanted = upperCase(std::string(text, strnlen(text, std::min<size_t>(size, LONGEST))));
+    if (wanted.find("AUTO") != std::string::npos) {
+        *code = LINK_SPEED_AUTO;
+        return RM_STATUS_OK;
+    }
+    if (wanted.find("GBIT") == std::string::npos)
+        wanted += " GBIT/SEC";
+    for (const auto& speed : RM_INIT_LINK_CODE_TABLE) {
+        if (!wanted.starts_with(upperCase(speed.text)))
+            continue;
+        *code = speed.code;
+        return RM_STATUS_OK;
+    }
+    return RM_STATUS_ERROR_INVALID_ARG;
+}
+
+// Some drivers let users set the speed by a parameter. The driver's list alone tells it: getDriverParamVal would open
+// the adapter and take its semaphore for every block.
+static bool driverSetsSpeed(int board, const HBA_NAME& port)
+{
+    RM_DriverParam params[MAX_DRIVER_PARAMS];
+    uint32_t count;
+    if (GetCfgParamUnix(board, port, params, &count) != RM_STATUS_OK)
+        return false;
+    return std::any_of(params, params + count, [](const RM_DriverParam& param) {
+        return isOffered(param, PARAM_PER_PORT) && strcmp(param.name, "link-speed") == 0;
+    });
+}
+
+RM_STATUS getFCLinkSpeedAttrs(const HBA_NAME* port, HBA_HANDLE handle, int32_t* capability, char* text, uint32_t size)
+{
+    constexpr size_t FORCED = 22, CAPABILITY = 32;
+    const int board = RizGetBoardNumber(port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    if (driverSetsSpeed(board, *port))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+
+    const PortSemaphore semaphore(*port, handle, "getFCLinkSpeedStringAttr");
+    if (!semaphore)
+        return RM_STATUS_ERROR_HBA_BUSY;
+    uint8_t answer[252] = {};
+    if (const int failed = ReadForcedLinkSpeed(board, answer))
+        return RM_STATUS(failed);
+    *capability = loadLe<uint16_t>(answer + CAPABILITY);
+    const uint16_t code = loadLe<uint16_t>(answer + FORCED);
+    if (code != LINK_SPEED_AUTO)
+        return initLinkCodeToSpeedValString(code, text, size);
+    snprintf(text, size, "Auto Detect");
+    return RM_STATUS_OK;
+}
 
 RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported)
 {
@@ -11,10 +93,12 @@ RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported)
     const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_IS_SLI4_FC_ADAPTER, &isSli4);
     if (status != RM_STATUS_OK || isSli4 != 1)
         return status;
-    const PortBlock block(buildPortAttributes, port);
-    Attribute speed;
-    *supported = block.status() == RM_STATUS_OK && block.find(ForcedLinkSpeed, speed);
-    return block.status();
+    int32_t capability = 0;
+    char speed[256] = "";
+    const RM_STATUS read = getFCLinkSpeedAttrs(&port, 0, &capability, speed, sizeof speed);
+    *supported = read == RM_STATUS_OK && *speed;
+    const bool isAnswer = read == RM_STATUS_ERROR_NOT_SUPPORTED || read == RM_STATUS_ERROR_INVALID_ARG;
+    return isAnswer ? RM_STATUS{RM_STATUS_OK} : read;
 }
 
 RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)
@@ -23,4 +107,11 @@ RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)
     const int board = RizGetBoardNumber(&port);
     PortLock lock(board, __func__);
     return lock ? SC_CommonSetFeature(board, SLI_FEATURE_FORCED_LINK_SPEED, sizeof speed, &speed) : lock.status();
+}
+
+RM_STATUS setFCLinkSpeedAttr(HBA_NAME port, const char* text, uint32_t size)
+{
+    uint16_t code;
+    const RM_STATUS status = strSpeedValToInitLinkCode(&code, text, size);
+    return status == RM_STATUS_OK ? CRM_SetForcedLinkSpeed(port, code) : status;
 }

@@ -1,0 +1,139 @@
+// The kind of a port, its driver, and the state of its link.
+#include "common/FieldText.h"
+#include "common/Log.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
+#include "rmapi/adapters/commands/Kdl.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/adapters/readings/Readings.h"
+#include "rmapi/cna/model/CnaMgmt.h"
+
+RM_STATUS findPortKind(const HBA_NAME& port, uint32_t group, PortKind& kind)
+{
+    static constexpr struct {
+        RM_Capability feature;
+        PortKind kind;
+    } CONVERGED[] = {
+        {FEATURE_CNA_ISCSI, PortKind::Iscsi},
+        {FEATURE_CNA_NIC, PortKind::Nic},
+        {FEATURE_CNA_FCOE, PortKind::Fcoe},
+    };
+    RM_STATUS firstFailure = RM_STATUS_OK;
+    kind = PortKind::Fc;
+    for (const auto& candidate : CONVERGED) {
+        uint32_t value = 0;
+        const RM_STATUS status = _IntGetHBAFeature(port, candidate.feature, &value);
+        if (firstFailure == RM_STATUS_OK)
+            firstFailure = status;
+        if (status != RM_STATUS_OK || value != 1)
+            continue;
+        kind = candidate.kind;
+        RizRefreshCNAAttrs(port, group);
+        break;
+    }
+    return firstFailure;
+}
+
+RM_STATUS readDriverVersion(const HBA_NAME& port, std::string& version)
+{
+    PortKind kind;
+    findPortKind(port, CNA_GROUP_ALL, kind);
+    if (isOnlyInModel(kind)) {
+        char text[256] = "";
+        RizGetCNAAttrString(port, DriverVersion, text, sizeof text);
+        version = fieldText(text);
+        return RM_STATUS_OK;
+    }
+    HBA_ADAPTERATTRIBUTES adapter{};
+    HbaApiPort api(port, __func__);
+    if (const RM_STATUS failed = api.status())
+        return failed;
+    const RM_STATUS status = api.read(adapter);
+    version = fieldText(adapter.DriverVersion);
+    return status;
+}
+
+// ---- State of the link
+
+RM_STATUS CRM_GetLinkInfo(int board, uint8_t* linkState)
+{
+    KdlLinkInfo info{};
+    if (const int failed = KDL_GetLinkInfo(board, &info)) {
+        trace(TRACE_DETAIL, "CRM_GetLinkInfo: returned status = %d, linkInfo.a_linkState = %d.\n", failed,
+              info.linkState);
+        return RM_STATUS_ERROR;
+    }
+    *linkState = info.linkState;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS statusOfSetting(int kdlStatus, RM_STATUS otherwise)
+{
+    constexpr int BAD_BOARD = 3, BAD_STATE = 4;
+    switch (kdlStatus) {
+        case KDL_OK:
+            return RM_STATUS_OK;
+        case KDL_NOT_SUPPORTED:
+            return RM_STATUS_ERROR_NOT_SUPPORTED;
+        case BAD_BOARD:
+            return RM_STATUS_ERROR_INVALID_HANDLE;
+        case BAD_STATE:
+            return RM_STATUS_ERROR_STATE_VALUE;
+        default:
+            return otherwise;
+    }
+}
+
+RM_STATUS CRM_GetPersistLinkDownCfg(int board, uint8_t* held)
+{
+    uint16_t down = 0;
+    const int failed = KDL_GetPersistLinkDown(board, &down);
+    if (failed)
+        trace(TRACE_DETAIL, "CRM_GetPersistLinkDown: returned status = %d, linkDown = %d.\n", failed, down);
+    else
+        *held = down != 0;
+    return statusOfSetting(failed, RM_STATUS_ERROR);
+}
+
+RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state)
+{
+    uint32_t canBeDisabled = 0;
+    if (_IntGetHBAFeature(port, FEATURE_PORTDISABLE, &canBeDisabled) != RM_STATUS_OK || canBeDisabled == 0)
+        return RM_STATUS_OK;
+    if (hasFeature(port, FEATURE_CNA))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+    const int board = RizGetBoardNumber(&port);
+    if (board < 0)
+        return RM_STATUS_ERROR_INVALID_HANDLE;
+    uint64_t features = 0;
+    if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK)
+        return RM_STATUS_OK;
+    if (!(features & KDL_FEATURE_PERSIST_LINK_DOWN))
+        return RM_STATUS_ERROR_NOT_SUPPORTED;
+
+    uint8_t staysDown = 0, link = 0;
+    RM_STATUS status = CRM_GetPersistLinkDownCfg(board, &staysDown);
+    if (status == RM_STATUS_OK && staysDown)
+        status = CRM_GetLinkInfo(board, &link);
+    if (status != RM_STATUS_OK || link == 0 || link > KDL_LINK_HELD_DOWN)
+        return status;
+    if (link == KDL_LINK_HELD_DOWN)
+        *state = FC_PORT_HELD_DOWN;
+    else if (*state == HBA_PORTSTATE_ONLINE)
+        *state = FC_PORT_ONLINE_PERSIST_DOWN;
+    else if (*state == HBA_PORTSTATE_LINKDOWN)
+        *state = FC_PORT_DOWN_PERSIST_DOWN;
+    return RM_STATUS_OK;
+}
+
+RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes)
+{
+    HbaApiPort api(port, "buildPortAttributes");
+    if (const RM_STATUS failed = api.status())
+        return failed;
+    handle = api.handle();
+    if (const RM_STATUS failed = api.readNamed(attributes))
+        return failed;
+    if (kind != PortKind::Fcoe)
+        updateFCPortState(port, &attributes.PortState);
+    return RM_STATUS_OK;
+}
