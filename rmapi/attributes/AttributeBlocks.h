@@ -61,6 +61,7 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
 RM_STATUS LocalSetAdapterAttribute(const HBA_NAME* port, uint32_t tag, const void* value, uint32_t size);
 // The value of the first entry with the tag, or null; status (may be null) is 0 or 4.
 RM_API void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
+RM_API void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status);
 // Sets the counters of a port's PHY back. 2: it has none.
 RM_API RM_STATUS CRM_Clear10GBaseTCounters(HBA_NAME port);
 

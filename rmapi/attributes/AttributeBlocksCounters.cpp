@@ -27,6 +27,11 @@ void* CRM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, u
     return nullptr;
 }
 
+void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status)
+{
+    return CRM_GetAttributeValue(block, tag, length, status);
+}
+
 void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status)
 {
     return CRM_GetAttributeValue(block, tag, length, status);

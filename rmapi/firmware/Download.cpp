@@ -4,7 +4,7 @@
 #include <syslog.h>
 
 #include "RmFirmware.h"
-#include "common/AttributeList.h"
+#include "common/FieldText.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "common/SystemLog.h"
@@ -14,7 +14,7 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/adapters/readings/Readings.h"
 #include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/firmware/LogTexts.h"
 #include "rmapi/firmware/checks/BootCode.h"
@@ -35,6 +35,14 @@ Versions versionsOfFunction(const HBA_NAME& function, uint32_t firmwareTag, uint
     if (RizGetCNAAttrString(function, bootCodeTag, text, sizeof text) == RM_STATUS_OK)
         versions.bootCode = text;
     return versions;
+}
+
+Versions versionsOfAdapter(HBA_HANDLE handle)
+{
+    HBA_ADAPTERATTRIBUTES attributes{};
+    if (readFresh(handle, [&] { return HBA_GetAdapterAttributes(handle, &attributes); }) != HBA_STATUS_OK)
+        return {};
+    return {attributes.FirmwareVersion, attributes.OptionROMVersion};
 }
 
 class PortDownload {
@@ -78,9 +86,7 @@ RM_STATUS PortDownload::findPort()
             return RM_STATUS_ERROR_WWN_FORMAT;
         }
         m_handle = adapter.handle();
-        HBA_ADAPTERATTRIBUTES attributes{};
-        if (readFresh(m_handle, [&] { return HBA_GetAdapterAttributes(m_handle, &attributes); }) == HBA_STATUS_OK)
-            m_old = {attributes.FirmwareVersion, attributes.OptionROMVersion};
+        m_old = versionsOfAdapter(m_handle);
     }
     m_board = RizGetBoardNumber(&m_port);
     return m_board < 0 ? RM_STATUS_ERROR_INVALID_HANDLE : RM_STATUS_OK;
@@ -120,14 +126,13 @@ Versions PortDownload::newVersions() const
         RizRefreshCNAAttrs(m_port, CNA_GROUP_ALL);
         return versionsOfFunction(m_port, FirmwareVersionOnFlash, BootBiosVersion);
     }
-    uint32_t block[1024] = {};
-    uint16_t used = 0;
-    buildHbaAttributes(&m_port, block + 1, block, &used, sizeof block);
-    const AttributeValues values(block, sizeof block);
-    Versions versions;
-    versions.firmware =
-        values.findText(FirmwareVersionOnFlash).value_or(values.findText(FirmwareVersion).value_or(versions.firmware));
-    versions.bootCode = values.findText(BootCodeVersion).value_or(versions.bootCode);
+    const LocalAdapter adapter(m_port);
+    Versions versions = adapter ? versionsOfAdapter(adapter.handle()) : Versions{};
+    AddlHbaAttributesSLI4 firmware;
+    if (m_allPorts &&
+        getAddlHbaAttributesSLI4(&m_port, m_handle, &firmware, nullptr, FUNCTION_TYPE_FC_SLI4) == RM_STATUS_OK &&
+        firmware.hasVersions)
+        versions.firmware = fieldText(firmware.flashFwVersion);
     return versions;
 }
 

@@ -10,7 +10,6 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
-#include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/firmware/LogTexts.h"
 #include "rmapi/firmware/Programs.h"
 #include "rmapi/firmware/Repository.h"
@@ -55,11 +54,6 @@ RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdPro
 RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified)
 {
     return GetSra(path, family, out, vpdProgType, fVerified);
-}
-
-void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status)
-{
-    return CRM_GetAttributeValue(block, tag, length, status);
 }
 
 // ---- A file against a port

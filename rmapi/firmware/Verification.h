@@ -16,6 +16,3 @@ struct PortQuestions {
 
 // As RM_VerifyFirmwareA.
 RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQuestions& ask);
-
-// As RM_GetAttributeValue.
-RM_API void* GetAttributeValue(const void* block, uint16_t tag, uint16_t* length, uint32_t* status);
