@@ -24,8 +24,8 @@ static constexpr struct {
 // As on the machine at first; changes stay in the host's memory.
 static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
-// Where a host keeps the machine's own directories of that kind: a host started inside this one begins with them, too.
-// Overlays cannot be stacked deeper than two.
+// Where a host keeps the machine's own directories of that kind, which nobody can change there: a host started inside
+// this one begins with them, too. Overlays cannot be stacked deeper than two.
 static const fs::path MACHINE = "/run/simhost/machine";
 
 static std::string descriptorPath(int fd)
@@ -69,6 +69,8 @@ static void mountChangeable(const char* path, int original)
     fs::path upper = "/run/simhost/changes" / name;
     fs::path work = "/run/simhost/work" / name;
     bind(original, lower);
+    if (mount(nullptr, lower.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr))
+        fail("protecting " + lower.string());
     makeDirectory(upper);
     makeDirectory(work);
     std::string options = "lowerdir=" + lower.string() + ",upperdir=" + upper.string() + ",workdir=" + work.string();

@@ -44,7 +44,7 @@ TEST(Simhost, LeavesNothingBehind)
         FurtherHost(
             {"--net", "traces=10.9.1.1,fd09:1::1", "--speed", "10", "--", "sh", "-c",
              "groupadd traces; touch /opt/x /etc/x-simhost /tmp/x-simhost /kernel/drv/x /usr/local/lib/x || exit; "
-             "(setsid sleep 1000 &); exit 3"})
+             "touch /run/simhost/machine/opt/x-simhost 2>/dev/null && exit; (setsid sleep 1000 &); exit 3"})
             .wait(),
         3);
     EXPECT_EQ(traces(), before);
