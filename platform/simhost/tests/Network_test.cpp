@@ -27,6 +27,8 @@ static std::string received(int server, int milliseconds = 300000)
     if (poll(&ready, 1, milliseconds) != 1)
         return "nobody came";
     const int connection = accept(server, nullptr, nullptr);
+    const timeval limit{milliseconds / 1000, milliseconds % 1000 * 1000};  // the cable may be gone by now
+    setsockopt(connection, SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
     std::string text;
     char part[100];
     for (ssize_t size; (size = read(connection, part, sizeof part)) > 0;)
