@@ -37,6 +37,21 @@ protected:
     }
     static void goOn() { write("/run/go-on", ""); }
 
+    // The process that has started the script, and looks at the options once more after it.
+    static int rebuilder()
+    {
+        int process = 0;
+        EXPECT_TRUE(comesTrue([&] {
+            std::string text;
+            return readWholeFile("/run/rebuilder", text) && (process = atoi(text.c_str())) > 1;
+        }));
+        return process;
+    }
+    static bool ends(int process)
+    {
+        return comesTrue([&] { return kill(process, 0) != 0; });
+    }
+
     void set(const char* request)
     {
         EXPECT_EQ(SetDriverParam(nameOf(port(0xE200)), request, SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 0u);
@@ -77,6 +92,8 @@ TEST_F(Ramdisk, IsRebuiltAfterAChange)
         "options frfc frfc_log_verbose=0x0 frfc_nodev_tmo_long=7 frfc_nodev_tmo=20\n"
         "alias scsi_hostadapter frfc\n";
     write(MODPROBE_FILE, before);
+    installWaitingScript();
+    goOn();
     const auto start = std::chrono::steady_clock::now();
     set("nodev-tmo=45");
     for (int board = 0; board < static_cast<int>(RizGetDovoveBoardCount()); ++board)
@@ -89,7 +106,8 @@ TEST_F(Ramdisk, IsRebuiltAfterAChange)
     EXPECT_EQ(contentOf("/etc/riz-frfc.conf.old"), before);
     EXPECT_TRUE(hasRun(1));
     EXPECT_GE(std::chrono::steady_clock::now() - start, 5s) << "further changes may follow";
-    EXPECT_TRUE(comesTrue([] { return semaphoreValue() == 1; }));
+    EXPECT_TRUE(ends(rebuilder()));
+    EXPECT_EQ(semaphoreValue(), 1);
 
     std::filesystem::rename("/etc/modprobe.d", "/etc/modprobe.gone");
     EXPECT_EQ(SetDriverParam(nameOf(port(0xE200)), "nodev-tmo=46", SET_PARAM_GLOBAL | SET_PARAM_PERMANENT), 160u);
@@ -115,13 +133,10 @@ TEST_F(Ramdisk, IsRebuiltByAnotherWhenTheFirstWasKilled)
     installWaitingScript();
     set("nodev-tmo=45");
     ASSERT_TRUE(hasRun(1));
-    int rebuilder = 0;
-    ASSERT_TRUE(comesTrue([&] {
-        std::string text;
-        return readWholeFile("/run/rebuilder", text) && (rebuilder = atoi(text.c_str())) > 1;
-    }));
-    ASSERT_EQ(kill(rebuilder, SIGKILL), 0);
-    ASSERT_TRUE(comesTrue([&] { return kill(rebuilder, 0) != 0; }));
+    const int first = rebuilder();
+    ASSERT_GT(first, 1);
+    ASSERT_EQ(kill(first, SIGKILL), 0);
+    ASSERT_TRUE(ends(first));
     EXPECT_EQ(semaphoreValue(), 0);
     set("nodev-tmo=46");
     EXPECT_TRUE(hasRun(2));
