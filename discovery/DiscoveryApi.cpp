@@ -97,9 +97,9 @@ namespace {
 // The ports as callers see them: a copy, on which one thread at a time walks from port to port.
 class PortIteration {
 public:
-    // The number of ports, after fill(port) with the first one. 0: there is none, and nothing has begun.
-    template <typename Fill>
-    int Begin(const Fill& fill)
+    // The number of ports, after fill(record, port) with the first one. 0: there is none, and nothing has begun.
+    template <typename Record, typename Fill>
+    int Begin(Record* record, const Fill& fill)
     {
         const std::thread::id caller = std::this_thread::get_id();
         std::unique_lock lock(m_lock);
@@ -112,13 +112,14 @@ public:
         m_walker = caller;
         m_ports = ports;
         m_current = first;
-        fill(*m_current);
+        if (record)
+            fill(record, *m_current);
         return int(m_ports->GetCount());
     }
 
     // False at the end.
-    template <typename Fill>
-    bool Next(const Fill& fill)
+    template <typename Record, typename Fill>
+    bool Next(Record* record, const Fill& fill)
     {
         std::lock_guard lock(m_lock);
         if (m_walker != std::this_thread::get_id())
@@ -128,7 +129,8 @@ public:
             End();
             return false;
         }
-        fill(*m_current);
+        if (record)
+            fill(record, *m_current);
         return true;
     }
 
@@ -210,10 +212,10 @@ private:
     bool Fill(system_discovery_info* record)
     {
         const CSystemEntry* host = m_hosts.GetNextEntry();
-        if (host)
-            FillInSystemDiscoveryInfo(record, *host);
-        else
+        if (!host)
             m_hosts = {};
+        else if (record)
+            FillInSystemDiscoveryInfo(record, *host);
         return host;
     }
 
@@ -244,32 +246,32 @@ void HBADisc_Terminate()
 
 int HBADisc_GetFirstHba(hba_discovery_info* info)
 {
-    return ports().Begin([info](const CHbaEntry& port) { FillInHbaDiscoveryInfo(info, port); });
+    return ports().Begin(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetNextHba(hba_discovery_info* info)
 {
-    return ports().Next([info](const CHbaEntry& port) { FillInHbaDiscoveryInfo(info, port); });
+    return ports().Next(info, FillInHbaDiscoveryInfo);
 }
 
 int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info)
 {
-    return ports().Begin([info](const CHbaEntry& port) { FillInHbaDiscoveryInfoV2(info, port); });
+    return ports().Begin(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info)
 {
-    return ports().Next([info](const CHbaEntry& port) { FillInHbaDiscoveryInfoV2(info, port); });
+    return ports().Next(info, FillInHbaDiscoveryInfoV2);
 }
 
 int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info)
 {
-    return ports().Begin([info](const CHbaEntry& port) { FillInHbaDiscoveryInfoV3(info, port); });
+    return ports().Begin(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetNextHbaV3(hba_discovery_info_V3* info)
 {
-    return ports().Next([info](const CHbaEntry& port) { FillInHbaDiscoveryInfoV3(info, port); });
+    return ports().Next(info, FillInHbaDiscoveryInfoV3);
 }
 
 int HBADisc_GetFirstSystem(system_discovery_info* info)
@@ -284,10 +286,14 @@ int HBADisc_GetNextSystem(system_discovery_info* info)
 
 // ---- What a port has
 
+constexpr int NOTHING_FITS = 1;  // into a null pointer
+
 // An unknown port leaves the count as it is.
 template <typename Copy>
 static int copyFromPort(const HBA_NAME& port, uint32_t* count, const Copy& copy)
 {
+    if (!count)
+        return NOTHING_FITS;
     if (!ports().HasPorts())
         *count = 0;
     return ports().LookUp(port, copy).value_or(0);
@@ -317,6 +323,8 @@ int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* tar
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses)
 {
     constexpr int UNKNOWN_PORT = 2;
+    if (!addresses)
+        return NOTHING_FITS;
     return ports()
         .LookUp(port, [&](const CHbaEntry& found) { return found.GetVirtualFunctionAddrs(addresses); })
         .value_or(UNKNOWN_PORT);

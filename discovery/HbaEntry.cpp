@@ -24,7 +24,7 @@ static bool sameBytes(const T& a, const T& b)
 template <typename Entry, typename Record, typename Make>
 static uint32_t copyRecords(const EntryList<Entry>& list, Record* records, uint32_t* count, const Make& record)
 {
-    const uint32_t copied = std::min(*count, list.GetCount());
+    const uint32_t copied = records ? std::min(*count, list.GetCount()) : 0;
     auto next = list.begin();
     for (uint32_t i = 0; i < copied; ++i, ++next)
         records[i] = record(next->second);

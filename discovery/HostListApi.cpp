@@ -12,6 +12,8 @@ constexpr int FAILED = 1;
 
 int HBADisc_GetOOBHostList(hbadiscovery_oob_host_list* list)
 {
+    if (!list)
+        return FAILED;
     const uint32_t room = list->count;
     list->count = 0;
     for (const std::string& line : ReadHostsFile(OOB_HOSTS_FILE).value_or(Lines())) {

@@ -28,7 +28,8 @@ template <typename Record>
 static void copyRecord(const PushedPort& port, Record* record)
 {
     static_assert(sizeof(Record) <= sizeof port.info);
-    memcpy(record, &port.info, sizeof *record);
+    if (record)
+        memcpy(record, &port.info, sizeof *record);
 }
 
 template <typename Record>
@@ -102,11 +103,13 @@ static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
     return found == ports.rend() ? nullptr : std::shared_ptr<const PushedPort>(current.list, &*found);
 }
 
+constexpr int NOTHING_FITS = 1;  // into a null pointer
+
 // Copies as many as there is room for and returns how many were left.
 template <typename List, typename Entry, typename Convert = std::identity>
 static int copyEntries(const List& list, Entry* entries, uint32_t* count, Convert convert = {})
 {
-    const size_t copied = std::min<size_t>(list.size(), *count);
+    const size_t copied = entries ? std::min<size_t>(list.size(), *count) : 0;
     std::ranges::transform(list | std::views::take(copied), entries, convert);
     *count = uint32_t(copied);
     return int(list.size() - copied);
@@ -114,6 +117,8 @@ static int copyEntries(const List& list, Entry* entries, uint32_t* count, Conver
 
 int HBADisc_GetTargetMappings(HBA_NAME name, RM_NodeInfoEntry* targets, uint32_t* count)
 {
+    if (!count)
+        return NOTHING_FITS;
     const auto port = findPort(name);
     if (port)
         return copyEntries(port->targets, targets, count);
@@ -123,6 +128,8 @@ int HBADisc_GetTargetMappings(HBA_NAME name, RM_NodeInfoEntry* targets, uint32_t
 
 int HBADisc_GetVPorts(HBA_NAME name, discovery_vport_info* vports, uint32_t* count)
 {
+    if (!count)
+        return NOTHING_FITS;
     const auto port = findPort(name);
     if (port)
         return copyEntries(port->vports, vports, count, &PushedVport::info);
@@ -132,6 +139,8 @@ int HBADisc_GetVPorts(HBA_NAME name, discovery_vport_info* vports, uint32_t* cou
 
 int HBADisc_GetVPortTargets(HBA_NAME name, HBA_NAME vportName, RM_NodeInfoEntry* targets, uint32_t* count)
 {
+    if (!count)
+        return NOTHING_FITS;
     if (const auto port = findPort(name)) {
         const auto hasName = [&](const PushedVport& vport) { return vport.info.wwpn == vportName; };
         const auto vport = std::ranges::find_if(port->vports, hasName);
@@ -145,7 +154,7 @@ int HBADisc_GetVPortTargets(HBA_NAME name, HBA_NAME vportName, RM_NodeInfoEntry*
 int HBADisc_GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
 {
     const auto port = findPort(name);
-    if (!port || !hasIscsiNames(port->info))
+    if (!names || !port || !hasIscsiNames(port->info))
         return 0;
     *names = port->iscsiNames;
     return 1;
@@ -153,6 +162,8 @@ int HBADisc_GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
 
 int HBADisc_GetVirtualFunctionAddrs(HBA_NAME name, discovery_vf_addrs* addresses)
 {
+    if (!addresses)
+        return NOTHING_FITS;
     const uint32_t room = addresses->count;
     addresses->count = 0;
     const auto port = findPort(name);

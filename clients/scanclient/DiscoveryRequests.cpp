@@ -145,6 +145,8 @@ static bool writeHostLength(const Descriptor& socket, const char* caller, int32_
 int HBADisc_AddOOBHostA(char* host)
 {
     constexpr char caller[] = "AddOOBHost";
+    if (!host)
+        return OOB_HOST_INVALID;
     const Descriptor socket = connected(caller, connectAlone(DISC_REQ_ADD_OOB_HOST));
     if (!socket)
         return REQUEST_FAILED;
@@ -158,6 +160,8 @@ int HBADisc_RemoveOOBHostA(char* host)
 {
     constexpr char caller[] = "RemoveOOBHost";
     constexpr int NOT_REMOVED = 0;
+    if (!host)
+        return NOT_REMOVED;
     const Descriptor socket = connected(caller, ConnectToServer(DISC_REQ_REMOVE_OOB_HOST));
     if (!socket)
         return NOT_REMOVED;

@@ -13,7 +13,7 @@ constexpr uint16_t LAST_RESERVED_PORT = 1023;
 static RM_STATUS hostAddress(const char* host, uint16_t port, uint8_t kind, HBA_NAME* address)
 {
     uint8_t ipv4[4];
-    if (port <= LAST_RESERVED_PORT || OOB_RizOBHostStr2Net(host, ipv4) != OOB_OK)
+    if (!address || port <= LAST_RESERVED_PORT || OOB_RizOBHostStr2Net(host, ipv4) != OOB_OK)
         return RM_STATUS_ERROR_INVALID_ARG;
     *address = {{kind}};
     storeLe(address->wwn + 2, port);
@@ -23,7 +23,7 @@ static RM_STATUS hostAddress(const char* host, uint16_t port, uint8_t kind, HBA_
 
 static RM_STATUS hostAddress(const char* host, uint16_t port, uint8_t flags, RM_IP_INFO* info)
 {
-    if (port <= LAST_RESERVED_PORT || RizOBHostStr2Net6(host, info) != OOB_OK)
+    if (!info || port <= LAST_RESERVED_PORT || RizOBHostStr2Net6(host, info) != OOB_OK)
         return RM_STATUS_ERROR_INVALID_ARG;
     info->port = port;
     info->flags |= flags;
@@ -52,7 +52,7 @@ RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* in
 
 RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)
 {
-    return RizOBHostStr2Net6(host, info);
+    return info ? RizOBHostStr2Net6(host, info) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
 }
 
 // ---- Addresses in the table
@@ -77,6 +77,8 @@ RM_STATUS RM_SetOOBTimeout(uint32_t seconds)
 
 RM_STATUS RM_OOBHandleCacheControl(int32_t* control)
 {
+    if (!control)
+        return RM_STATUS_ERROR_INVALID_ARG;
     *control = OOB_RizOBTcpSockOpenCacheControl(*control);
     return RM_STATUS_OK;
 }

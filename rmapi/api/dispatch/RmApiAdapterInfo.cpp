@@ -7,6 +7,8 @@
 
 RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
+    if (!list)
+        return RM_STATUS_ERROR_INVALID_ARG;
     return dispatchByHost(
         host, [&] { return LRM_GetAllNodeAddr(host, list); }, [&] { return RRM_GetAllNodeAddr(host, list); },
         [&] { return CIM_GetAllNodeAddr(host, list); });

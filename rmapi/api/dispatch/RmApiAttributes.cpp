@@ -8,27 +8,36 @@
 
 RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return Call(host, port, block, size).run(LRM_GetHBAAttributes, RRM_GetHBAAttributes, CIM_GetHBAAttributes);
+    return Call(host, port, block, size)
+        .require(size && (block || !*size), RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_GetHBAAttributes, RRM_GetHBAAttributes, CIM_GetHBAAttributes);
 }
 
 RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return Call(host, port, block, size).run(LRM_GetPortAttributes, RRM_GetPortAttributes, CIM_GetPortAttributes);
+    return Call(host, port, block, size)
+        .require(size && (block || !*size), RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_GetPortAttributes, RRM_GetPortAttributes, CIM_GetPortAttributes);
 }
 
 RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
-    return Call(host, port, block, size).run(LRM_GetPortStatistics, RRM_GetPortStatistics, CIM_GetPortStatistics);
+    return Call(host, port, block, size)
+        .require(size && (block || !*size), RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_GetPortStatistics, RRM_GetPortStatistics, CIM_GetPortStatistics);
 }
 
 RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
+        .require(size && (block || !*size), RM_STATUS_ERROR_INVALID_ARG)
         .run(LRM_GetDiscoveryAttributes, RRM_GetDiscoveryAttributes, RM_STATUS_ERROR_NOT_SUPPORTED);
 }
 
 RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
+    if (!size || (!block && *size))
+        return RM_STATUS_ERROR_INVALID_ARG;
     return dispatchByHost(
         host, [&] { return LRM_GetServerAttributes(port, block, size); },
         [&] { return RRM_GetServerAttributes(host, port, block, size); },
@@ -76,16 +85,22 @@ RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_Attribut
 
 RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
+    if (!size)
+        return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetHBAAttributes2(port, block, size); });
 }
 
 RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
+    if (!size)
+        return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetPortAttributes2(port, block, size); });
 }
 
 RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
+    if (!size)
+        return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(port, RM_STATUS_ERROR_INVALID_WWN, [&] { return RRM_GetPortStatistics2(port, block, size); });
 }
 

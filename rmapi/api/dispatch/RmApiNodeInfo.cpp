@@ -7,7 +7,7 @@
 
 RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
 {
-    return Call(host, port, list).run(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
+    return Call(host, port, list).needs(list).run(LRM_GetAllNodeInfo, RRM_GetAllNodeInfo, CIM_GetTargetInfo);
 }
 
 static RM_STATUS getNvmeTargets(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list)
@@ -20,6 +20,8 @@ RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_N
 {
     if (uint8_t(targetKind) == NODES_NVME)
         return getNvmeTargets(host, port, list);
+    if (!list)
+        return RM_STATUS_ERROR_NULL_BUFFER;
     return dispatch(
         host, port, [&] { return LRM_GetAllNodeInfoV2(port, targetKind, list); },
         [&] { return RRM_GetAllNodeInfoV2(host, port, targetKind, list); },

@@ -6,12 +6,16 @@
 
 RM_STATUS RM_GetFwParams(HBA_NAME host, HBA_NAME port, RM_FwParam* params, uint32_t* count)
 {
-    return Call(host, port, params, count).run(LRM_GetFwParams, RRM_GetFwParams, CIM_GetFwParams);
+    return Call(host, port, params, count)
+        .require(count && (params || !*count), RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_GetFwParams, RRM_GetFwParams, CIM_GetFwParams);
 }
 
 RM_STATUS RM_SetFwParam(HBA_NAME host, HBA_NAME port, RM_FwParam* param)
 {
-    return Call(host, port, param).run(LRM_SetFwParam, RRM_SetFwParam, CIM_SetFwParam);
+    return Call(host, port, param)
+        .require(param, RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_SetFwParam, RRM_SetFwParam, CIM_SetFwParam);
 }
 
 RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_t* size, uint8_t mode)
@@ -23,6 +27,8 @@ RM_STATUS RM_GetCongestStats(HBA_NAME host, HBA_NAME port, void* buffer, uint32_
 RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     constexpr int OF_PORT = 0;
+    if (!count || (!params && *count))
+        return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(
         host, port, [&] { return LRM_GetDriverParams(port, params, count); },
         [&] { return RRM_GetDriverParams(host, port, params, count); },
@@ -32,6 +38,8 @@ RM_STATUS RM_GetDriverParams(HBA_NAME host, HBA_NAME port, RM_DriverParam* param
 RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam* params, uint32_t* count)
 {
     constexpr int GLOBAL = 1;
+    if (!count || (!params && *count))
+        return RM_STATUS_ERROR_INVALID_ARG;
     return dispatch(
         host, port, [&] { return LRM_GetDriverParamsGlobal(port, params, count); },
         [&] { return RRM_GetDriverParamsGlobal(host, port, params, count); },
@@ -40,5 +48,7 @@ RM_STATUS RM_GetDriverParamsGlobal(HBA_NAME host, HBA_NAME port, RM_DriverParam*
 
 RM_STATUS RM_SetDriverParam(HBA_NAME host, HBA_NAME port, const char* request, int flags)
 {
-    return Call(host, port, request, flags).run(LRM_SetDriverParam, RRM_SetDriverParam, CIM_SetDriverParam);
+    return Call(host, port, request, flags)
+        .require(request, RM_STATUS_ERROR_PARAM_VALUE)
+        .run(LRM_SetDriverParam, RRM_SetDriverParam, CIM_SetDriverParam);
 }

@@ -32,5 +32,7 @@ RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
 
 RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second)
 {
-    return Call(host, port, first, second).run(LRM_getKdlLibraryVersion, RRM_getKdlLibraryVersion);
+    return Call(host, port, first, second)
+        .require(first && second, RM_STATUS_ERROR_INVALID_ARG)
+        .run(LRM_getKdlLibraryVersion, RRM_getKdlLibraryVersion);
 }

@@ -14,6 +14,8 @@
 template <typename Build>
 static RM_STATUS fillBlock(RM_AttributeBlock* block, uint32_t* size, Build build)
 {
+    if (!block || !size)
+        return RM_STATUS_ERROR_INVALID_ARG;
     const auto room = uint16_t(std::min<uint32_t>(*size, UINT16_MAX));
     uint32_t count = 0;
     uint16_t used = 0;
@@ -71,6 +73,8 @@ RM_STATUS LRM_GetLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, 
 
 RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type)
 {
+    if (!type)
+        return RM_STATUS_ERROR_INVALID_ARG;
     const LocalAdapter adapter(port);
     return adapter ? GetDriverType(port, adapter.handle(), type) : RM_STATUS(RM_STATUS_ERROR_WWN_FORMAT);
 }

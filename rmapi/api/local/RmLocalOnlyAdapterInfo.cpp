@@ -29,6 +29,8 @@ RM_STATUS RM_GetAllLocalHBAInstances(uint32_t* count, uint32_t* boards)
 
 RM_STATUS RM_IsDovovePort(const uint8_t port[8])
 {
+    if (!port)
+        return RM_STATUS_ERROR_INVALID_ARG;
     const auto name = loadLe<HBA_NAME>(port);
     return IsDovovePort(&name) ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
@@ -40,6 +42,8 @@ RM_STATUS RM_CloseAdapter()
 
 RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board)
 {
+    if (!board)
+        return RM_STATUS_ERROR_INVALID_ARG;
     const int found = RizGetBoardNumber(&port);
     if (found < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
@@ -49,7 +53,7 @@ RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board)
 
 RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    return GetAllNodeAddr(host, list);
+    return list ? GetAllNodeAddr(host, list) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)
@@ -104,10 +108,14 @@ static RM_STATUS readLocalPort(int version, int board, RM_LocalPort& port, HBA_i
     return nvmeStatus;
 }
 
-// Each version of the summary begins with the one before.
+// Each version of the summary begins with the one before. The first two count the ports as the HBA API does.
 template <typename Info>
-static RM_STATUS getLocalInfo(int version, int board, RM_LocalPort* port, Info* info)
+static RM_STATUS getLocalInfo(int version, RM_LocalPort* port, Info* info)
 {
+    if (!port || !info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const int index = int(port->adapterIndex);
+    const int board = version < 3 ? RizHbaApiBrdNumToBrdNum(index) : index;
     HBA_info_v4 whole;
     const RM_STATUS status = readLocalPort(version, board, *port, whole);
     memcpy(info, &whole, sizeof *info);
@@ -116,22 +124,22 @@ static RM_STATUS getLocalInfo(int version, int board, RM_LocalPort* port, Info* 
 
 RM_STATUS RM_GetLocalHBAInfo(RM_LocalPort* port, HBA_info* info)
 {
-    return getLocalInfo(1, RizHbaApiBrdNumToBrdNum(int(port->adapterIndex)), port, info);
+    return getLocalInfo(1, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV2(RM_LocalPort* port, HBA_info_v2* info)
 {
-    return getLocalInfo(2, RizHbaApiBrdNumToBrdNum(int(port->adapterIndex)), port, info);
+    return getLocalInfo(2, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV3(RM_LocalPort* port, HBA_info_v3* info)
 {
-    return getLocalInfo(3, int(port->adapterIndex), port, info);
+    return getLocalInfo(3, port, info);
 }
 
 RM_STATUS RM_GetLocalHBAInfoV4(RM_LocalPort* port, HBA_info_v4* info)
 {
-    return getLocalInfo(4, int(port->adapterIndex), port, info);
+    return getLocalInfo(4, port, info);
 }
 
 // ---- From the HBA API alone
@@ -158,6 +166,8 @@ static RM_STATUS readAdapter(int hbaIndex, HBA_ADAPTERATTRIBUTES& adapter, HBA_P
 
 RM_STATUS RM_GetLocalAdapterInfo(RM_LocalPort* port, HBA_info* info)
 {
+    if (!port || !info)
+        return RM_STATUS_ERROR_INVALID_ARG;
     if (port->word2 == 0)
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_ADAPTERATTRIBUTES adapter{};

@@ -18,6 +18,8 @@ RM_STATUS RM_IsDovoveNodeName(HBA_NAME host, HBA_NAME node)
 
 RM_STATUS RM_GetAllDiscoveredPortsInfo(void*, uint32_t* count)
 {
+    if (!count)
+        return RM_STATUS_ERROR_INVALID_ARG;
     *count = 0;
     return RM_STATUS_OK;
 }
@@ -32,6 +34,8 @@ static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORT
 
 RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attributes)
 {
+    if (!port || !attributes)
+        return RM_STATUS_ERROR_INVALID_ARG;
     if (port->word2 == 0)
         return RM_STATUS_ERROR_NO_LOCAL_HBA;
     HBA_HANDLE handle;
@@ -120,10 +124,14 @@ static RM_STATUS findDiscoveredPort(int hbaIndex, const RM_DiscoveredPort& port,
     return RM_STATUS_OK;
 }
 
-// Each version of the summary begins with the one before.
+// Each version of the summary begins with the one before. The first two count the adapters as the HBA API does.
 template <typename Info>
-static RM_STATUS getDiscoveredInfo(int hbaIndex, const RM_DiscoveredPort* port, Info* info)
+static RM_STATUS getDiscoveredInfo(int version, const RM_DiscoveredPort* port, Info* info)
 {
+    if (!port || !info)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const int index = int(port->adapterIndex);
+    const int hbaIndex = version < 3 ? index : RizBrdNumToHbaApiBrdNum(index);
     HBA_info_v4 whole;
     const RM_STATUS status = findDiscoveredPort(hbaIndex, *port, whole);
     memcpy(info, &whole, sizeof *info);
@@ -132,20 +140,20 @@ static RM_STATUS getDiscoveredInfo(int hbaIndex, const RM_DiscoveredPort* port, 
 
 RM_STATUS RM_GetDiscoveredAdapterInfo(const RM_DiscoveredPort* port, HBA_info* info)
 {
-    return getDiscoveredInfo(int(port->adapterIndex), port, info);
+    return getDiscoveredInfo(1, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV2(const RM_DiscoveredPort* port, HBA_info_v2* info)
 {
-    return getDiscoveredInfo(int(port->adapterIndex), port, info);
+    return getDiscoveredInfo(2, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV3(const RM_DiscoveredPort* port, HBA_info_v3* info)
 {
-    return getDiscoveredInfo(RizBrdNumToHbaApiBrdNum(int(port->adapterIndex)), port, info);
+    return getDiscoveredInfo(3, port, info);
 }
 
 RM_STATUS RM_GetDiscoveredAdapterInfoV4(const RM_DiscoveredPort* port, HBA_info_v4* info)
 {
-    return getDiscoveredInfo(RizBrdNumToHbaApiBrdNum(int(port->adapterIndex)), port, info);
+    return getDiscoveredInfo(4, port, info);
 }

@@ -12,6 +12,8 @@
 
 RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local)
 {
+    if (!local)
+        return RM_STATUS_ERROR_INVALID_ARG;
     *local = RizGetBoardNumber(&port) != -1;
     return RM_STATUS_OK;
 }
@@ -50,7 +52,7 @@ static RM_STATUS statusOf(int succeeded)
 
 RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle)
 {
-    return statusOf(RM_createSemaphore(0, name, handle));
+    return statusOf(name && handle && RM_createSemaphore(0, name, handle) == 1);
 }
 
 RM_STATUS RM_GetGlobalLock(int32_t handle)
@@ -72,12 +74,12 @@ RM_STATUS RM_CloseGlobalLock(int32_t handle)
 
 char* RM_IPtoStrA(const RM_IP_INFO* info, char* text)
 {
-    return CRM_IPtoStrA(info, text);
+    return info && text ? CRM_IPtoStrA(info, text) : nullptr;
 }
 
 wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text)
 {
-    return CRM_IPtoStrW(info, text);
+    return text ? CRM_IPtoStrW(info, text) : nullptr;
 }
 
 // ---- What callers do around their work; nothing is needed here

@@ -62,13 +62,15 @@ static RM_STATUS copyWhole(const std::string& version, char* text, uint32_t room
 {
     if (version.size() >= room)
         return RM_STATUS_ERROR_BUFFER_OVERFLOW;
+    if (!text)
+        return RM_STATUS_ERROR_INVALID_ARG;
     strcpy(text, version.c_str());
     return RM_STATUS_OK;
 }
 
 static RM_STATUS getVersion(uint32_t type, char* text, uint32_t* size)
 {
-    if (!text)
+    if (!text || !size)
         return RM_STATUS_ERROR_INVALID_ARG;
     const auto* component = std::ranges::find(COMPONENTS, type, &Component::type);
     if (component == std::end(COMPONENTS))
@@ -96,6 +98,8 @@ RM_STATUS RM_GetVersion(uint32_t type, char* text, uint32_t* size)
 
 RM_STATUS LRM_GetAllVersions(char texts[448])
 {
+    if (!texts)
+        return RM_STATUS_ERROR_INVALID_ARG;
     static_assert((VERSION_AGENT - VERSION_SUITE + 1) * VERSION_ROOM == 448);
     for (uint32_t type = VERSION_SUITE; type <= VERSION_AGENT; ++type, texts += VERSION_ROOM) {
         uint32_t size = VERSION_ROOM;
@@ -107,6 +111,8 @@ RM_STATUS LRM_GetAllVersions(char texts[448])
 
 RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* build)
 {
+    if (!major || !minor || !letter || !build)
+        return RM_STATUS_ERROR_INVALID_ARG;
     sscanf(PRODUCT_VERSION, "%u.%u.%*u.%u", major, minor, build);
     *letter = 'F';
     return RM_STATUS_OK;
@@ -127,11 +133,13 @@ RM_STATUS RM_DizaVersion(char* text, uint32_t size)
 
 RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model)
 {
-    return RM_STATUS(GetAdapterType(adapterType, model));
+    return model ? RM_STATUS(GetAdapterType(adapterType, model)) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
 }
 
 RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t size)
 {
+    if (!path && size)
+        return RM_STATUS_ERROR_INVALID_ARG;
     return GetAppInstallDirA(path, size);
 }
 

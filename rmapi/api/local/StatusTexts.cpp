@@ -17,7 +17,7 @@ static constexpr StatusText RM_Status_Str[] = {RM_STATUS_TABLE(STATUS_TEXT)};
 
 RM_STATUS CRM_StatusString(RM_STATUS status, char* text, uint32_t size)
 {
-    if (size == 0)
+    if (!text || size == 0)
         return RM_STATUS_ERROR_INVALID_ARG;
     text[0] = 0;
     const auto* row = std::ranges::find(RM_Status_Str, int32_t(status), &StatusText::code);

@@ -136,12 +136,13 @@ TEST_F(Params, StatisticsOfCongestion)
 TEST_F(Params, NothingOfThisReachesCimHosts)
 {
     RM_FwParam fwParam{"16G-FEC"};
-    uint32_t count = 12, size = 48;
+    RM_DriverParam driverParam;
+    uint32_t count = 1, size = 48;
     int32_t support = 0;
-    EXPECT_EQ(RM_GetFwParams(CIM_HOST, name, nullptr, &count), 2u);
+    EXPECT_EQ(RM_GetFwParams(CIM_HOST, name, &fwParam, &count), 2u);
     EXPECT_EQ(RM_SetFwParam(CIM_HOST, name, &fwParam), 2u);
-    EXPECT_EQ(RM_GetDriverParams(CIM_HOST, name, nullptr, &count), 2u);
-    EXPECT_EQ(RM_GetDriverParamsGlobal(CIM_HOST, name, nullptr, &count), 2u);
+    EXPECT_EQ(RM_GetDriverParams(CIM_HOST, name, &driverParam, &count), 2u);
+    EXPECT_EQ(RM_GetDriverParamsGlobal(CIM_HOST, name, &driverParam, &count), 2u);
     EXPECT_EQ(RM_SetDriverParam(CIM_HOST, name, "nodev-tmo=17", 0), 2u);
     EXPECT_EQ(RM_GetCongestStats(CIM_HOST, name, nullptr, &size, 0), 2u);
     EXPECT_EQ(RM_GetBindingSupport(CIM_HOST, name, 0, &support), 0u);

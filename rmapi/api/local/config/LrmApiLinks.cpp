@@ -19,13 +19,15 @@ RM_STATUS LRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
 
 RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)
 {
+    if (!data || !size)
+        return RM_STATUS_ERROR_INVALID_ARG;
     return CRM_GetSffData(port, data, size);
 }
 
 RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TRUNKED_SFF_DATA* data, uint32_t* size)
 {
     trace(TRACE_DETAIL, "LRM_GetTrunkedSffData : We here.");
-    if (data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
+    if (!trunk || !data || !size || data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_INVALID_ARG;
     *size = 0;
     uint32_t first;

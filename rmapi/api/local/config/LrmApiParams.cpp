@@ -39,6 +39,8 @@ using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);
 // Takes a list over from the buffer in which its reader leaves it.
 static RM_STATUS copyList(ReadList* read, const HBA_NAME& port, RM_DriverParam* params, uint32_t* count)
 {
+    if (!count || (!params && *count))
+        return RM_STATUS_ERROR_INVALID_ARG;
     const uint32_t room = *count;
     if (const RM_STATUS failed = read(port, count))
         return failed;

@@ -12,12 +12,16 @@ RM_STATUS LRM_ResetHBA(HBA_NAME port, int type)
 RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
 {
     trace(TRACE_ENTRY, "LRM_SetPortEnabled:");
+    if (!activation)
+        return RM_STATUS_ERROR_INVALID_ARG;
     return CRM_SetPortEnabled(port, enable, activation);
 }
 
 // Only other hosts are told the version of this host's driver library.
 RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
 {
+    if (!first || !second)
+        return RM_STATUS_ERROR_INVALID_ARG;
     *first = 0;
     *second = 0;
     return RM_STATUS_ERROR;
