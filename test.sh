@@ -30,6 +30,8 @@ if [ "${1:-}" = tsan ]; then
     sanitizer=thread
     folder=tsan
     select=(-L threads)
+elif [[ ${1:--} != -* ]]; then
+    fail "there is no \"$1\"; its first lines tell what there is"
 fi
 
 install_packages "${packages[@]}" "${test_packages[@]}"

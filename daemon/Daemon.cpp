@@ -18,6 +18,7 @@
 #include <system_error>
 #include <thread>
 
+#include "RmLibrary.h"
 #include "common/Files.h"
 #include "common/HexText.h"
 #include "common/Settings.h"
@@ -197,7 +198,9 @@ static Descriptor CreateSocket(bool forEverybody)
     }
     unlink(DAEMON_SOCKET);
     if (!bindTo(listener, "") && !(errno == EADDRINUSE && bindInExchange(listener))) {
-        LogErr(errno, "CreateSocket: can't bind local address");
+        const int error = errno;
+        LogErr(error, "CreateSocket: can't bind local address");
+        errno = error;
         return Descriptor();
     }
     if (forEverybody)  // who may ask is decided for each connection
@@ -292,12 +295,22 @@ static void daemon_start()
         dup2(nowhere.get(), stream);
 }
 
+static int refuse(const char* reason)
+{
+    syslog(LOG_ERR, "%s: %m", reason);
+    return EXIT_FAILED;
+}
+
 static void startDiscovery()
 {
     const int32_t interval = readInterval(IN_BAND_INTERVAL);
     const int32_t oobInterval = readInterval(OOB_INTERVAL);
     HBADisc_RegisterCallBack(DiscoveryCallback, DISC_REASON_EVERY | DISC_REASON_DIRECTED, nullptr);
+    const RM_STATUS status = RM_InitLib();  // discovery starts it too, and goes on with what there is
+    if (status != RM_STATUS_OK)
+        syslog(LOG_ERR, "the management library does not start as it should: status %u", status);
     HBADisc_StartupEx(interval, oobInterval, 0);
+    RM_ExitLib();
     configLogging(g_pLogFp, g_nLogMode);  // reads settings under a lock that the start of discovery has prepared
     LogMsg("main: interval = %d", interval);
     LogMsg("main: OOBInterval = %d", oobInterval);
@@ -309,9 +322,10 @@ static void startDiscovery()
     startDiscovery();
     Descriptor listener = CreateSocket(forEverybody);
     if (!listener || listen(listener.get(), BACKLOG)) {
+        const int status = refuse("cannot listen to clients");
         LogMsg("CreateSocket failed: Discovery daemon exiting");
         stopDiscovery();
-        _exit(EXIT_FAILED);
+        _exit(status);
     }
     serveClients(listener);
 
@@ -320,12 +334,6 @@ static void startDiscovery()
     stopDiscovery();
     LogMsg("main: done\n");
     _exit(0);
-}
-
-static int refuse(const char* reason)
-{
-    syslog(LOG_ERR, "%s: %m", reason);
-    return EXIT_FAILED;
 }
 
 int runDaemon(int argumentCount, char** arguments)

@@ -1,4 +1,4 @@
-// Texts that the examples share.
+// Texts that the examples share, and the start of the library.
 #pragma once
 
 #include <cstdio>
@@ -29,6 +29,24 @@ inline std::string textOf(RM_STATUS status)
     char text[256];
     RM_StatusString(status, text, sizeof text);
     return *text ? text : "status " + std::to_string(status);  // some codes have no text
+}
+
+// False when the library is down. It wants its end all the same: parts of it may be up.
+inline bool startLibrary(const char* program)
+{
+    const RM_STATUS status = RM_InitLib();
+    if (status == RM_STATUS_OK)
+        return true;
+    const bool isUp = RM_InitLib() == RM_STATUS_OK;  // a further start has nothing else to tell
+    if (!isUp)
+        fprintf(stderr, "%s: the management library does not start: %s\n", program, textOf(status).c_str());
+    else if (status == RM_STATUS_ERROR_OPENING_RESOURCE)
+        fprintf(stderr, "%s: no setting tells whether management is secure, so it is not\n", program);
+    else
+        fprintf(stderr, "%s: not every adapter can be used\n", program);
+    if (isUp)
+        RM_ExitLib();
+    return isUp;
 }
 
 // Of the attribute PortState.

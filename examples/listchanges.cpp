@@ -44,16 +44,14 @@ int main()
     sigaddset(&ends, SIGTERM);
     sigprocmask(SIG_BLOCK, &ends, nullptr);  // before the libraries start threads, which inherit it
 
-    const RM_STATUS status = RM_InitLib();
-    if (status == RM_STATUS_OK) {
+    const bool isUp = startLibrary("listchanges");
+    if (isUp) {
         HBAList_EnumHbasV5(showEvent, nullptr);
         HBAList_DoDiscoveryNow();
         int signal;
         sigwait(&ends, &signal);
         HBAList_TerminateEnum();
-    } else {
-        fprintf(stderr, "listchanges: the management library does not start: %s\n", textOf(status).c_str());
     }
     RM_ExitLib();
-    return status == RM_STATUS_OK ? 0 : 1;
+    return isUp ? 0 : 1;
 }

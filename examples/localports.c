@@ -49,6 +49,11 @@ static RM_STATUS showPorts(void)
 int main(void)
 {
     RM_STATUS status = LRM_InitLib();
+    if (status == RM_STATUS_ERROR && LRM_InitLib() == RM_STATUS_OK) { /* a further start only tells that it is up */
+        fprintf(stderr, "localports: not every adapter can be used\n");
+        LRM_ExitLib();
+        status = RM_STATUS_OK;
+    }
     if (status == RM_STATUS_OK)
         status = showPorts();
     if (status != RM_STATUS_OK) {

@@ -99,15 +99,10 @@ static bool showOtherHost(const char* name)
 
 int main(int count, char** arguments)
 {
-    const RM_STATUS status = RM_InitLib();
-    if (status != RM_STATUS_OK) {
-        fprintf(stderr, "showports: the management library does not start: %s\n", textOf(status).c_str());
-        RM_ExitLib();  // parts of it may be up
-        return 1;
-    }
     constexpr HBA_NAME THIS_HOST = {};
-    bool isComplete = showHost(THIS_HOST);
-    for (int i = 1; i < count; ++i)
+    const bool isUp = startLibrary("showports");
+    bool isComplete = isUp && showHost(THIS_HOST);
+    for (int i = 1; isUp && i < count; ++i)
         isComplete &= showOtherHost(arguments[i]);
     RM_ExitLib();
     return isComplete ? 0 : 1;

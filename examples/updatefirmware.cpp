@@ -139,10 +139,7 @@ int main(int count, char** arguments)
         return 2;
     }
     setvbuf(stdout, nullptr, _IOLBF, 0);  // events are to be seen at once, in a file or a pipe too
-    const RM_STATUS status = RM_InitLib();
-    if (status != RM_STATUS_OK)
-        fprintf(stderr, "updatefirmware: the management library does not start: %s\n", textOf(status).c_str());
-    const bool isDone = status == RM_STATUS_OK && update(arguments[1], arguments + 2);
+    const bool isDone = startLibrary("updatefirmware") && update(arguments[1], arguments + 2);
     RM_ExitLib();
     return isDone ? 0 : 1;
 }

@@ -167,9 +167,9 @@ int main(int, char** arguments)
     sem_init(&news, 0, 0);
     signal(SIGINT, end);
     signal(SIGTERM, end);
-    RM_InitLib();  // without it no daemon can be started
-    const bool isStarted = startDiscovery(arguments + 1);
-    if (!isStarted)
+    const bool isUp = startLibrary("watchports");  // without it no daemon can be started
+    const bool isStarted = isUp && startDiscovery(arguments + 1);
+    if (isUp && !isStarted)
         fprintf(stderr, "watchports: discovery does not start\n");
     if (isStarted && waitForNews()) {
         Hosts known = readHosts();

@@ -75,10 +75,7 @@ int main(int count, char** arguments)
         fprintf(stderr, "usage: writereport csv|xml FILE [HOST...]\n");
         return 2;
     }
-    const RM_STATUS status = RM_InitLib();
-    if (status != RM_STATUS_OK)
-        fprintf(stderr, "writereport: the management library does not start: %s\n", textOf(status).c_str());
-    const bool isWritten = status == RM_STATUS_OK && writeReport(format == "xml", arguments[2], arguments + 3);
+    const bool isWritten = startLibrary("writereport") && writeReport(format == "xml", arguments[2], arguments + 3);
     RM_ExitLib();
     return isWritten ? 0 : 1;
 }

@@ -26,20 +26,23 @@ typedef struct HBA_NAME {
 static_assert(sizeof(HBA_NAME) == 8, "travels by value and on the wire");
 
 #ifdef __cplusplus
+/* C++11 has no loops in such functions. */
 constexpr bool operator==(const HBA_NAME& a, const HBA_NAME& b)
 {
-    for (int i = 0; i < 8; ++i)
-        if (a.wwn[i] != b.wwn[i])
-            return false;
-    return true;
+    return a.wwn[0] == b.wwn[0] && a.wwn[1] == b.wwn[1] && a.wwn[2] == b.wwn[2] && a.wwn[3] == b.wwn[3] &&
+           a.wwn[4] == b.wwn[4] && a.wwn[5] == b.wwn[5] && a.wwn[6] == b.wwn[6] && a.wwn[7] == b.wwn[7];
 }
 
 constexpr bool operator<(const HBA_NAME& a, const HBA_NAME& b)
 {
-    for (int i = 0; i < 8; ++i)
-        if (a.wwn[i] != b.wwn[i])
-            return a.wwn[i] < b.wwn[i];
-    return false;
+    return a.wwn[0] != b.wwn[0]   ? a.wwn[0] < b.wwn[0]
+           : a.wwn[1] != b.wwn[1] ? a.wwn[1] < b.wwn[1]
+           : a.wwn[2] != b.wwn[2] ? a.wwn[2] < b.wwn[2]
+           : a.wwn[3] != b.wwn[3] ? a.wwn[3] < b.wwn[3]
+           : a.wwn[4] != b.wwn[4] ? a.wwn[4] < b.wwn[4]
+           : a.wwn[5] != b.wwn[5] ? a.wwn[5] < b.wwn[5]
+           : a.wwn[6] != b.wwn[6] ? a.wwn[6] < b.wwn[6]
+                                  : a.wwn[7] < b.wwn[7];
 }
 #endif
 

@@ -4,6 +4,7 @@
 // Time does not run faster here: on a busy machine the daemon's limits would end pushes that these tests still read.
 #include "daemon/Daemon.h"
 
+#include <gmock/gmock.h>
 #include <sys/file.h>
 #include <sys/mount.h>
 #include <sys/resource.h>
@@ -15,10 +16,14 @@
 #include <fstream>
 #include <iterator>
 
+#include "common/Settings.h"
 #include "daemon/tests/DaemonTest.h"
 #include "daemon/tests/DirectedDiscovery.h"
+#include "platform/testing/SystemLog.h"
 
 namespace fs = std::filesystem;
+using testing::ElementsAre;
+using testing::StartsWith;
 
 namespace {
 
@@ -41,6 +46,15 @@ protected:
     {
         EXPECT_EQ(directed::nextCall(), "RegisterCallBack 9");
         EXPECT_EQ(directed::nextCall(), "StartupEx 45 90 0");
+    }
+
+    static std::vector<std::string> errorsIn(const sim::SystemLog& log)
+    {
+        std::vector<std::string> texts;
+        for (const sim::SystemLog::Line& line : log.take())
+            if (line.level == LOG_ERR)
+                texts.push_back(line.text);
+        return texts;
     }
 };
 
@@ -105,8 +119,21 @@ TEST_F(Daemon, FailsWithoutItsSocket)
 {
     fs::create_directory(DAEMON_SOCKET);
     ASSERT_EQ(mount("none", DAEMON_SOCKET, "tmpfs", 0, nullptr), 0);  // nobody can move that
+    const sim::SystemLog log;
     EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), REFUSED);
+    EXPECT_THAT(errorsIn(log), ElementsAre(StartsWith("cannot listen to clients: ")));
     EXPECT_EQ(umount(DAEMON_SOCKET), 0);
+}
+
+TEST_F(Daemon, TellsThatTheLibraryDoesNotStart)
+{
+    const fs::path settings = fs::path(MAIN_SETTINGS_FILE).parent_path();
+    fs::rename(settings, settings.string() + ".away");
+    const sim::SystemLog log;
+    RunningDaemon daemon([] { return runDaemonWith(""); });
+    EXPECT_TRUE(daemon.waitUntilServing());
+    fs::rename(settings.string() + ".away", settings);
+    EXPECT_THAT(errorsIn(log), ElementsAre(StartsWith("the management library does not start")));
 }
 
 TEST_F(Daemon, StartsWhateverAUserPutsAtThePathOfItsSocket)

@@ -5,6 +5,25 @@ PATH=$1:$PATH
 . "$(dirname "$0")/../lab.sh"
 . "$(dirname "$0")/../../platform/testing/expect.sh"
 
+# What the library lacks is told, and the rest goes on.
+ports() { showports 2>/tmp/told | grep -E '^(Host|.*KZ)' | cut -c 1-22; }
+listed=$(ports)
+expect "a whole library has nothing to tell" "" "$(</tmp/told)"
+mv /etc/hba.conf /etc/hba.conf.away
+expect "without the HBA API ports are known" "${listed%%$'\n'*}" "$(ports | head -n 1)"
+expect "and the lack is told" "showports: not every adapter can be used" "$(</tmp/told)"
+mv /etc/hba.conf.away /etc/hba.conf
+settings=/etc/dovove/vorevuzad/dovoveRMConfig
+mv $settings $settings.away
+expect "a library that is down ends it" "" "$(ports)"
+mv $settings.away $settings
+sed -i /^SecureManagement/d $settings
+mount --bind $settings $settings
+mount -o remount,bind,ro $settings
+expect "without a setting all ports are shown" "$listed" "$(ports)"
+expect "and that is told" "showports: no setting tells whether management is secure, so it is not" "$(</tmp/told)"
+umount $settings
+
 follow watchalone
 await "Changes"
 adapterctl link 0 unplugged

@@ -47,6 +47,10 @@ printf '#!/bin/sh\nsetsid -f /usr/local/sbin/varezuderozuv\n' >$install/scripts/
 chmod 755 $install/scripts/start_tvxdiscovery.sh
 headers=()
 for header in /usr/local/include/vorevuzad/*; do headers+=(-include "$header"); done
+for standard in 11 14 17 20; do
+    expect "C++$standard takes the headers" "" \
+        "$("${compiler[@]}" -std=c++$standard -Wall -Wextra -fsyntax-only "${headers[@]}" -x c++ /dev/null 2>&1)"
+done
 # compile PROGRAM SOURCE LIBRARY...
 compile() {
     "${compiler[@]}" -std=c11 -Wall -Wextra -pedantic -Werror -I/usr/local/include/vorevuzad "${headers[@]}" -o "$@" \
