@@ -233,10 +233,11 @@ static RM_STATUS findVpd(int board, bool& isThere)
 Answer<PortVpd> HbaPort::Vpd() const
 {
     return m_Vpd.ask([this](PortVpd& vpd) -> RM_STATUS {
-        if (findVpd(m_BoardNum, vpd.isThere) == RM_STATUS_OK && !vpd.isThere)
-            return RM_STATUS_OK;
-        // A driver that fails does not say why. Data that the adapter itself does not give, or that are damaged, name
-        // nothing: it must still take firmware.
+        const RM_STATUS silence = findVpd(m_BoardNum, vpd.isThere);
+        if (silence ? m_PortType != PORT_TYPE_OTHER : !vpd.isThere)
+            return silence;
+        // A driver that fails does not say why. The data of older adapters tell which firmware they take; what these
+        // do not give, or is damaged, names nothing, and they must still take some.
         uint8_t data[RM_VPD_SIZE];
         const RM_STATUS failed = askWhetherItHas(vpd.isThere, [&] {
             uint32_t length = sizeof data;
