@@ -85,15 +85,28 @@ try {
     return false;
 }
 
-// Once they are imported the other host's system has no path to its disk, so a refusal exports them again. Not when the
-// route may use the disk: two statuses also tell of an answer that was lost or cut, and a request that was sent again
-// for want of an answer is refused because the first one did its work.
+// Two statuses also tell of an answer that was lost or cut.
+static bool mayBeDone(RM_STATUS status)
+{
+    return status == RM_STATUS_OK || status == RM_STATUS_ERROR || status == RM_STATUS_ERROR_BAD_DATA;
+}
+
+// Once they are imported the other host's system has no path to its disk, so they are exported again when no route has
+// them.
+static void exportAgain(const Rendlow& driver, const mplIdentifier& device, const Paths& imported,
+                        const mplPathEntry& chosen)
+{
+    if (isFree(driver, device, chosen))
+        driver.call(RM_mplExportPaths, PathList(device, imported));
+}
+
+// A route that may use the disk is left alone. So is one that a request made which was then sent again for want of an
+// answer, and refused because the first one did its work.
 static RM_STATUS exportIfRefused(const Rendlow& driver, const mplIdentifier& device, const Paths& imported,
                                  const mplPathEntry& chosen, RM_STATUS status)
 {
-    if (status != RM_STATUS_OK && status != RM_STATUS_ERROR && status != RM_STATUS_ERROR_BAD_DATA &&
-        isFree(driver, device, chosen))
-        driver.call(RM_mplExportPaths, PathList(device, imported));
+    if (!mayBeDone(status))
+        exportAgain(driver, device, imported, chosen);
     return status;
 }
 
@@ -141,8 +154,11 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
-        if (driver.call(RM_mplImportPaths, PathList(driver.device(), paths)) != RM_STATUS_OK)
+        if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.device(), paths))) {
+            if (mayBeDone(failed))
+                exportAgain(driver, driver.device(), paths, *first);
             return RM_STATUS_ERROR;
+        }
         const RM_STATUS status = createRoute(driver, paths, size_t(first - paths.data()));
         return exportIfRefused(driver, driver.device(), paths, *first, status);
     });

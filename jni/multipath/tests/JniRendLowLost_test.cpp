@@ -41,6 +41,16 @@ TEST_F(NewRoute, LeavesItsPathsExportedOnlyWhenItWasRefused)
     EXPECT_EQ(exported(), 0u);
 }
 
+TEST_F(NewRoute, LeavesItsPathsExportedWhenTheAnswerToTheirImportIsLost)
+{
+    start();
+    exportPaths({3, 4});
+    ASSERT_EQ(viewTarget(0, 3), 0);
+    agent->tell("silent 1a4");
+    EXPECT_EQ(create(), 1);
+    EXPECT_EQ(exported(), 2u);
+}
+
 // As when the first request made the route, its answer was lost, and the one that was sent again is refused.
 TEST_F(NewRoute, LeavesPathsAloneThatAreInUseAfterARefusal)
 {
