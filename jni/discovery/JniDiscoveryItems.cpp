@@ -18,8 +18,9 @@ std::string modelOf(const HBA_info& info, uint32_t type, HBA_NAME host)
     if (*shortName)
         return shortName;
     AttributeBlock block(4096);
-    const bool isRead = block.read(RM_GetHBAAttributes, host, info.wwpn) == RM_STATUS_OK;
-    return std::string(isRead ? block.values().text(Model) : "");
+    const RM_STATUS status = block.read(RM_GetHBAAttributes, host, info.wwpn);
+    const bool isThere = status == RM_STATUS_OK || status == RM_STATUS_ERROR_HBA_OVERHEAT;
+    return std::string(isThere ? block.values().text(Model) : "");
 }
 
 // What the forms of SetPortInfo take that does not stand in the record as it is.

@@ -91,9 +91,12 @@ TEST_F(Items, AModelThatIsNotToldComesFromTheTypeOrFromTheAdapter)
 
     record.info.adapterType = 0x1234;
     record.proxyHost = HERE;
-    record.info.wwpn = nameOf(port(0xE200, 1));
-    --record.info.wwpn.wwn[7];
-    EXPECT_EQ(added()["port"]["hbaTypeString"], std::string(port(0xE200)->model));
+    for (const bool isTooHot : {true, false}) {
+        sim::setTemperature(port(0xE200), isTooHot ? 110 : 50, isTooHot);
+        record.info.wwpn = nameOf(port(0xE200, isTooHot ? 0 : 1));
+        --record.info.wwpn.wwn[7];
+        EXPECT_EQ(added()["port"]["hbaTypeString"], std::string(port(0xE200)->model));
+    }
     EXPECT_EQ(added()["port"]["hbaTypeString"], "") << "there is no such adapter";
 }
 
