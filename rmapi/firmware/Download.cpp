@@ -3,6 +3,8 @@
 
 #include <syslog.h>
 
+#include <optional>
+
 #include "RmFirmware.h"
 #include "common/FieldText.h"
 #include "common/Log.h"
@@ -69,6 +71,7 @@ private:
     HBA_HANDLE m_handle = 0;  // for traces
     int m_board = -1;
     Versions m_old;
+    std::optional<UncutWork> m_uncut;  // from the hold of the ports until the system log has its lines
 };
 
 RM_STATUS PortDownload::findPort()
@@ -97,6 +100,7 @@ bool PortDownload::runWith(const Lock& lock, RM_STATUS& status)
 {
     if (!lock)
         return false;
+    m_uncut.emplace();
     const RMDL_DownloadRequest request{m_path, static_cast<uint32_t>(m_board)};
     status = RMDL_Download(&request);
     m_insecure = m_allPorts && isSecureFirmwareOff(m_port, m_board);
@@ -175,9 +179,6 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
         rm_fprintf(LogFp, "\n  pResourceName=%s, ", path);
         logPrintfWwn(*port);
     }
-    const UncutWork uncut;  // an end of the library waits for the lines in the system log, too
-    if (!uncut)
-        return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
     if (const RM_STATUS failed = download.findPort())
         return failed;

@@ -10,6 +10,7 @@
 #include "common/HexText.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/HeldCall.h"
+#include "platform/testing/Actor.h"
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/SystemLog.h"
 #include "platform/testing/Timing.h"
@@ -194,6 +195,20 @@ TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
     ASSERT_EQ(write(release[1], &byte, 1), 1);
     EXPECT_EQ(status.get(), 0u);
     waitpid(holder, nullptr, 0);
+}
+
+TEST_F(Download, ASignalEndsTheWaitForAPort)
+{
+    const std::string path = folder.write("new.grp", grp);
+    sim::resetCallCounts();
+    AdapterLock held(newer->board);
+    Actor waiting([&] { RM_LocalDownloadFirmware(nameOf(newer), path.c_str()); });
+    while (sim::callCount(-1, "HBA_GetAdapterAttributes") == 0)
+        std::this_thread::yield();
+    kill(waiting.process(), SIGTERM);
+    held.release();
+    EXPECT_EQ(waiting.endStatus(), SIGTERM);
+    EXPECT_EQ(changes(newer), 0u);
 }
 
 TEST_F(Download, OneAtATimeToABoard)
