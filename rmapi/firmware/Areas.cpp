@@ -130,7 +130,7 @@ static uint32_t withOneRetry(int board, Download download)
     }
 }
 
-uint32_t ProcessDWCviaPRGs(int board, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
+uint32_t ProcessDWCviaPRGs(const FitRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool doProgram, uint8_t* securityFlag)
 {
     const AbsoluteImage image = imageBefore(file, *header);
@@ -142,10 +142,10 @@ uint32_t ProcessDWCviaPRGs(int board, FILE* file, const Aif_header* header, Wake
     bool any = false;
     ProgramWalker programs = programsOf(file, image);
     for (Image_header program; programs.next(program);) {
-        const uint32_t result = withOneRetry(board, [&] {
+        const uint32_t result = withOneRetry(rules.board, [&] {
             if (!seekTo(file, programs.offset()))
                 return IMAGE_FILE_ERROR;
-            return StartRelativeDownload(board, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, true, programList,
+            return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, wakeupRecord, true, programList,
                                          doProgram, securityFlag);
         });
         if (result && !isLeftOut(result))
@@ -287,19 +287,20 @@ static uint32_t authenticate(int board, FILE* file, const AbsoluteImage& image, 
 }
 
 // The area takes the place of all programs. Only the expansion ROM keeps what it holds, unless a boot BIOS comes along.
-static uint32_t writeOverPrograms(int board, FILE* file, const AbsoluteImage& image, int checksumKind,
+static uint32_t writeOverPrograms(const FitRules& rules, FILE* file, const AbsoluteImage& image, int checksumKind,
                                   WakeupRecord& record, ProgramList* programList, uint8_t* securityFlag)
 {
     trace(TRACE_ADAPTER, "[StartAbsDownload2Mb] non-robust download. Reseting WakeUps (before downloading)\n");
     record = {.bootBios = record.bootBios, .expansionRom = record.expansionRom};
     ProgramList brought;
-    if (const uint32_t refused = ProcessDWCviaPRGs(board, file, &image.header, &record, &brought, false, securityFlag))
+    if (const uint32_t refused = ProcessDWCviaPRGs(rules, file, &image.header, &record, &brought, false, securityFlag))
         return refused;
-    if (const uint32_t failed = writeArea(board, file, image, checksumKind))
+    if (const uint32_t failed = writeArea(rules.board, file, image, checksumKind))
         return failed;
     if (programList)
         programList->insert(programList->end(), brought.begin(), brought.end());
-    return std::ranges::count(brought, PROGRAM_BOOT_BIOS, &ProgramId::type) ? processLoadExpRom(board, &record, 1) : 0;
+    return std::ranges::count(brought, PROGRAM_BOOT_BIOS, &ProgramId::type) ? processLoadExpRom(rules.board, &record, 1)
+                                                                            : 0;
 }
 
 static uint32_t writeBootArea(int board, int fileKind, FILE* file, const AbsoluteImage& image, int checksumKind,
@@ -313,9 +314,11 @@ static uint32_t writeBootArea(int board, int fileKind, FILE* file, const Absolut
     return entered == 1 ? 0 : entered;
 }
 
-uint32_t ProcessLoadAreaAbs2Mb(int board, int fileKind, int, FILE* file, uint64_t headerOffset, int checksumKind,
-                               WakeupRecord* wakeupRecord, ProgramList* programList, bool robust, uint8_t* securityFlag)
+uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int, FILE* file, uint64_t headerOffset,
+                               int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,
+                               uint8_t* securityFlag)
 {
+    const int board = rules.board;
     AbsoluteImage image{headerOffset};
     if (!seekTo(file, headerOffset) || readHeader(file, image.header))
         return IMAGE_FILE_ERROR;
@@ -327,8 +330,8 @@ uint32_t ProcessLoadAreaAbs2Mb(int board, int fileKind, int, FILE* file, uint64_
     switch (image.header.zinit_br) {
         case FILE_TYPE_DWC:
             if (robust)
-                return ProcessDWCviaPRGs(board, file, &image.header, wakeupRecord, programList, true, securityFlag);
-            return writeOverPrograms(board, file, image, checksumKind, *wakeupRecord, programList, securityFlag);
+                return ProcessDWCviaPRGs(rules, file, &image.header, wakeupRecord, programList, true, securityFlag);
+            return writeOverPrograms(rules, file, image, checksumKind, *wakeupRecord, programList, securityFlag);
         case FILE_TYPE_BWC:
             return writeBootArea(board, fileKind, file, image, checksumKind, *wakeupRecord);
         case FILE_TYPE_AWC:
@@ -391,7 +394,7 @@ uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKi
     WakeupRecord record = before;
     ImageWalker images(file, checksumKind);
     for (AbsoluteImage image; images.next(image);) {
-        if (const uint32_t failed = ProcessLoadAreaAbs2Mb(board, fileKind, bootState, file, image.offset, checksumKind,
+        if (const uint32_t failed = ProcessLoadAreaAbs2Mb(rules, fileKind, bootState, file, image.offset, checksumKind,
                                                           &record, programList, robust, securityFlag)) {
             rm_printf("Error %08x\n", failed);
             return failed;

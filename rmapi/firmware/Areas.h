@@ -18,12 +18,12 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind);
 uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKind, ProgramList* programList,
                              uint8_t* securityFlag);
 // One image of it. What it brings is entered in the record.
-uint32_t ProcessLoadAreaAbs2Mb(int board, int fileKind, int unused, FILE* file, uint64_t headerOffset, int checksumKind,
-                               WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,
+uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int unused, FILE* file, uint64_t headerOffset,
+                               int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,
                                uint8_t* securityFlag);
 // The programs of the DWC image behind whose header the file stands. Those for other adapters and of unknown types are
 // left out; IMAGE_INCOMPATIBLE when that leaves none.
-uint32_t ProcessDWCviaPRGs(int board, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
+uint32_t ProcessDWCviaPRGs(const FitRules& rules, FILE* file, const Aif_header* header, WakeupRecord* wakeupRecord,
                            ProgramList* programList, bool doProgram, uint8_t* securityFlag);
 // 0 when AWC images of this type are the adapter's, so that one of the version that runs need not be written; else 1.
 int SkipAWC(int board, uint32_t imageFamily);

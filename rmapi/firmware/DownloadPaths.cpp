@@ -44,9 +44,12 @@ static uint32_t withRetries(uint32_t result, const char* deleter, Retry retry)
 
 static uint32_t downloadProgram(int board, FILE* file, uint8_t& securityFlag)
 {
+    const FitRules rules(board);
+    if (!rules.known)
+        return static_cast<uint32_t>(MBX_READ_FAILED);
     const auto download = [&] {
         rewind(file);
-        return StartRelativeDownload(board, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, false, nullptr, true,
+        return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, false, nullptr, true,
                                      &securityFlag);
     };
     // A program that the adapter will not take must not cost it the one that runs.

@@ -44,8 +44,8 @@ static RM_STATUS readOemFlag(int board, uint8_t& flag)
     return failed;
 }
 
-// An adapter that is silent for a moment gets nothing. One that answers, but keeps its product data to itself for good,
-// may be there to be mended: it gets what the tables allow.
+// An adapter that is busy, or silent for a moment, gets nothing. One that still gives no product data after that may be
+// there to be mended: it gets what the tables allow.
 FitRules::FitRules(int board) : board(board), family(AdapterFamily(board))
 {
     constexpr int TRIES = 3;
@@ -148,18 +148,17 @@ static uint32_t unlessWithoutSlot(uint32_t result)
     return result == WAKEUP_NO_SLOT ? 0 : result;
 }
 
-uint32_t StartRelativeDownload(int board, int eraseMode, int dataMode, FILE* file, WakeupRecord* wakeupRecord,
-                               bool temporary, ProgramList* programList, bool doProgram, uint8_t* securityFlag)
+uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMode, FILE* file,
+                               WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
+                               uint8_t* securityFlag)
 {
+    const int board = rules.board;
     const uint64_t offset = positionOf(file);
     Image_header header;
     if (const uint32_t failed = readHeader(file, header))
         return failed;
     if (!hasGoodChecksum(header))
         return IMAGE_CHECKSUM;
-    const FitRules rules(board);
-    if (!rules.known)
-        return static_cast<uint32_t>(MBX_READ_FAILED);
     if (const uint32_t refused = checkProgramFits(rules, file, offset, header))
         return refused;
     if (const uint32_t damaged = checkProgramIsWhole(file, offset, header))

@@ -15,7 +15,7 @@ using ProgramList = std::vector<ProgramId>;
 // The programs that an adapter takes by its product data. Empty when these name none.
 RM_STATUS readVpdList(int board, std::string& list);
 
-// What decides whether firmware fits an adapter.
+// What decides whether firmware fits an adapter. A download reads it once, so that it writes what it has checked.
 struct FitRules {
     explicit FitRules(int board);
 
@@ -26,8 +26,7 @@ struct FitRules {
     bool known = false;  // else nobody can tell what fits
 };
 
-// Of the program at this offset: that it is whole, and
-// that it was built for the adapter. Neither changes anything.
+// Of the program at this offset: that it is whole, and that it was built for the adapter. Neither changes anything.
 uint32_t checkProgramIsWhole(FILE* file, uint64_t offset, const Image_header& header);
 uint32_t checkProgramFits(const FitRules& rules, FILE* file, uint64_t offset, const Image_header& header);
 
@@ -35,8 +34,9 @@ constexpr int ERASE_FIRST = 2, DATA_AS_WORDS = 1;
 // Writes the program at the file's position and makes it the active one of its type. A temporary one is only entered in
 // the caller's record and list. Without doProgram nothing is written: it is checked, and entered. The flag is set when
 // the adapter's security data are to be zeroized after the download.
-uint32_t StartRelativeDownload(int board, int eraseMode, int dataMode, FILE* file, WakeupRecord* wakeupRecord,
-                               bool temporary, ProgramList* programList, bool doProgram, uint8_t* securityFlag);
+uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMode, FILE* file,
+                               WakeupRecord* wakeupRecord, bool temporary, ProgramList* programList, bool doProgram,
+                               uint8_t* securityFlag);
 
 // These give 1 for a flash without programs.
 uint32_t DeleteImageType(int board, uint8_t type);

@@ -14,6 +14,7 @@
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/SystemLog.h"
 #include "platform/testing/Timing.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 
 using namespace std::chrono_literals;
 
@@ -165,6 +166,26 @@ TEST_F(Download, FileThatChangesMeanwhileIsWrittenAsItWas)
             EXPECT_STREQ(row.adapter->firmwareVersion, "3.21a5");
         }
     }
+}
+
+// The kernel goes to flash first: programs that no longer fit behind it would leave a mixture.
+TEST_F(Download, WhatWasFoundFittingIsWritten)
+{
+    older.changeSetting("vpd.V3", "T2:E3 T3:E3");  // other programs
+    RizClearCNAMgmt();
+    const int unread[] = {sim::inject({.board = older->board, .call = "GetVPDInfo", .times = 0, .result = KDL_FAILED}),
+                          sim::inject({.board = older->board,
+                                       .call = "KDL_IssueMboxWithRetryEx",
+                                       .times = 0,
+                                       .result = KDL_MAILBOX_FAILED,
+                                       .status = 1})};
+    sim::HeldCall erase({.board = older->board, .command = MBX_LOAD_AREA});
+    auto status = std::async(std::launch::async, [&] { return download(older, "a.all", image::all(0xF100, NEW)); });
+    erase.waitUntilMade();
+    std::ranges::for_each(unread, sim::withdraw);
+    erase.release();
+    EXPECT_EQ(status.get(), 0u);
+    EXPECT_EQ(older->firmwareVersion, NEW.version);
 }
 
 TEST_F(Download, MailboxFailuresHaveTheirStatuses)
