@@ -91,23 +91,13 @@ static bool mayBeDone(RM_STATUS status)
     return status == RM_STATUS_OK || status == RM_STATUS_ERROR || status == RM_STATUS_ERROR_BAD_DATA;
 }
 
-// Once they are imported the other host's system has no path to its disk, so they are exported again when no route has
-// them.
+// Once they are imported the other host's system has no path to its disk, so they are exported again, unless a route
+// has them. That can be after a refusal, too, when the request was sent again for want of an answer to the first.
 static void exportAgain(const Rendlow& driver, const mplIdentifier& device, const Paths& imported,
                         const mplPathEntry& chosen)
 {
     if (isFree(driver, device, chosen))
         driver.call(RM_mplExportPaths, PathList(device, imported));
-}
-
-// A route that may use the disk is left alone. So is one that a request made which was then sent again for want of an
-// answer, and refused because the first one did its work.
-static RM_STATUS exportIfRefused(const Rendlow& driver, const mplIdentifier& device, const Paths& imported,
-                                 const mplPathEntry& chosen, RM_STATUS status)
-{
-    if (!mayBeDone(status))
-        exportAgain(driver, device, imported, chosen);
-    return status;
 }
 
 // ---- A new route
@@ -160,7 +150,9 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             return RM_STATUS_ERROR;
         }
         const RM_STATUS status = createRoute(driver, paths, size_t(first - paths.data()));
-        return exportIfRefused(driver, driver.device(), paths, *first, status);
+        if (!mayBeDone(status))
+            exportAgain(driver, driver.device(), paths, *first);
+        return status;
     });
 }
 
@@ -190,15 +182,13 @@ static RouteWithRoom routeOfChosenDevice(const Rendlow& driver)
     throw JavaFailure{RM_STATUS_ERROR};
 }
 
-// An exported path goes to the route under the name of its device. None when it cannot be imported.
-static std::optional<RM_STATUS> addExportedPath(const Rendlow& driver, const RouteWithRoom& route, mplPathEntry path)
+// An exported path is imported first, and then goes to the route under the name of its device.
+static std::optional<PathList> importedPath(const Rendlow& driver, const RouteWithRoom& route, mplPathEntry path)
 {
-    const Paths exported = {path};
-    if (driver.call(RM_mplImportPaths, PathList(route.device, exported)) != RM_STATUS_OK)
+    if (driver.call(RM_mplImportPaths, PathList(route.device, {path})) != RM_STATUS_OK)
         return std::nullopt;
     path.validationId = route.device;
-    const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, PathList(route.device, {path}));
-    return exportIfRefused(driver, route.device, exported, path, status);
+    return PathList(route.device, {path});
 }
 
 // A free one goes there under the route's own name.
@@ -221,11 +211,16 @@ static RM_STATUS addPath(const Rendlow& driver, const RouteWithRoom& route, cons
     // The whole text of a path that cannot be added, as "...:lun:1", is not the beginning of another, as "...:lun:12".
     const bool isWhole = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);
-    if (const mplPathEntry* path = findPath(exported, text))
-        if (const std::optional<RM_STATUS> status = addExportedPath(driver, route, *path))
-            return *status;
-    const std::optional<PathList> path = freePath(driver, route, text, isWhole ? findPath : findPathByBeginning);
-    return path ? driver.call(RM_mplAddPathListToRoute, *path) : RM_STATUS(RM_STATUS_ERROR);
+    const mplPathEntry* const given = findPath(exported, text);
+    std::optional<PathList> path = given ? importedPath(driver, route, *given) : std::nullopt;
+    if (!path)
+        path = freePath(driver, route, text, isWhole ? findPath : findPathByBeginning);
+    if (!path)
+        return RM_STATUS_ERROR;
+    const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, *path);
+    if (given && !mayBeDone(status))
+        exportAgain(driver, route.device, {*given}, *given);
+    return status;
 }
 
 jint Java_RmApiJni_JniMpAddPathToRoute(JNIEnv* env, jobject, jbyteArray port, jbyteArray pathArg, jint pathLength)

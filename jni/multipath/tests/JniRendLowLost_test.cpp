@@ -49,6 +49,11 @@ TEST_F(NewRoute, LeavesItsPathsExportedWhenTheAnswerToTheirImportIsLost)
     agent->tell("silent 1a4");
     EXPECT_EQ(create(), 1);
     EXPECT_EQ(exported(), 2u);
+
+    makeRoute("payroll", {0}, 0);
+    agent->tell("refuse 199 ff 0 4d");
+    EXPECT_EQ(call("JniMpAddPathToRoute", {PORT, path(4)}), 77);
+    EXPECT_EQ(exported(), 2u) << "nor does a path that another route refuses";
 }
 
 // As when the first request made the route, its answer was lost, and the one that was sent again is refused.
