@@ -1,6 +1,8 @@
 // run: simhost
 #include <sys/stat.h>
 
+#include <thread>
+
 #include "jni/settings/tests/SettingsTest.h"
 
 namespace {
@@ -178,6 +180,10 @@ TEST_F(FrontEndSettings, AFullDiskLosesNothing)
         {"JniSaveDiscoveryCIMCredentials", CREDENTIALS, credentials("a", "b"), credentials("c", "d")},
         {"JniSetDiscoverySettings", DISC_SETTINGS_FILE, discovery(true, nullptr), discovery(false, nullptr)},
     };
+    ASSERT_EQ(native("JniSetDiscoverySettings", {discovery(true, nullptr)}), 0);
+    while (valueOf(DISC_SETTINGS_FILE, "DISC_INTERVAL") != "60" ||
+           valueOf(DISC_SETTINGS_FILE, "OOB_DISC_INTERVAL") != "120")  // the daemon stores them
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
     for (const auto& row : rows) {
         ASSERT_EQ(native(row.native, {row.first}), 0);
         const std::string before = contentOf(row.file);
