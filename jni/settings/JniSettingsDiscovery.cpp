@@ -33,7 +33,7 @@ jint Java_RmApiJni_JniGetDiscoverySettings(JNIEnv* env, jobject self, jobject ho
     });
 }
 
-// Once all is read, each change is made whatever came of the others. The last two have a status.
+// Once all is read, each change is made whatever came of the others. Only the last two tell whether they failed.
 jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject settings)
 {
     return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
@@ -60,8 +60,10 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         enableService("varezuderozuv.service", atBoot);
         const bool isStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
-        const RM_STATUS status = given ? savePCIMCredentials(credentials) : RM_STATUS(RM_STATUS_OK);
+        const RM_STATUS failed = given ? savePCIMCredentials(credentials) : RM_STATUS(RM_STATUS_OK);
         java.traceName();
-        return jint(status || isStored ? status : RM_STATUS(RM_STATUS_ERROR_OPENING_RESOURCE));
+        if (failed)
+            return jint(failed);
+        return isStored ? RM_STATUS_OK : RM_STATUS_ERROR_OPENING_RESOURCE;
     });
 }
