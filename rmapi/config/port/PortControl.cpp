@@ -44,9 +44,12 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
 }
 
 // That state is one of a port in service when the driver's setting could not be read, so it counts only when a reading
-// that tells of its failures agrees.
+// that tells of its failures agrees. Until the driver has told what it can do, that reading knows of no setting.
 static RM_STATUS confirmState(const HBA_NAME& port, uint8_t state)
 {
+    KdlDrvInfo driver;
+    if (readDriver(RizGetBoardNumber(&port), driver) != KDL_OK)
+        return RM_STATUS_ERROR_LIBKDL;
     uint32_t reading = state;
     const RM_STATUS status = updateFCPortState(port, &reading);
     const bool agrees = status == RM_STATUS_ERROR_NOT_SUPPORTED || (status == RM_STATUS_OK && reading == state);

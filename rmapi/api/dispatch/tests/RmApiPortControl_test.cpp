@@ -3,6 +3,7 @@
 #include "common/locks/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/boot/BootSwitch.h"
@@ -184,6 +185,23 @@ TEST_F(PortControl, WhateverCallFailsAChangeIsMadeOrRefused)
                 .sampleAbove = 8,
             });
         }
+    }
+}
+
+// In a process that has not heard before what the driver can do.
+TEST_F(PortControl, NoPortCountsAsEnabledWhileItsDriverCannotBeAsked)
+{
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(kind);
+        sim::Port& port = dataPort(kind);
+        port->persistLinkDown = 1;
+        RizClearCNAMgmt();
+        const int fault = sim::inject({.board = port->board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
+        uint8_t activation;
+        EXPECT_EQ(enable(port, 1, activation), 12u);
+        sim::withdraw(fault);
+        EXPECT_EQ(enable(port, 1, activation), 0u);
+        EXPECT_EQ(port->persistLinkDown, 0);
     }
 }
 
