@@ -2,8 +2,8 @@
 #include "RmDiag.h"
 #include "common/AttributeList.h"
 #include "common/Settings.h"
-#include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/attributes/AttributeBlocks.h"
+#include "rmapi/config/links/Trunks.h"
 #include "rmapi/config/port/NicSettings.h"
 #include "rmapi/diag/DPort.h"
 #include "rmapi/diag/Diagnostics.h"
@@ -41,21 +41,17 @@ RM_STATUS LRM_DiagLoopBackTestV4(HBA_NAME port, RM_LOOPBACK_PARAMS* params)
     return params && params->handle ? _IntDiagLoopBackTestV4(port, params) : MISSING;
 }
 
-// Callers count the links of the port's trunk, the driver those of the adapter.
-static uint8_t linksBeforeTrunk(HBA_NAME port)
-{
-    constexpr uint8_t UPPER_TWO_LINKS = 0xC;
-    KdlTrunkInfo trunk{};
-    return KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) == KDL_OK && trunk.links >> 4 == UPPER_TWO_LINKS ? 2 : 0;
-}
-
 RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane, uint32_t cycles, uint8_t stopOnError,
                                       uint32_t* handle, int32_t infinite, const char* pattern)
 {
     if (!handle)
         return MISSING;
-    const auto link = uint8_t(lane + linksBeforeTrunk(port));
-    return _IntDiagTrunkedLoopBackTest(port, type, link, cycles, stopOnError, handle, infinite != 0, pattern);
+    // Callers count the links of the port's trunk, the driver those of the adapter. A trunk that cannot be read counts
+    // as the first.
+    uint32_t first;
+    findFirstLane(port, first);
+    return _IntDiagTrunkedLoopBackTest(port, type, uint8_t(first + lane), cycles, stopOnError, handle, infinite != 0,
+                                       pattern);
 }
 
 RM_STATUS LRM_DiagPciLoopBackTest(HBA_NAME port, uint32_t cycles, uint8_t stopOnError, uint32_t* handle)

@@ -138,15 +138,14 @@ RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active)
     return RM_STATUS_OK;
 }
 
-RM_STATUS findFirstLane(HBA_NAME port, const RM_TRUNK_INFO& info, uint32_t& lane)
+RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane)
 {
     lane = 0;
-    if (info.trunkMode != TRUNK_TWO_LINKS || info.linkCount <= 2)
-        return RM_STATUS_OK;
     KdlTrunkInfo trunk{};
     if (KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) != KDL_OK)
         return RM_STATUS_ERROR;
-    lane = linksOf(trunk) == UPPER_LINKS ? uint32_t(std::countr_zero(UPPER_LINKS)) : 0;
+    if (linksOf(trunk) == UPPER_LINKS)
+        lane = uint32_t(std::countr_zero(UPPER_LINKS));
     return RM_STATUS_OK;
 }
 

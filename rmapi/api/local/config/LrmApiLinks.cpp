@@ -30,11 +30,12 @@ RM_STATUS LRM_GetTrunkedSffData(HBA_NAME port, const RM_TRUNK_INFO* trunk, RM_TR
     if (!trunk || !data || !size || data->laneCount == 0 || data->laneCount > TRUNK_MAX_LINKS)
         return RM_STATUS_ERROR_INVALID_ARG;
     *size = 0;
-    uint32_t first;
-    RM_STATUS status = findFirstLane(port, *trunk, first);
-    if (status != RM_STATUS_OK)
-        return status;
+    uint32_t first = 0;
+    if (trunk->trunkMode == TRUNK_TWO_LINKS && trunk->linkCount > 2)
+        if (const RM_STATUS failed = findFirstLane(port, first))
+            return failed;
     *size = sizeof(RM_SFF_DATA);
+    RM_STATUS status = RM_STATUS_OK;
     bool anyRead = false;
     for (uint32_t lane = 0; lane < data->laneCount; ++lane) {
         RM_SFF_DATA read{};
