@@ -27,6 +27,12 @@ inline bool isLocalPort(const HBA_NAME& port)
     return RizGetBoardNumber(&port) != -1;
 }
 
+// Whether a caller gave a buffer and its room. A room of 0 needs no buffer: it asks how much is needed.
+inline bool canTake(const void* buffer, const uint32_t* room)
+{
+    return room && (buffer || !*room);
+}
+
 template <typename Layer>
 RM_STATUS runLayer(const Layer& layer)
 {

@@ -6,12 +6,6 @@
 #include "rmapi/remote/requests/RrmApiAttributes.h"
 #include "rmapi/remote/requests/RrmApiPorts.h"
 
-// Without a block a size of 0 only asks for the size.
-static bool canTake(const RM_AttributeBlock* block, const uint32_t* size)
-{
-    return size && (block || !*size);
-}
-
 RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size)
 {
     return Call(host, port, block, size)
