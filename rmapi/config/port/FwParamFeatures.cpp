@@ -182,11 +182,11 @@ RM_STATUS CRM_SetFwParamTopology(HBA_NAME port, int code)
         return refused;
     if (code < 0 || code >= static_cast<int>(std::size(TOPOLOGIES)))
         return RM_STATUS_ERROR_PARAM_VALUE;
-    if (hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE)) {
-        if (code < LOOP)
-            return RM_STATUS_ERROR_PARAM_VALUE;
-        if (const RM_STATUS refused = code == LOOP ? requireFeature(FEATURE_LOOP_TOPOLOGY_SUPPORTED, port) : 0)
+    const bool isYounger = hasFeature(port, FEATURE_DIREZOV_G6) || hasFeature(port, FEATURE_ZEVUDE);
+    if (isYounger && code < LOOP)
+        return RM_STATUS_ERROR_PARAM_VALUE;
+    if (isYounger && code == LOOP)
+        if (const RM_STATUS refused = requireFeature(FEATURE_LOOP_TOPOLOGY_SUPPORTED, port))
             return refused;
-    }
     return setFeatureLocked(board, SLI_FEATURE_TOPOLOGY, TOPOLOGIES[code].request, __func__);
 }

@@ -81,10 +81,11 @@ RM_STATUS CRM_isBootEnabled(HBA_NAME port, uint8_t* boot)
     if (const RM_STATUS failed = block.status())
         return failed;
     const std::optional<uint32_t> state = numberIn(block, BootBiosState);
-    if (state != ENABLED && numberIn(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC) {
+    const bool isBelowSli4 = numberIn(block, FunctionType).value_or(FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
+    if (isBelowSli4 && state != ENABLED) {
         if (const RM_STATUS doubt = confirmNoBoot(port))
             return doubt;
-    } else if (!state) {  // every such port has one, which the block leaves out when it cannot be read
+    } else if (!state) {  // newer ports all have one, which the block leaves out when it cannot be read
         return RM_STATUS_ERROR_LIBKDL;
     }
     *boot = state == ENABLED;
