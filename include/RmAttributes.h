@@ -15,7 +15,8 @@ enum RM_AttributeType {
     RM_ATTRIBUTE_BYTES32
 };
 
-/* The attributes of each kind of block: X(name, number, type), the type without its RM_ATTRIBUTE_. */
+/* The attributes of each kind of block: X(name, number, type), the type without its RM_ATTRIBUTE_. A port's block has
+ * FunctionType too, and that for discovery some of the adapter's and some of the port's. */
 #define RM_SERVER_ATTRIBUTES(X)           \
     X(ServerHostName, 257, TEXT)          \
     X(ServerRepositoryDir, 258, TEXT)     \
@@ -270,7 +271,8 @@ RM_API_DATA const uint16_t HBAAttrIDs[54];
 RM_API_DATA const uint16_t PortAttrIDs[50];
 RM_API_DATA const uint16_t PortStatisticIDs[34];
 
-/* Capabilities of a port: X(constant, number, name). A value is 0 not supported, 1 supported, 2 second level. */
+/* Capabilities of a port: X(constant, number, name). A value is 0 not supported, 1 supported, 2 second level, or a
+ * count; a number that is no capability has FEATURE_VALUE_UNNAMED. */
 #define RM_CAPABILITIES(X)                                                         \
     X(FEATURE_RESET, 1, "reset")                                                   \
     X(FEATURE_FWDOWNLOAD, 2, "fwdownload")                                         \
@@ -431,8 +433,10 @@ typedef struct RM_AttributeBlock {
 
 /* The value of the first entry with the tag, or null; status is 0 or 4. */
 RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
+/* size: the room of the block, then the bytes used; for statistics of another host it stays as it is. Too little room
+ * gives 191, for the server and the port attributes of this host 1; only another host then tells what is needed. */
 RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-/* 231: the adapter stopped, it is too hot. The block has what is known without it. */
+/* 231, also for discovery: the adapter stopped, it is too hot. The block has what is known without it. */
 RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
@@ -451,7 +455,8 @@ RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
 RM_API RM_STATUS CreateSoftwareResource(void);
 
 /* Capabilities (RM_Capability) by their number. For CIM hosts 0, and the output stays as it was. What a port cannot
- * tell just now is a failure of the first call, and 0 in the list. */
+ * tell just now is a failure of the first call, and 0 in the list. FEATURE_OS_SUPPORT_SRIOV, FEATURE_SECURE_MGMT,
+ * FEATURE_READ_ONLY_ROOT and FEATURE_DIREZOV_CNA are only true from the first call. */
 RM_API RM_STATUS RM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value);
 RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
 

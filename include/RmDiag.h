@@ -430,7 +430,8 @@ RM_API RM_STATUS RM_Set_BC_EventLogTraceLevel(HBA_NAME host, HBA_NAME port, uint
 RM_API RM_STATUS RM_Set_BC_DefaultLoggingConfig(HBA_NAME host, HBA_NAME port);
 /* The log of the controller's processor, from its flash (mode 0), RAM (1) or DDR (2). */
 RM_API RM_STATUS RM_GenerateEfdDump(HBA_NAME host, HBA_NAME port, uint32_t mode, uint32_t unused);
-/* A reason that begins with "dead" says that the controller is. 122 for other hosts. */
+/* A reason that begins with "dead" says that the controller is. 122 for other hosts, or 114 where this one lacks
+ * the service of converged adapters. */
 RM_API RM_STATUS RM_GenerateCoreDump(HBA_NAME host, HBA_NAME port, const char* reason);
 
 RM_API RM_STATUS LRM_SetAdapterAttribute(HBA_NAME port, uint32_t tag, const void* value, uint32_t size);

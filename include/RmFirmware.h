@@ -18,8 +18,9 @@
 /* ---- Does a file fit? ---- */
 
 /* The file is read on this host, wherever the port is; nothing is written. 0: it fits. 194: it is for other adapters;
- * 245: its signature is missing or unknown; 195 to 199: it is damaged; 200: it cannot be opened; 251: the port takes no
- * firmware; 64: the adapter stayed busy for a minute. Most refusals leave a line in the system log. */
+ * 245: its signature is missing or unknown; 195 to 199: it is damaged; 200, for newer adapters 199: it cannot be
+ * opened; 251: the port takes no firmware; 64: the adapter stayed busy for a minute. Most refusals leave a line in the
+ * system log. */
 RM_API RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path);
 RM_API RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path);
 RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path); /* the same for a port of this host */

@@ -46,7 +46,7 @@ RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO inf
 RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);
 RM_API char* RM_IPtoStrA(const RM_IP_INFO* info, char* text); /* at least 40 bytes */
 RM_API wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
-RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
+RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds); /* does nothing: 0 */
 RM_API RM_STATUS RM_OOBHandleCacheControl(int32_t* control);
 
 #endif

@@ -7,7 +7,7 @@
 
 typedef uint32_t CNA_PortEventType_s;
 enum {
-    PORT_EVENT_LINK = 0,
+    PORT_EVENT_LINK = 0, /* only of NIC functions, which have no others */
     PORT_EVENT_DUMP = 3,
     PORT_EVENT_TEMPERATURE = 4,
     PORT_EVENT_RSCN = 5,

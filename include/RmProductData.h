@@ -12,8 +12,8 @@
 
 enum RM_VpdKind { VPD_KIND_ADAPTER = 0, VPD_KIND_FRU = 1 };
 
-/* length: the room, then the bytes that hold the entries. 7 or 29: too little room; 251: the port has no such data;
- * 250: they are not in form; 231: the adapter is too hot, though another host may send them all the same. */
+/* length: the room, then the bytes that hold the entries. 7 or 29: too little room; 251 or 217: the port has no such
+ * data; 250: they are not in form; 231: the adapter is too hot, though another host may send them all the same. */
 RM_API RM_STATUS RM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* length);
 /* Any kind but VPD_KIND_FRU is the above. The unit's keys are PA, SN, PN, MN, DM, UU, CF, RI, FN and FW. */
 RM_API RM_STATUS RM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length);

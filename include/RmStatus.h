@@ -1,4 +1,4 @@
-/* Status codes of every call and their texts. The codes travel between hosts and the texts are shown to users:
+/* The status codes that calls return, and their texts. The codes travel between hosts and the texts are shown to users:
  * both stay as they are. */
 #ifndef RM_STATUS_H
 #define RM_STATUS_H
@@ -263,7 +263,7 @@ typedef uint32_t RM_STATUS;
     X(RM_STATUS_ERROR_FW_LOG_NOT_STARTED, 901, "The firmware log capture is not started.") \
     X(RM_STATUS_END, 9999, "LAST ERR MARKER")
 
-/* Codes that have no text. */
+/* Codes that have no text. Those of one subject alone stand in its header. */
 #define RM_STATUS_UNLISTED(X) \
     X(RM_STATUS_ERROR_NO_RESOURCE, 8) \
     X(RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE, 13) \

@@ -122,13 +122,14 @@ static_assert(offsetof(discovery_vf_addrs, addresses) == 4, "on a socket");
 static_assert(sizeof(hbadiscovery_oob_host) == 80 && offsetof(hbadiscovery_oob_host_list, hosts) == 8,
               "a caller's format");
 
-/* Intervals in seconds; 0: discovery on request only. */
+/* Intervals in seconds; 0: discovery on request only. In daruzirurazed they are the daemon's: a startup leaves them. */
 RM_API void HBADisc_RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
 RM_API int HBADisc_Startup(uint32_t interval);
 RM_API int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnly);
 RM_API void HBADisc_Terminate(void);
 RM_API void HBADisc_PauseDiscovery(void);
 RM_API int HBADisc_StartDiscoveryCycle(void); /* 1: started; 0: one is running */
+/* As HBADisc_GetFirstSystem only of libportscan: daruzirurazed does nothing and answers 0. */
 RM_API int HBADisc_InDiscoveryCycle(void);
 RM_API void HBADisc_KillDiscoveryCycle(void);
 RM_API void HBADisc_ChangeDiscoveryInterval(uint32_t seconds);
@@ -158,7 +159,7 @@ RM_API int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items); /* 0:
 /* What adding a host gives. It stays in the host list, which discovery reads in every cycle. */
 enum OobHostResult {
     OOB_HOST_ADDED = 0,
-    OOB_HOST_NO_ANSWER = 2,    /* or it has no ports, or no name */
+    OOB_HOST_NO_ANSWER = 2,    /* or it has no ports, or no name; or there is no daemon */
     OOB_HOST_INVALID = -1,     /* or out-of-band discovery does not run */
     OOB_HOST_NOT_WRITTEN = -2, /* to the host list */
     OOB_HOST_LISTED = -3,      /* already */
@@ -167,7 +168,7 @@ enum OobHostResult {
 /* No host: it tells that many follow. Connections to hosts are then not kept until the next forced cycle. */
 #define OOB_HOST_BATCH "01010101"
 RM_API int HBADisc_AddOOBHostA(char* host);
-RM_API int HBADisc_RemoveOOBHostA(char* host);
+RM_API int HBADisc_RemoveOOBHostA(char* host); /* 1: removed */
 RM_API int HBADisc_AddOOBHostW(wchar_t* host);
 RM_API int HBADisc_RemoveOOBHostW(wchar_t* host);
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
