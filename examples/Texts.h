@@ -31,7 +31,7 @@ inline std::string textOf(RM_STATUS status)
     return *text ? text : "status " + std::to_string(status);  // some codes have no text
 }
 
-// False when the library is down. It wants its end all the same: parts of it may be up.
+// False when the library is down. RM_ExitLib may follow all the same.
 inline bool startLibrary(const char* program)
 {
     const RM_STATUS status = RM_InitLib();
