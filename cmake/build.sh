@@ -51,20 +51,27 @@ build() {
 }
 
 # fetch_i386 FOLDER: puts the 32-bit libraries that ours needs into the folder. They are only unpacked, with package
-# lists of their own: installing libhbaapi2:i386 would remove the 64-bit package.
+# lists of their own: installing libhbaapi2:i386 would remove the 64-bit package. Without a network, stand-ins serve.
 fetch_i386() {
-    [ -e "$1/libacl.so" ] && return
-    local work=$PWD/$1.packages
+    [ -e "$1/libaudit.so.1" ] && return
+    local work=$PWD/$1.packages libraries=(libHBAAPI.so.2 libpam.so.0 libacl.so.1)
     mkdir -p "$work/lists/partial" "$1"
     local apt=(apt-get -qq -o APT::Architectures=i386 -o APT::Architecture=i386 -o Dir::State::Lists="$work/lists"
                -o Dir::State::status=/dev/null -o Dir::Cache="$work" -o APT::Sandbox::User="$(id -un)"
                -o Debug::NoLocking=true)
-    (cd "$work" && "${apt[@]}" update && "${apt[@]}" download libhbaapi2 libpam0g libaudit1 libcap-ng0 libacl1) \
-        >/dev/null || fail "cannot fetch the 32-bit libraries"
-    for package in "$work"/*.deb; do dpkg-deb -x "$package" "$work/files" || fail "cannot unpack $package"; done
-    find "$work/files" -name 'lib*.so.*' -exec cp -P {} "$1" \;
+    if (cd "$work" && "${apt[@]}" update && "${apt[@]}" download libhbaapi2 libpam0g libaudit1 libcap-ng0 libacl1) \
+        >/dev/null; then
+        for package in "$work"/*.deb; do dpkg-deb -x "$package" "$work/files" || fail "cannot unpack $package"; done
+        find "$work/files" -name 'lib*.so.*' -exec cp -P {} "$1" \;
+    else
+        echo "The 32-bit system libraries cannot be downloaded: ours is tried with stand-ins, not with the real ones."
+        for library in "${libraries[@]}"; do
+            gcc -m32 -shared -fPIC -Iinclude "platform/i386/system/${library%%.*}.c" -Wl,-soname,$library \
+                -o "$1/$library" || fail "cannot build the stand-in for $library"
+        done
+    fi
     rm -r "$work"
-    for library in libHBAAPI.so.2 libpam.so.0 libacl.so.1; do ln -sf $library "$1/${library%.*}"; done
+    for library in "${libraries[@]}"; do ln -sf $library "$1/${library%.*}"; done
 }
 
 # Builds the 32-bit library into build/i386/lib, with the simulated adapters that it needs to run here.

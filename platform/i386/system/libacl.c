@@ -1,0 +1,27 @@
+// Stands in for the 32-bit libacl.
+#include <acl/libacl.h>
+#include <stddef.h>
+#include <sys/stat.h>
+#include <sys/xattr.h>
+
+int acl_extended_file(const char* path)
+{
+    return getxattr(path, "system.posix_acl_access", NULL, 0) > 0 ||
+           getxattr(path, "system.posix_acl_default", NULL, 0) > 0;
+}
+
+int acl_extended_fd(int file)
+{
+    return fgetxattr(file, "system.posix_acl_access", NULL, 0) > 0;
+}
+
+int perm_copy_fd(const char* path, int from, const char* newPath, int to, struct error_context* errors)
+{
+    (void)path, (void)newPath, (void)errors;
+    struct stat state;
+    char list[4096];
+    if (fstat(from, &state) != 0 || fchmod(to, state.st_mode) != 0)
+        return -1;
+    const ssize_t length = fgetxattr(from, "system.posix_acl_access", list, sizeof(list));
+    return length > 0 ? fsetxattr(to, "system.posix_acl_access", list, length, 0) : 0;
+}
