@@ -47,7 +47,8 @@ std::string withLine(std::string content, std::string_view line)
 {
     if (!content.empty() && !content.ends_with('\n'))
         content += '\n';
-    return content.append(line);
+    content += line;
+    return content;
 }
 
 std::string withValue(std::string_view content, std::string_view key, std::string_view newLine, char separator)
@@ -56,9 +57,12 @@ std::string withValue(std::string_view content, std::string_view key, std::strin
     bool replaced = false;
     while (!content.empty()) {
         const std::string_view line = takeLine(content);
-        const bool isAsked = answers(line, key, separator);
-        result = isAsked ? withLine(std::move(result), newLine) : std::move(result).append(line);
-        replaced |= isAsked;
+        if (answers(line, key, separator)) {
+            result = withLine(std::move(result), newLine);
+            replaced = true;
+        } else {
+            result += line;
+        }
     }
     return replaced ? result : withLine(std::move(result), newLine);
 }

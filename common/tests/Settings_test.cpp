@@ -9,6 +9,9 @@
 
 #include "common/SettingsLines.h"
 #include "platform/testing/TestFolder.h"
+#include "platform/testing/Timing.h"
+
+using namespace std::chrono_literals;
 
 static const std::string LONG(300, 'v');
 
@@ -79,6 +82,17 @@ TEST(Settings, AChangeLeavesTheKeysThatReadersSeeInAnOverlongLine)
             EXPECT_EQ(findValue(after, "A"), "1");
             EXPECT_EQ(findValue(after, "B"), "2");
         }
+}
+
+// Members may write such a file, and root keeps all others waiting while it changes one.
+TEST(Settings, AreChangedSoonHoweverManyLinesThereAre)
+{
+    for (const std::string line : {"\n", ":\n"}) {
+        std::string content;
+        for (int i = 0; i < 1 << 18; ++i)
+            content += line;
+        EXPECT_TRUE(canBeDoneWithin(2s, [&] { withValue(content, "Key", "K:1\n"); })) << line;
+    }
 }
 
 TEST(Settings, WritesMissingFilesButNoLineThatWouldReadBackOtherwise)
