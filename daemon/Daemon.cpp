@@ -89,14 +89,16 @@ static void stopDiscovery()
 {
     static RunCounter stopping;
     stopping.Add(1);
+    const auto stop = [] {
+        HBADisc_Terminate();
+        RM_ExitLib();
+        stopping.Add(-1);
+    };
     try {
-        std::thread([] {
-            HBADisc_Terminate();
-            stopping.Add(-1);
-        }).detach();
+        std::thread(stop).detach();
         stopping.WaitUntilNone(LONGEST_ADAPTER_WAIT);
     } catch (const std::system_error&) {  // no thread is left
-        HBADisc_Terminate();
+        stop();
     }
 }
 
@@ -310,8 +312,7 @@ static void startDiscovery()
     if (status != RM_STATUS_OK)
         syslog(LOG_ERR, "the management library does not start as it should: status %u", status);
     HBADisc_StartupEx(interval, oobInterval, 0);
-    RM_ExitLib();
-    configLogging(g_pLogFp, g_nLogMode);  // reads settings under a lock that the start of discovery has prepared
+    configLogging(g_pLogFp, g_nLogMode);
     LogMsg("main: interval = %d", interval);
     LogMsg("main: OOBInterval = %d", oobInterval);
 }

@@ -12,9 +12,22 @@
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Targets.h"
 #include "platform/testing/AdapterTest.h"
+#include "platform/testing/SystemLog.h"
 #include "platform/testing/TestAccounts.h"
 
+using namespace std::chrono_literals;
+
 namespace {
+
+// The next push that has one of the bits; an empty one when the daemon closes first.
+Client::Push nextPush(Client& client, uint32_t bits)
+{
+    for (;;) {
+        const auto push = client.receivePush();
+        if (!push || push->reason & bits)
+            return push.value_or(Client::Push{});
+    }
+}
 
 class Program : public AdapterTest {
 protected:
@@ -30,16 +43,6 @@ protected:
         const auto found =
             std::ranges::find_if(push.ports, [&](const PushedPort& port) { return port.info.info.wwpn == name; });
         return found == push.ports.end() ? nullptr : &*found;
-    }
-
-    // The next push that has one of the bits; an empty one when the daemon closes first.
-    static Client::Push nextPush(Client& client, uint32_t bits)
-    {
-        for (;;) {
-            const auto push = client.receivePush();
-            if (!push || push->reason & bits)
-                return push.value_or(Client::Push{});
-        }
     }
 
     std::optional<RunningDaemon> m_daemon;
@@ -117,6 +120,22 @@ TEST(ProgramStart, ScriptLeavesTheDaemonToProcess1)
     ASSERT_EQ(kill(id, SIGTERM), 0);
     while (client.receivePush()) {
     }
+}
+
+// Its first attempt fails, as another process keeps the settings from being completed. Discovery makes the second one.
+TEST(ProgramStart, KeepsTheLibraryThatStartsLate)
+{
+    ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", ""), 0u);
+    std::optional<RootLock> other(std::in_place, "settings", 0s);
+    const sim::SystemLog log;
+    RunningDaemon daemon([] { return becomeDaemon("-debug"); });
+    while (log.take().empty())
+        usleep(1000);
+    other.reset();
+    ASSERT_TRUE(daemon.waitUntilServing());
+    RegisteredClient client;
+    const Client::Push push = nextPush(client, DISC_REASON_EVERY);
+    EXPECT_TRUE(std::ranges::any_of(push.ports, [](const PushedPort& port) { return !port.targets.empty(); }));
 }
 
 // The program and the management library each have code of their own for it.
