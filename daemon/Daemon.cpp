@@ -200,9 +200,7 @@ static Descriptor CreateSocket(bool forEverybody)
     }
     unlink(DAEMON_SOCKET);
     if (!bindTo(listener, "") && !(errno == EADDRINUSE && bindInExchange(listener))) {
-        const int error = errno;
-        LogErr(error, "CreateSocket: can't bind local address");
-        errno = error;
+        LogErr(errno, "CreateSocket: can't bind local address");
         return Descriptor();
     }
     if (forEverybody)  // who may ask is decided for each connection

@@ -1,5 +1,6 @@
 #include "daemon/SocketLog.h"
 
+#include <cerrno>
 #include <cstdarg>
 #include <cstring>
 #include <ctime>
@@ -71,9 +72,11 @@ void LogErr(int error, const char* format, ...)
 {
     if (!logging())
         return;
+    const int kept = errno;
     char buffer[256];
     va_list arguments;
     va_start(arguments, format);
     writeLine(LOG_BEGINNINGS.error, format, arguments, error ? strerror_r(error, buffer, sizeof buffer) : "");
     va_end(arguments);
+    errno = kept;
 }

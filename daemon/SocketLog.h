@@ -17,7 +17,7 @@ extern std::atomic<FILE*> g_pLogFp;      // null: off
 extern std::atomic<int32_t> g_nLogMode;  // 0: off
 
 // Reads the settings and opens the file, which stays open for the life of the process: once it is open, later calls
-// change nothing. To be called after RM_InitLib.
+// change nothing.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
 
 inline bool logging()
@@ -25,7 +25,8 @@ inline bool logging()
     return g_nLogMode && g_pLogFp;
 }
 
-// A line with the time; a text as it is; a line with the time and, unless error is 0, the system's text for it.
+// A line with the time; a text as it is; a line with the time and, unless error is 0, the system's text for it. The
+// last one leaves errno alone.
 void LogMsg(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void LogMsg2(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void LogErr(int error, const char* format, ...) __attribute__((format(printf, 2, 3)));
