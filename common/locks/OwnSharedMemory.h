@@ -16,9 +16,9 @@ enum class Making {
     Done,
     Nothing,  // it is there already, or the caller has to do with what others have made
     Refused,  // root can neither make it nor replace a stranger's, and must not use that
-    Busy,     // nor did another of root's processes, which was at it for too long
+    Busy,     // another of root's processes was at it for too long
 };
 
-// Unless root has it already. create() gets what to add to the usual name, and creates exclusively. Who is not root, or
-// has no RootLock, creates it only where nothing is.
+// Makes it, unless root has it already. create() gets what to add to the usual name, and creates exclusively. Who is
+// not root, or has no RootLock, creates it only where nothing is.
 Making makeOwnSharedMemory(const std::string& file, const std::function<bool(const std::string& suffix)>& create);
