@@ -125,9 +125,14 @@ void CRizWWNMgmt::catchUpWithOthers(const CRizWWN& record, HBA_NAME wwpn)
             if (known.m_Board == NO_BOARD)
                 continue;
             const CRizWWN& stored = file[known.m_Board];
-            const bool isNews =
-                stored == known && (stored.m_Pending != known.m_Pending || stored.m_Configured != known.m_Configured);
-            if (isNews && (&known == &record || stored.m_Configured.wwpn == wwpn || known.m_Configured.wwpn == wwpn))
+            if (!(stored == known))
+                continue;
+            const bool isNews = stored.m_Pending != known.m_Pending || stored.m_Configured != known.m_Configured;
+            const bool isWanted =
+                &known == &record || stored.m_Configured.wwpn == wwpn || known.m_Configured.wwpn == wwpn;
+            // The file does not tell which names wait in flash behind volatile ones.
+            const bool mayHideNames = stored.m_Pending == PENDING_VOLATILE && (isNews || !known.m_InFlash);
+            if ((isNews && isWanted) || mayHideNames)
                 behind.push_back(&known);
         }
     }

@@ -111,12 +111,14 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
     }
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
-    RM_STATUS cleared = RM_STATUS_OK;
+    // Those that were the same as the former ones in flash can only be told apart now.
+    RM_STATUS cleared = mustClear ? RM_STATUS(RM_STATUS_OK) : findVolatileNames(before, mustClear);
     if (mustClear) {
-        cleared = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
-        log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", cleared);
+        const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
+        log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);
+        cleared = nameFailure(result);
     }
-    return {nameFailure(cleared), RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
+    return {cleared, RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT};
 }
 
 // ---- The names of the SAN

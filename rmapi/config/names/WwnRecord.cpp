@@ -169,7 +169,9 @@ RM_STATUS CRizWWN::VolatileTraining()
 
 RM_STATUS CRizWWN::CheckExisting(HBA_NAME wwpn, HBA_NAME, RM_WWN_STATUS* status) const
 {
-    const bool isPending = m_Pending != PENDING_NONE && wwpn == m_Configured.wwpn;
+    // Names may wait in flash behind volatile ones.
+    const bool isPending =
+        (m_Pending != PENDING_NONE && wwpn == m_Configured.wwpn) || (m_InFlash && wwpn == m_InFlash->wwpn);
     if (!isPending && wwpn != m_Current.wwpn && wwpn != m_NonVolatile.names.wwpn && wwpn != m_Volatile.names.wwpn &&
         wwpn != m_Factory.names.wwpn)
         return RM_STATUS_OK;

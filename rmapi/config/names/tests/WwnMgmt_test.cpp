@@ -196,6 +196,23 @@ TEST_F(PortNames, ANameThatNoAdapterGotIsFreeAgain)
     inForkedProcess([&] { EXPECT_EQ(change(port(0xE300), OTHER, WWN_CHANGE_NON_VOLATILE), Answer(0, 6)); });
 }
 
+TEST_F(PortNames, VolatileNamesHideNoneOfThoseInFlash)
+{
+    constexpr uint32_t LASTING = WWN_CHANGE_NON_VOLATILE, UNTIL_OFF = WWN_CHANGE_VOLATILE;
+    inNewProcess([&] {
+        EXPECT_EQ(change(first, NEW, LASTING | WWN_UNCHECKED), Answer(0, 6));
+        EXPECT_EQ(change(first, OTHER, UNTIL_OFF | WWN_UNCHECKED), Answer(0, 5));
+        EXPECT_EQ(change(second, {NEW.wwpn, OTHER.wwnn}, LASTING), Answer(91, 10)) << "they wait behind volatile ones";
+    });
+    inNewProcess([&] {
+        EXPECT_EQ(change(second, {NEW.wwpn, OTHER.wwnn}, LASTING), Answer(91, 10));
+        EXPECT_EQ(change(first, OTHER, LASTING | WWN_UNCHECKED), Answer(0, 6));
+        EXPECT_EQ(change(first, OTHER, UNTIL_OFF | WWN_UNCHECKED), Answer(0, 5));
+    });
+    inNewProcess([&] { EXPECT_EQ(change(first, NEW, LASTING | WWN_UNCHECKED), Answer(0, 6)); });
+    EXPECT_EQ(afterReboot(first), NEW) << "the volatile names were those in flash";
+}
+
 TEST_F(PortNames, WhereFlashCannotBeReadTheFileTellsWhatWaits)
 {
     inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6)); });
