@@ -37,6 +37,18 @@ std::optional<DiscoveryRun::PortUpdate> DiscoveryRun::TakeUpdate(const HBA_NAME&
     return update;
 }
 
+// The discovery lock while no cycle runs; none when discovery has ended. A cycle may wait long for another host, and
+// somebody may ask for one meanwhile: so it is waited for without the lock.
+std::unique_lock<std::mutex> DiscoveryRun::LockBetweenCycles()
+{
+    while (m_cycles.WaitUntilIdle()) {
+        std::unique_lock lock(m_discoveryLock);
+        if (!m_cycles.InCycle())
+            return lock;
+    }
+    return {};
+}
+
 void DiscoveryRun::DirectedDiscoveryThreadProc()
 {
     HBA_NAME port{};
@@ -44,8 +56,8 @@ void DiscoveryRun::DirectedDiscoveryThreadProc()
         while (const std::optional<PortUpdate> update = TakeUpdate(port)) {
             port = update->first;
             disco_printf(LOG_DIRECTED, &port, "Directed Discovery - getting discovery lock");
-            std::unique_lock lock(m_discoveryLock);
-            if (!m_cycles.WaitUntilIdle())
+            std::unique_lock lock = LockBetweenCycles();
+            if (!lock)
                 return;
             const bool changed = UpdatePort(port, update->second, lock);
             m_common->listener.Tell(NEWS_OF_PORT, changed, m_cycles.Finished(), &port);

@@ -73,6 +73,7 @@ private:
     // The thread that reads one port on request (DirectedDiscovery.cpp)
     using PortUpdate = std::pair<HBA_NAME, uint32_t>;  // the port, and what of it is to be read again
     std::optional<PortUpdate> TakeUpdate(const HBA_NAME& last);
+    std::unique_lock<std::mutex> LockBetweenCycles();
     void DirectedDiscoveryThreadProc();
     bool UpdatePort(const HBA_NAME& name, uint32_t items, std::unique_lock<std::mutex>& discoveryLock);
     void ReadAgain(CHbaEntry& port, uint32_t items);

@@ -99,6 +99,19 @@ TEST_F(Callbacks, OfACycleComeBeforeThatOfAPortWhoseHostIsSilent)
     EXPECT_EQ(nextReason(), 9u);
 }
 
+TEST_F(Callbacks, OfAPortThatWaitForACycleKeepNobodyFromAskingForOne)
+{
+    ASSERT_EQ(HBADisc_StartupEx(ON_REQUEST, ON_REQUEST, 0), 1);
+    EXPECT_EQ(endOfCycle(), 7u);
+    agent.tell("silent 182");
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 1);
+    update(nameOf(port(0xE200)), DISC_UPDATE_TARGETS);
+    std::this_thread::sleep_for(1s);
+    EXPECT_EQ(HBADisc_StartDiscoveryCycle(), 0) << "one is running";
+    const uint32_t firstEnd = endOfCycle();
+    EXPECT_EQ(firstEnd | nextReason(), 7u | 9u);
+}
+
 TEST_F(Callbacks, TellInBetweenWhileOtherHostsLetARequestedCycleWait)
 {
     constexpr char PORTS_AFTER_6_S[] = "late 182 6000", ATTRIBUTES_AFTER_6_S[] = "late 1b6 6000";
