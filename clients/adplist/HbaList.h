@@ -108,9 +108,9 @@ private:
     std::atomic<int32_t> m_expirationTime;
     std::atomic<bool> m_onDemandPending = false;
     std::atomic<int> m_removals = 0;             // of hosts, that are under way
-    std::atomic<bool> m_dropUnseen = false;      // their ports are not to wait for their expiry
-    std::atomic<bool> m_isCycleRefused = false;  // that would miss these ports; another one was running
-    std::atomic<bool> m_isCycleDue = false;      // which has ended; the expiry thread asks again
+    std::atomic<bool> m_dropUnseen = false;      // the ports of removed hosts are not to wait for their expiry
+    std::atomic<bool> m_isCycleRefused = false;  // the one that finds them gone: another one was running
+    std::atomic<bool> m_isCycleDue = false;      // that one has ended, and the expiry thread asks again
 };
 
 // Built at first use, and never destroyed: its threads may still run while the process ends.

@@ -95,8 +95,9 @@ jstring nativeText(JNIEnv* env, const NativeOptions& options, Callback<std::stri
 void nativeVoid(JNIEnv* env, const NativeOptions& options, Callback<void(Java&)> body,
                 const char* name = __builtin_FUNCTION());
 
-// While one exists, a signal does not end the process: for downloads and changes of port names, which leave an adapter
-// unusable when they are cut off. It may end on another thread than it began.
+// While one exists, a signal does not end the process: for what must not be cut off. Downloads and changes of port
+// names would leave an adapter unusable, a change of the management mode the services stopped. It may end on another
+// thread than it began.
 class AwaitedWork {
 public:
     AwaitedWork();  // never returns once the process is ending
