@@ -83,6 +83,12 @@ void COOBHbaDiscover::ProbeHost(const RM_IP_INFO& address, Cycle& cycle, CRizTpT
 
 // ---- One port
 
+static bool isWorthRepeating(RM_STATUS status)
+{
+    return status == RM_STATUS_ERROR_HOST_NOT_RESPONDING || status == RM_STATUS_ERROR_OOB_TIMEOUT ||
+           status == RM_STATUS_ERROR || int32_t(status) >= int32_t(PORT_ATTRIBUTES_INCOMPLETE);
+}
+
 // timeouts: of this host, one after the other. They take so long that a port is asked for once more at the most.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
@@ -101,8 +107,7 @@ static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& time
         if (!worker->IsEnabled())
             return false;
         disco_printf(DISC_LOG_OOB, &port.GetKey(), "OOB: GetRemotePortAttr returned %d", status);
-        if (timeouts > 1 || (status != RM_STATUS_ERROR_HOST_NOT_RESPONDING && status != RM_STATUS_ERROR_OOB_TIMEOUT &&
-                             status != RM_STATUS_ERROR && int32_t(status) < int32_t(PORT_ATTRIBUTES_INCOMPLETE)))
+        if (timeouts > 1 || !isWorthRepeating(status))
             return false;
         disco_printf(DISC_LOG_OOB, nullptr, "OOB: GetRemotePortAttr (host %s), retrying(%d)",
                      FmtIpAddress(*port.GetProxyIpInfo()).c_str(), triesLeft);
