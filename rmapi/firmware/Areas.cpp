@@ -372,12 +372,9 @@ static uint32_t activate(int board, const WakeupRecord& record, const ProgramLis
     return 0;
 }
 
-uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKind, ProgramList* programList,
-                             uint8_t* securityFlag)
+uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, int checksumKind,
+                             ProgramList* programList, uint8_t* securityFlag)
 {
-    const FitRules rules(board);
-    if (!rules.known)
-        return static_cast<uint32_t>(MBX_READ_FAILED);
     int bootState = 0;
     uint8_t verdict = rules.oemFlag;
     trace(TRACE_ADAPTER, "\n[StartAbsDownload2Mb] Calling CheckOskeltImageFile...\n");
@@ -385,7 +382,7 @@ uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKi
                                                       &bootState, rules.vpdList.c_str(), &verdict))
         return refused;
     WakeupRecord before;
-    if (ReadWakeupParms(board, &before))
+    if (ReadWakeupParms(rules.board, &before))
         return static_cast<uint32_t>(MBX_READ_FAILED);
     const bool robust = canBeRobust(rules.family, fileKind, before);
     if (const uint32_t refused = checkChain(rules, fileKind, file, checksumKind, robust))
@@ -402,5 +399,5 @@ uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKi
     }
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
-    return record == before ? 0 : activate(board, record, *programList, robust);
+    return record == before ? 0 : activate(rules.board, record, *programList, robust);
 }

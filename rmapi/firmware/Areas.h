@@ -15,8 +15,8 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind);
 // the image is written over them.
 
 // The list gets the programs that the file has brought.
-uint32_t StartAbsDownload2Mb(int board, int fileKind, FILE* file, int checksumKind, ProgramList* programList,
-                             uint8_t* securityFlag);
+uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, int checksumKind,
+                             ProgramList* programList, uint8_t* securityFlag);
 // One image of it. What it brings is entered in the record.
 uint32_t ProcessLoadAreaAbs2Mb(const FitRules& rules, int fileKind, int unused, FILE* file, uint64_t headerOffset,
                                int checksumKind, WakeupRecord* wakeupRecord, ProgramList* programList, bool robust,

@@ -42,11 +42,8 @@ static uint32_t withRetries(uint32_t result, const char* deleter, Retry retry)
     return result;
 }
 
-static uint32_t downloadProgram(int board, FILE* file, uint8_t& securityFlag)
+static uint32_t downloadProgram(const FitRules& rules, FILE* file, uint8_t& securityFlag)
 {
-    const FitRules rules(board);
-    if (!rules.known)
-        return static_cast<uint32_t>(MBX_READ_FAILED);
     const auto download = [&] {
         rewind(file);
         return StartRelativeDownload(rules, ERASE_FIRST, DATA_AS_WORDS, file, nullptr, false, nullptr, true,
@@ -60,20 +57,20 @@ static uint32_t downloadProgram(int board, FILE* file, uint8_t& securityFlag)
         if (!seekTo(file, 0) || readHeader(file, header))
             return IMAGE_FILE_ERROR;
         if (!refused)
-            DeleteImageType(board, header.id.type());
+            DeleteImageType(rules.board, header.id.type());
         return download();
     });
 }
 
-static uint32_t downloadChain(int board, FileKind kind, FILE* file, int checksumKind, uint8_t& securityFlag)
+static uint32_t downloadChain(const FitRules& rules, FileKind kind, FILE* file, int checksumKind, uint8_t& securityFlag)
 {
     const auto download = [&] {
         ProgramList brought;
         rewind(file);
-        return StartAbsDownload2Mb(board, kind, file, checksumKind, &brought, &securityFlag);
+        return StartAbsDownload2Mb(rules, kind, file, checksumKind, &brought, &securityFlag);
     };
     return withRetries(download(), "CleanFlash", [&](uint32_t before) {
-        if (CleanFlash(board) != 0)
+        if (CleanFlash(rules.board) != 0)
             return before;
         trace(TRACE_ADAPTER, "\n[UpdateDraxilFirmware] Retry StartAbsDownload2Mb()...\n\n");
         return download();
@@ -88,11 +85,17 @@ static uint32_t downloadByContent(int board, const char* path, uint8_t& security
         return IMAGE_CANNOT_OPEN;
     }
     const uint32_t shape = GetImageType(file.get());
-    if (shape != IMAGE_ABSOLUTE)
-        return shape == IMAGE_RELATIVE ? downloadProgram(board, file.get(), securityFlag) : shape;
-    if (HasExpansionRom(AdapterFamily(board)) != 0)
-        return StartAbsDownload(board, file.get(), GetFileChecksumType(path));
-    return downloadChain(board, kindByEnding(path), file.get(), GetFileChecksumType(path), securityFlag);
+    if (shape != IMAGE_ABSOLUTE && shape != IMAGE_RELATIVE)
+        return shape;
+    const int checksumKind = GetFileChecksumType(path);
+    if (shape == IMAGE_ABSOLUTE && HasExpansionRom(AdapterFamily(board)) != 0)
+        return StartAbsDownload(board, file.get(), checksumKind);
+
+    const FitRules rules(board);
+    if (!rules.known)
+        return static_cast<uint32_t>(MBX_READ_FAILED);
+    return shape == IMAGE_RELATIVE ? downloadProgram(rules, file.get(), securityFlag)
+                                   : downloadChain(rules, kindByEnding(path), file.get(), checksumKind, securityFlag);
 }
 
 static uint32_t downloadToLegacy(int board, const char* path)

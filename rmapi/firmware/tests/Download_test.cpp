@@ -15,6 +15,7 @@
 #include "platform/testing/SystemLog.h"
 #include "platform/testing/Timing.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/firmware/FlashCommands.h"
 
 using namespace std::chrono_literals;
 
@@ -168,7 +169,8 @@ TEST_F(Download, FileThatChangesMeanwhileIsWrittenAsItWas)
     }
 }
 
-// The kernel goes to flash first: programs that no longer fit behind it would leave a mixture.
+// The kernel goes to flash first: programs that no longer fit behind it would leave a mixture, also when they only find
+// room the second time.
 TEST_F(Download, WhatWasFoundFittingIsWritten)
 {
     older.changeSetting("vpd.V3", "T2:E3 T3:E3");  // other programs
@@ -179,6 +181,7 @@ TEST_F(Download, WhatWasFoundFittingIsWritten)
                                        .times = 0,
                                        .result = KDL_MAILBOX_FAILED,
                                        .status = 1})};
+    sim::inject({.board = older->board, .command = MBX_LOAD_PROGRAM, .result = 1, .status = FLASH_NO_ROOM});
     sim::HeldCall erase({.board = older->board, .command = MBX_LOAD_AREA});
     auto status = std::async(std::launch::async, [&] { return download(older, "a.all", image::all(0xF100, NEW)); });
     erase.waitUntilMade();
