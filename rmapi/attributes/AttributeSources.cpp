@@ -119,7 +119,7 @@ RM_STATUS readFcPort(const HBA_NAME& port, const char* caller, bool withState, F
 
 uint32_t familyCodeOf(const FcPort& fc, PortKind kind)
 {
-    return kind == PortKind::Fcoe ? fc.ids.device : fc.family;
+    return kind == PortKind::Fcoe ? placeOf(fc.board).device : fc.family;
 }
 
 uint32_t targetModeOf(const FcPort& fc)

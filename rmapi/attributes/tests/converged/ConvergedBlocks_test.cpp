@@ -145,6 +145,18 @@ TEST_F(ConvergedBlocks, OfFcoeFunctions)
     EXPECT_EQ(buildFor(fcoe, buildPortAttributes).number(PfcThrottleState), 1u);
 }
 
+// The list of boards tells it.
+TEST_F(ConvergedBlocks, TheFamilyOfAnFcoeFunctionNeedsNoConfigurationSpace)
+{
+    sim::inject({.call = "KDL_ReadPciCfg", .times = 0, .result = KDL_FAILED});
+    restart();
+    for (const Builder builder : {buildHbaAttributes, buildDiscoveryAttributes}) {
+        const Block block = buildFor(fcoe, builder);
+        EXPECT_FALSE(block.has(SubsystemDeviceId));
+        EXPECT_EQ(block.number(FamilyCode), 0xE260u);
+    }
+}
+
 TEST_F(ConvergedBlocks, MoreCounters)
 {
     makeTwistedPair(PORT);
