@@ -1,7 +1,6 @@
 // The attributes of an adapter, as one of its ports or functions sees them.
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/Families.h"
-#include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"

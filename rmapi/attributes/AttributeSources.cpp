@@ -4,8 +4,6 @@
 
 #include <cstdlib>
 
-#include "common/Log.h"
-#include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/inventory/Capabilities.h"

@@ -1,11 +1,9 @@
-// What the builders of attribute blocks share: the block that they fill, the kinds of ports, and where values come
-// from.
+// What the builders of attribute blocks share: the block that they fill, and where values come from.
 #pragma once
 
 #include <cstdio>
 #include <cstring>
 #include <initializer_list>
-#include <optional>
 
 #include "common/AttributeList.h"
 #include "common/FieldText.h"
