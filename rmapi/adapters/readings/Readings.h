@@ -61,9 +61,7 @@ struct AddlHbaStatistics {
     bool hasCounters;  // these tell what could be read: up to F_BSY, those of the link, its transitions
     bool hasLinkCounters;
     bool hasTransitions;
-    uint8_t remainder[73];
 };
-static_assert(sizeof(AddlHbaStatistics) == 144);
 
 // Readers of what the HBA API does not tell. 3: the port has no board here, 64: busy. The handle is only named in
 // traces. What cannot be read stays empty, and its flag false.

@@ -128,7 +128,7 @@ RM_STATUS getAddlHbaAttributes(const HBA_NAME* port, HBA_HANDLE handle, AddlHbaA
         return RM_STATUS_ERROR_HBA_BUSY;
     record->hasRevisions = readRevisions(board, *record) && readSli3Revision(board, *record);
     record->hasAddress = readAddress(board, *record);
-    record->deviceId = board < MAX_BOARDS ? adapters[board].pciId >> 16 : 0;
+    record->deviceId = placeOf(board).device;
     record->hasBootBios = readBootBios(board, *record);
     return RM_STATUS_OK;
 }
