@@ -261,8 +261,8 @@ RM_STATUS whyUnanswered()
 
 void noteOutcome(int result, uint16_t mailboxStatus)
 {
-    const bool isRefusal = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
-    silence = isRefusal ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
+    const bool hasAnswered = result == KDL_OK || result == KDL_NOT_SUPPORTED || mailboxStatus != 0;
+    silence = hasAnswered ? RM_STATUS_OK : RM_STATUS_ERROR_MAILBOX_FAILED;
     if (result == KDL_OVERHEATED)
         silence = RM_STATUS_ERROR_HBA_OVERHEAT;
     else if (result != KDL_OK)  // the driver library may give the mailbox status as its result

@@ -1,7 +1,7 @@
 #include "rmapi/adapters/commands/SliConfig.h"
-#include "rmapi/adapters/boards/DriverRecord.h"
 
 #include "common/Log.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/commands/ConfigMailbox.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
@@ -146,8 +146,9 @@ RM_STATUS Exchange::issueForPort(int board, uint8_t& field, uint8_t link)
 {
     constexpr uint8_t NUMBER = 0x3F;
     const int number = SLI_CFG_GetPortNumber(board);
-    if (const RM_STATUS unanswered = number < 0 ? whyUnanswered() : RM_STATUS(RM_STATUS_OK))
-        return unanswered;
+    if (number < 0)
+        if (const RM_STATUS silence = whyUnanswered())
+            return silence;
     field = link | (number & NUMBER);
     return issue(board);
 }

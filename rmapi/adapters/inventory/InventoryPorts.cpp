@@ -234,10 +234,12 @@ Answer<PortVpd> HbaPort::Vpd() const
 {
     return m_Vpd.ask([this](PortVpd& vpd) -> RM_STATUS {
         const RM_STATUS silence = findVpd(m_BoardNum, vpd.isThere);
-        if (silence ? m_PortType != PORT_TYPE_OTHER : !vpd.isThere)
+        if (!silence && !vpd.isThere)
+            return RM_STATUS_OK;
+        // A driver that fails does not say why, so an older adapter is asked itself: its data tell which firmware it
+        // takes. Data that it does not give, or that are damaged, name nothing, and it must still take some.
+        if (silence && m_PortType != PORT_TYPE_OTHER)
             return silence;
-        // A driver that fails does not say why. The data of older adapters tell which firmware they take; what these
-        // do not give, or is damaged, names nothing, and they must still take some.
         uint8_t data[RM_VPD_SIZE];
         const RM_STATUS failed = askWhetherItHas(vpd.isThere, [&] {
             uint32_t length = sizeof data;
@@ -252,7 +254,7 @@ Answer<PortVpd> HbaPort::Vpd() const
             for (const auto& known : VPD_KEYWORDS)
                 if (strcmp(keyword, known.keyword) == 0)
                     known.take(vpd, Convert::toString(value, sizeof value));
-        return failed;
+        return RM_STATUS_OK;
     });
 }
 
