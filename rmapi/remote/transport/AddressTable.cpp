@@ -1,5 +1,7 @@
 #include "rmapi/remote/transport/AddressTable.h"
 
+#include <pthread.h>
+
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -15,6 +17,8 @@ constexpr size_t ADDRESS_OFFSET = 4;  // of an IPv4 address, or of an id in the 
 
 class CRizIPAddrTable {
 public:
+    CRizIPAddrTable();
+
     uint32_t AddIPAddress(const RM_IP_INFO& info);
     void RemoveIPAddress(const RM_IP_INFO& info);
     bool GetIPAddress(uint32_t id, RM_IP_INFO& info);
@@ -41,6 +45,13 @@ CRizIPAddrTable& addressTable()
 }
 
 }  // namespace
+
+// A child may use the table, whatever the other threads of its parent were doing.
+CRizIPAddrTable::CRizIPAddrTable()
+{
+    const auto unlock = [] { addressTable().m_mutex.unlock(); };
+    pthread_atfork([] { addressTable().m_mutex.lock(); }, unlock, unlock);
+}
 
 uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)
 {

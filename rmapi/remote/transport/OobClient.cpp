@@ -1,3 +1,5 @@
+#include <pthread.h>
+
 #include <new>
 
 #include "rmapi/remote/transport/OobTable.h"
@@ -58,10 +60,19 @@ struct Client {
     OobTable<ClientConnection, OOB_MAX_CONNECTIONS> connections;
 };
 
-OobRunning<Client>& running()
+struct RunningClient : OobRunning<Client> {
+    RunningClient();
+};
+
+// Made before any thread can fork, and before the cache: that takes its lock first. Never destroyed, since threads may
+// outlive main.
+RunningClient& gRunning = *new RunningClient;
+
+// A child may use the client, whatever the other threads of its parent were doing.
+RunningClient::RunningClient()
 {
-    static auto& client = *new OobRunning<Client>;  // stays for threads that outlive main
-    return client;
+    const auto unlock = [] { gRunning.unlock(); };
+    pthread_atfork([] { gRunning.lock(); }, unlock, unlock);
 }
 
 }  // namespace
@@ -102,7 +113,7 @@ int ClientConnection::wait(OobItem& item)
 
 int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection)
 {
-    const auto client = running().get();
+    const auto client = gRunning.get();
     if (!client)
         return OOB_NOT_RUNNING;
     connection = client->connections.find(handle);
@@ -112,17 +123,17 @@ int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connec
 int RizOBTcpSockInit()
 {
     RizSockInit();
-    return running().start();
+    return gRunning.start();
 }
 
 int RizOBTcpSockUninit()
 {
-    return running().stop();
+    return gRunning.stop();
 }
 
 static int openConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
 try {
-    const auto client = running().get();
+    const auto client = gRunning.get();
     if (!client)
         return OOB_NOT_RUNNING;
     if (client->connections.full())
@@ -163,7 +174,7 @@ int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_I
 
 int RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
-    const auto client = running().get();
+    const auto client = gRunning.get();
     if (!client)
         return OOB_NOT_RUNNING;
     const auto connection = client->connections.remove(handle);

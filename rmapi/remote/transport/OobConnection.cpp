@@ -50,6 +50,8 @@ void OobConnection::withdraw(OobItem& item)
 
 void OobConnection::close()
 {
+    if (!isOurs())
+        return;  // a thread of the parent may have held the lock
     std::lock_guard lock(m_mutex);
     lose();
 }
@@ -102,8 +104,7 @@ void OobConnection::lose()
     if (!m_open)
         return;
     m_open = false;
-    if (isOurs())
-        shutdown(m_socket.get(), SHUT_RDWR);  // wakes who waits for the socket
+    shutdown(m_socket.get(), SHUT_RDWR);  // wakes who waits for the socket
     while (!m_items.empty()) {
         OobItem& item = *m_items.front();
         finish(item, item.statusWhenLost);

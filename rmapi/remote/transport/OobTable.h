@@ -64,6 +64,9 @@ public:
         return slot ? std::exchange(*slot, nullptr) : nullptr;
     }
 
+    void lock() { m_mutex.lock(); }
+    void unlock() { m_mutex.unlock(); }
+
     // Closes all connections and takes no new ones.
     void close()
     {
@@ -123,6 +126,20 @@ public:
             return OOB_NOT_RUNNING;
         side->stop();
         return OOB_OK;
+    }
+
+    // For a fork, with all that threads hold for a moment.
+    void lock()
+    {
+        m_mutex.lock();
+        if (m_side)
+            m_side->connections.lock();
+    }
+    void unlock()
+    {
+        if (m_side)
+            m_side->connections.unlock();
+        m_mutex.unlock();
     }
 
 private:
