@@ -210,6 +210,8 @@ int HandleCache::release(uint32_t handle, bool hasFailed)
         if (keepsOpen() && !entry->hasFailed) {
             entry->idleSince = now;
             const bool mayHaveSurplus = ++m_idle > MOST_IDLE || now >= m_nextLook;
+            if (mayHaveSurplus)
+                m_nextLook = now + 1s;
             lock.unlock();
             if (mayHaveSurplus)
                 closeSurplus(now);
@@ -246,10 +248,8 @@ void HandleCache::closeSurplus(OobClock::time_point now)
             return later.isIdle() && later.idleSince > entry.idleSince && later.leadsTo(entry.peer, entry.localPort);
         });
     };
-    while (closeIdle([&](const Entry& entry) {
-        m_nextLook = now + 1s;
-        return m_idle > MOST_IDLE || (entry.idleSince < now - 1min && hasLater(entry));
-    }))
+    while (closeIdle(
+        [&](const Entry& entry) { return m_idle > MOST_IDLE || (entry.idleSince < now - 1min && hasLater(entry)); }))
         continue;
 }
 
