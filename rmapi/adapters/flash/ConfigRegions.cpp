@@ -150,16 +150,20 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
                           decltype(BFS_ReadConfigRegion)* read)
 {
     constexpr int TRIES = 3;
-    RM_STATUS status = RM_STATUS_OK;
+    int unreadable = 0;
     for (int i = 0; i < TRIES; ++i) {
         uint32_t length = size;
-        status = read(board, region, size, &length, image);
+        const RM_STATUS status = read(board, region, size, &length, image);
+        const bool isUnreadable = status == RM_STATUS_ERROR_REGION_UNREADABLE;
         const bool isEmptyAnswer = status == RM_STATUS_OK && length == 0;
-        if (status != RM_STATUS_ERROR_REGION_UNREADABLE && !isEmptyAnswer)
+        if (!isUnreadable && !isEmptyAnswer)
             return wholeOrFailure(status, length, least);
+        unreadable += isUnreadable;
     }
-    if (status == RM_STATUS_OK)
+    if (unreadable == 0)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
+    if (unreadable < TRIES)
+        return RM_STATUS_ERROR_REGION_UNREADABLE;
     // SLI-4 adapters say the same of a region that they do not have. All have this one.
     HBA_NAME address;
     uint32_t length = sizeof address;

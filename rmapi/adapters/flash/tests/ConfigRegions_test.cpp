@@ -271,19 +271,23 @@ TEST_F(Regions, SettingsThatCameInPartAreAFailure)
     }
 }
 
-TEST_F(Regions, OneAnswerWithoutContentDoesNotMakeARegionEmpty)
+TEST_F(Regions, ARegionIsEmptyOrAbsentOnlyWhenThreeAnswersSaySo)
 {
-    static int emptyAnswers;
+    static std::string answers;  // to one read after the other: unreadable, empty, whole
     const auto read = [](int, int, uint32_t size, uint32_t* length, void* image) {
-        *length = emptyAnswers-- > 0 ? 0 : size;
+        const char answer = answers[0];
+        answers.erase(0, 1);
+        *length = answer == 'w' ? size : 0;
         memset(image, 7, *length);
-        return RM_STATUS{RM_STATUS_OK};
+        return RM_STATUS(answer == 'u' ? 216 : 0);
     };
-    for (const auto& [answers, status] : {std::pair(1, RM_STATUS{0}), std::pair(3, RM_STATUS{217})}) {
-        emptyAnswers = answers;
+    constexpr std::pair<const char*, RM_STATUS> rows[] = {{"ew", 0},     {"uuw", 0},    {"eee", 217}, {"uuuw", 2},
+                                                          {"uuuu", 216}, {"uuew", 216}, {"eeuw", 216}};
+    for (const auto& [each, status] : rows) {
+        answers = each;
         Bytes bytes(8);
-        EXPECT_EQ(readWholeRegion(0, REGION_EFI, bytes.data(), 8, 8, read), status);
-        EXPECT_EQ(bytes, Bytes(8, status ? 0 : 7));
+        EXPECT_EQ(readWholeRegion(0, REGION_EFI, bytes.data(), 8, 8, read), status) << each;
+        EXPECT_EQ(bytes, Bytes(8, status ? 0 : 7)) << each;
     }
 }
 
