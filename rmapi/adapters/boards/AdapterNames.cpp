@@ -129,10 +129,7 @@ RM_STATUS readVolatileNames(int board, bool sli4, Names& names)
 RM_STATUS ReadFlashIEEEAddress(int board, uint8_t address[8])
 {
     constexpr uint32_t WORDS = 2;
-    uint32_t sliMode = 0;
-    if (RizGetFCAttrInt32ByBoardNum(board, SliMode, &sliMode) != RM_STATUS_OK)
-        sliMode = 0;
-    return dumpWords(board, sliMode < 4 ? REGION_FACTORY_ADDRESS : REGION_FACTORY_ADDRESS_SLI4, WORDS, address);
+    return dumpWords(board, RizIsSli4(board) ? REGION_FACTORY_ADDRESS_SLI4 : REGION_FACTORY_ADDRESS, WORDS, address);
 }
 
 RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn)

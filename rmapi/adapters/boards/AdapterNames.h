@@ -7,8 +7,8 @@
 enum ReadWwnMode { RIZ_READ_WWN_VOLATILE = 0, RIZ_READ_WWN_NON_VOLATILE = 1, RIZ_READ_WWN_DEFAULT = 2 };
 enum WriteWwnMode { RIZ_WRITE_WWN_VOLATILE = 0, RIZ_WRITE_WWN_NON_VOLATILE = 1 };
 
-// Names go in and out as they stand on the wire, whatever the adapter's own order. Failures are statuses of the driver
-// or the mailbox; 4: no such mode.
+// Names go in and out as they stand on the wire, whatever the adapter's own order. Failures are statuses of the driver,
+// of the mailbox or of a region (ConfigRegions.h); 4: no such mode.
 RM_STATUS ReadAdapterWWN(int board, int mode, HBA_NAME* wwpn, HBA_NAME* wwnn);
 // The driver takes new names up when it starts again. Only the lower 16 bits of the mode count. Volatile names that are
 // both zero bring back those in flash. On adapters below SLI-4 a volatile change restarts the adapter, which takes

@@ -145,8 +145,8 @@ private:
     // but the failure stays unless the adapter keeps no names of its own.
     Reading m_NonVolatile;
     Reading m_Factory;
-    // What flash holds. While a change is pending these are its names, and m_NonVolatile has the former ones. Nothing
-    // when it could not be read, or not since a change.
+    // What flash holds. While a non-volatile change is pending these are its names, and m_NonVolatile has the former
+    // ones. Nothing when it could not be read, or not since a change.
     std::optional<NamePair> m_InFlash;
     NamePair m_Configured;  // of the pending change
     uint32_t m_Pending = PENDING_NONE;
