@@ -100,9 +100,10 @@ struct Function {
     void (*call)(void* function, Arguments arguments);
 };
 #define DECLARED(name) {#name, Signature<decltype(name)>::POINTERS, Signature<decltype(name)>::call},
+#define ENCRYPTION_CALL(name, ...) DECLARED(RM_##name) DECLARED(LRM_##name)
 constexpr Function FUNCTIONS[] = {
 #include "declared.inc"
-};
+    RM_ENCRYPTION_CALLS(ENCRYPTION_CALL)};
 
 // ---- Libraries
 
@@ -129,6 +130,7 @@ public:
     {
         auto* const start = needed<decltype(RM_InitLib)>("RM_InitLib");
         (start ? start : needed<decltype(LRM_InitLib)>("LRM_InitLib"))();
+        needed<decltype(RM_LoadRizSecLibrary)>("RM_LoadRizSecLibrary")();
         auto* const startDiscovery = needed<decltype(HBADisc_Startup)>("HBADisc_Startup");
         if (!startDiscovery)
             return;
