@@ -23,10 +23,10 @@ start watchports 10.1.0.2
 await "Changes"
 happens "a cable of lab-1 is pulled"
 adapterctl link 0 unplugged
-await "link down"
+await ":10:00:00  link down" # a slow lab-2 may be found only now, with links of its own
 happens "it is plugged in again"
 adapterctl link 0 up
-await "link up"
+await ":10:00:00  link up"
 interrupt
 /opt/dovove/vorevuzad/scripts/stop_vorevuzad.sh -g # the update is not to wait for an adapter that the daemon reads
 
