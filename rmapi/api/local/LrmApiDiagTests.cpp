@@ -2,6 +2,7 @@
 #include "RmDiag.h"
 #include "common/AttributeList.h"
 #include "common/Settings.h"
+#include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/attributes/AttributeBlocks.h"
 #include "rmapi/config/links/Trunks.h"
 #include "rmapi/config/port/NicSettings.h"
@@ -46,10 +47,12 @@ RM_STATUS LRM_DiagTrunkedLoopBackTest(HBA_NAME port, uint8_t type, uint8_t lane,
 {
     if (!handle)
         return MISSING;
-    // Callers count the links of the port's trunk, the driver those of the adapter. A trunk that cannot be read counts
-    // as the first.
-    uint32_t first;
-    findFirstLane(port, first);
+    // Callers count the links of the port's trunk, the driver those of the adapter.
+    uint32_t first = 0;
+    const int board = RizGetBoardNumber(&port);
+    if (board >= 0 && board < MAX_BOARDS)  // the functions of converged adapters are numbered behind them
+        if (const RM_STATUS failed = findFirstLane(port, first))
+            return failed;
     return _IntDiagTrunkedLoopBackTest(port, type, uint8_t(first + lane), cycles, stopOnError, handle, infinite != 0,
                                        pattern);
 }

@@ -142,7 +142,8 @@ RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane)
 {
     lane = 0;
     KdlTrunkInfo trunk{};
-    if (KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk) != KDL_OK)
+    const int result = KDL_GetTrunkInfo(RizGetBoardNumber(&port), &trunk);
+    if (result != KDL_OK && result != KDL_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
     if (linksOf(trunk) == UPPER_LINKS)
         lane = uint32_t(std::countr_zero(UPPER_LINKS));

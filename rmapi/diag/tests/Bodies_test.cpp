@@ -125,15 +125,32 @@ TEST_F(Bodies, TheFirstLinkOfATrunkIsEnteredAnewAsALink)
     EXPECT_EQ(waitFor(port, startOnLane(port, 3, 2)).DiagStatus, 4u) << "a link of the other port";
 }
 
+TEST_F(Bodies, NoLinkOfTheNeighbouringTrunkIsTestedWhileAPortsOwnCannotBeRead)
+{
+    sim::Port& port = trunked();
+    uint32_t handle = 0;
+    sim::inject({.call = "KDL_GetTrunkInfo", .result = KDL_FAILED});
+    EXPECT_EQ(RM_DiagTrunkedLoopBackTest(HERE, nameOf(port), 1, 0, 1, 1, &handle, 0, nullptr), 1u);
+    EXPECT_EQ(sim::callCount(port->board, "KDL_ConfigLoopbackV2"), 0u);
+    sim::inject({.call = "KDL_GetTrunkInfo", .result = KDL_NOT_SUPPORTED});
+    EXPECT_EQ(resultsOf(port, startOnLane(port, 0, 1)).TrunkLink, 0u) << "a driver that knows no trunks";
+}
+
 TEST_F(Bodies, WhicheverCallFailsThePortComesBackAndTheTestTells)
 {
+    constexpr uint32_t REFUSED = ~0u;
     const struct {
         std::function<sim::Port&()> port;
         std::function<uint32_t(const sim::Port&)> start;
     } tests[] = {
         {[&]() -> sim::Port& { return older; }, startPost},
         {[&]() -> sim::Port& { return newer; }, [](const sim::Port& port) { return startLoopback(port, 2); }},
-        {trunked, [](const sim::Port& port) { return startOnLane(port, 2, 2); }},
+        {trunked,
+         [](const sim::Port& port) {
+             uint32_t handle = REFUSED;
+             RM_DiagTrunkedLoopBackTest(HERE, nameOf(port), 1, 2, 2, 1, &handle, 0, nullptr);
+             return handle;
+         }},
     };
     for (const auto& test : tests) {
         sim::sweep({
@@ -141,7 +158,8 @@ TEST_F(Bodies, WhicheverCallFailsThePortComesBackAndTheTestTells)
             .operation =
                 [&] {
                     const sim::Port& port = test.port();
-                    return waitFor(port, test.start(port)).DiagStatus;
+                    const uint32_t handle = test.start(port);
+                    return handle == REFUSED ? 1 : waitFor(port, handle).DiagStatus;
                 },
             .check =
                 [&](const sim::Outcome& outcome) {
