@@ -179,6 +179,8 @@ RM_STATUS RMDL_DownloadFirmware(const HBA_NAME* port, const char* path)
         rm_fprintf(LogFp, "\n  pResourceName=%s, ", path);
         logPrintfWwn(*port);
     }
+    if (!UncutWork::mayBegin())
+        return RM_STATUS_ERROR_HBA_BUSY;
     PortDownload download(*port, path);
     if (const RM_STATUS failed = download.findPort())
         return failed;

@@ -117,6 +117,7 @@ TEST_F(LocalOnly, ADownloadHasToldTheSystemLogBeforeTheLastExit)
     ASSERT_EQ(told.size(), 1u);
     EXPECT_THAT(told[0].text, HasSubstr("to version 14.2.1.7"));
     EXPECT_EQ(download.get(), 0u);
+    EXPECT_EQ(LRM_DownloadFirmware(newer, path.c_str(), 0), 64u) << "none begins afterwards";
 }
 
 TEST_F(LocalOnly, ChipDownloadsTellStatusesAndNoCodes)
