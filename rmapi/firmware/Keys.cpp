@@ -41,7 +41,7 @@ public:
     }
 
 private:
-    static constexpr size_t ANSWER_SIZE = 496;
+    static constexpr size_t ANSWER_SIZE = KEY_ROOM * 4;
     [[maybe_unused]] uint8_t m_room[ANSWER_SIZE - sizeof(SliMailbox)] = {};
 };
 

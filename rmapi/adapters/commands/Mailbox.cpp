@@ -216,7 +216,7 @@ constexpr RepeatedCommand
     LOOP_OVER_BUS_SLI4        {MBX_BUS_LOOPBACK,   0,     {},                                  3,     300, EXTENDED},
     BEACON                    {MBX_BEACON,         OWNED, {},                                  1,     100},
     SECURITY                  {MBX_SECURITY,       0,     {},                                  0,    6000},
-    SECURITY_KEY              {MBX_SECURITY,       0,     {},                                 10,    6000, 31, 124};
+    SECURITY_KEY              {MBX_SECURITY,       0,     {},                                 10,    6000, 31, KEY_ROOM};
 // clang-format on
 }  // namespace repeated
 

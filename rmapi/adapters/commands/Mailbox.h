@@ -118,8 +118,9 @@ extern const RepeatedCommand READ_NAMES, WRITE_NAMES, WRITE_VOLATILE_NAMES, REST
 extern const RepeatedCommand READ_NAMES_SLI4, WRITE_NAMES_SLI4, WRITE_VOLATILE_NAMES_SLI4, READ_SENSOR_SLI4,
     LOOP_OVER_BUS_SLI4;
 }  // namespace repeated
-// Adds to the caller's mailbox what such a command always has; for SECURITY_KEY that mailbox has room for the 124 words
-// that come back. The result is that of the driver library, and gErrorData is left to the caller.
+constexpr uint32_t KEY_ROOM = 124;  // words, in the caller's mailbox for SECURITY_KEY: so many come back
+// Adds to the caller's mailbox what such a command always has. The result is that of the driver library, and gErrorData
+// is left to the caller.
 int issueRepeated(int board, const RepeatedCommand& command, SliMailbox& mailbox);
 
 // What a mailbox status (MailboxStatus) means to users; the second argument for any other.
