@@ -38,9 +38,10 @@ private:
     int m_fd;
 };
 
+constexpr size_t LONGEST_FILE = 16 << 20;
 // The whole file, or false with errno.
-bool readWholeFile(const char* path, std::string& content, size_t limit = 16 << 20);
-bool readWholeFile(int fd, std::string& content, size_t limit = 16 << 20);
+bool readWholeFile(const char* path, std::string& content, size_t limit = LONGEST_FILE);
+bool readWholeFile(int fd, std::string& content, size_t limit = LONGEST_FILE);
 
 // Writes all of it, or false with errno.
 bool writeAll(int fd, std::string_view content);

@@ -158,11 +158,22 @@ static RM_STATUS makeDirectory(const char* path)
     return RM_STATUS_ERROR_OPENING_RESOURCE;
 }
 
+// Where the front end looks for firmware first: at the beginning, in the repository.
+static RM_STATUS fillLastDirectory(const char* repository)
+{
+    char last[256];
+    if (!readMain("LastFWDir", last))
+        return failed("getRepository: 2nd call to getKeyValue failed\n");
+    if (!*last && writeDefault("LastFWDir", repository) != RM_STATUS_OK)
+        return failed("getRepository: 2nd call to setKeyValue failed\n");
+    return RM_STATUS_OK;
+}
+
 RM_STATUS getRepository(char* path)
 {
     if (IsReadOnlyFS())
         return RM_STATUS_OK;
-    char repository[256], last[256];
+    char repository[256];
     if (!readMain("RepositoryDir", repository))
         return failed("getRepository: call to getKeyValue failed\n");
     if (!*repository) {
@@ -171,10 +182,9 @@ RM_STATUS getRepository(char* path)
             return failed("getRepository: call to setKeyValue failed\n");
     }
     snprintf(path, 256, "%s", repository);
-    if (!readMain("LastFWDir", last))
-        return failed("getRepository: 2nd call to getKeyValue failed\n");
-    if (!*last && writeDefault("LastFWDir", repository) != RM_STATUS_OK)
-        return failed("getRepository: 2nd call to setKeyValue failed\n");
+    // Members may have made the settings unreadable. That must not keep root from its adapters.
+    if (RM_STATUS status = fillLastDirectory(repository); status && !isOpenToGroups())
+        return status;
     if (RM_STATUS status = makeDirectory(repository))
         return status;
     snprintf(path, 256, "%s/", repository);

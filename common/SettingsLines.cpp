@@ -73,6 +73,11 @@ static bool isReadBack(std::string_view line)
     return takeLine(rest) == line;
 }
 
+bool replaceSettings(const char* path, std::string_view content, unsigned mode)
+{
+    return content.size() <= LONGEST_FILE && replaceFile(path, content, mode);
+}
+
 static bool changeFile(const char* path, char separator, std::span<const KeyValue> values, unsigned newFileMode,
                        EditLine edit)
 {
@@ -81,7 +86,7 @@ static bool changeFile(const char* path, char separator, std::span<const KeyValu
         return false;
     for (const KeyValue& value : values)
         content = edit(std::move(content), value.key, lineOf(value, separator), separator);
-    return replaceFile(path, content, newFileMode);
+    return replaceSettings(path, content, newFileMode);
 }
 
 // Of the settings that root reads from its note. old: what that held, if it has been changed.

@@ -35,6 +35,9 @@ RM_STATUS changeKeys(const char* path, char separator, std::span<const KeyValue>
                      EditLine edit, EditLine editNote = nullptr);
 RM_STATUS replaceKeyValues(const char* path, char separator, std::span<const KeyValue> values);
 
+// As replaceFile, but false for content that is too long to be read again: each of many lines that answer may grow.
+bool replaceSettings(const char* path, std::string_view content, unsigned mode);
+
 // An empty file counts as missing where there is content for it, and stays empty for a caller who may only read it.
 // False when it is not there afterwards.
 bool createIfMissing(const char* path, std::string_view content = "");

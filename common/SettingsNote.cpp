@@ -69,7 +69,7 @@ static bool restore(const char* file)
         const std::string_view value = findValue(note, noted.key).value_or("");
         settings = withValue(settings, noted.key, value.empty() ? "" : lineOf({noted.key, value}));
     }
-    return (isMissing && settings.empty()) || replaceFile(file, settings, SETTINGS_MODE);
+    return (isMissing && settings.empty()) || replaceSettings(file, settings, SETTINGS_MODE);
 }
 
 bool restoreNotedSettings()

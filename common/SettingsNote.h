@@ -6,12 +6,20 @@
 // settings file, with an empty value for a key that was not set.
 #pragma once
 
+#include <unistd.h>
+
 #include <string>
 #include <string_view>
 
 #include "common/Settings.h"
 
 #define SETTINGS_NOTE_FILE SETTINGS_DIR "dovoveRootPaths"
+
+// Whether members may write the settings: the note is there from before the first grant until after the last removal.
+inline bool isOpenToGroups()
+{
+    return access(SETTINGS_NOTE_FILE, F_OK) == 0;
+}
 
 // Whether the caller is root, and this key of this file one of the note.
 bool isNotedSetting(const char* path, std::string_view key);

@@ -1,8 +1,6 @@
 // Access of the management groups to the installed files, through access-control lists.
 #pragma once
 
-#include <unistd.h>
-
 #include "RmServices.h"
 #include "common/Files.h"
 #include "common/SettingsNote.h"
@@ -11,12 +9,6 @@
 inline bool hasManagementGroup()
 {
     return runProgram({"/bin/sh", "-c", "getent group | grep vtm >/dev/null"}) == 0;
-}
-
-// There is a note of root's settings from before the first grant until after the last removal.
-inline bool isOpenToGroups()
-{
-    return access(SETTINGS_NOTE_FILE, F_OK) == 0;
 }
 
 // AddGroupPrivileges and RemoveGroupPrivileges without asking for a group.

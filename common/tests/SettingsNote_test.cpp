@@ -204,15 +204,21 @@ TEST_F(SettingsNote, NothingIsGrantedWithoutIt)
     EXPECT_EQ(umount(SETTINGS_DIR), 0);
 }
 
+// What a member makes of them is more than anybody reads, at once or when root completes each line that answers.
 TEST_F(SettingsNote, StaysUntilTheSettingsAreAsNoted)
 {
-    const std::string settings = contentOf(MAIN_SETTINGS_FILE);
-    ASSERT_EQ(AddGroupPrivileges(), 0u);
-    ASSERT_TRUE(asMember([] { return truncate(MAIN_SETTINGS_FILE, 1 << 30) == 0; }));  // more than anybody reads
-    EXPECT_EQ(RemoveGroupPrivileges(), 179u);
-    EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", "/tmp"), 200u);
-    EXPECT_EQ(valueOf(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
-    std::ofstream(MAIN_SETTINGS_FILE) << settings;
+    const std::string settings = contentOf(MAIN_SETTINGS_FILE), other = "/tmp/" + std::string(100, 'x');
+    for (const char* change : {"truncate -s 1G ", "yes : | head -c 1M > "}) {
+        SCOPED_TRACE(change);
+        ASSERT_EQ(AddGroupPrivileges(), 0u);
+        ASSERT_TRUE(asMember([&] { return system((change + std::string(MAIN_SETTINGS_FILE)).c_str()) == 0; }));
+        char repository[256];
+        EXPECT_EQ(getRepository(repository), 0u) << "or root's library would not start";
+        EXPECT_EQ(RemoveGroupPrivileges(), 179u);
+        EXPECT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "InstallDir", other.c_str()), 200u);
+        EXPECT_EQ(valueOf(MAIN_SETTINGS_FILE, "InstallDir"), INSTALL);
+        std::ofstream(MAIN_SETTINGS_FILE) << settings;
+    }
 }
 
 TEST_F(SettingsNote, LogsAndLocksAreNotOpenedThroughLinksOfAMember)
