@@ -235,8 +235,9 @@ static void setOption(const std::string& name, std::string_view value, int lineN
 
 void ProcessIniFile()
 {
+    constexpr int MOST_LINES = 1 << 16;  // members of the management groups may write the file, and make it endless
     char piece[132];
-    for (int lineNumber = 1; fgets(piece, sizeof piece, IniFp); ++lineNumber) {
+    for (int lineNumber = 1; lineNumber <= MOST_LINES && fgets(piece, sizeof piece, IniFp); ++lineNumber) {
         std::string_view line = piece;
         skip(line, " \t");
         if (line.starts_with('/'))

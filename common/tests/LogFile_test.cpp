@@ -76,6 +76,17 @@ TEST(LogFile, EveryOptionHasItsField)
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "\nFile Open Error:   file=/etc/dovove/vorevuzad/rm.conf");
 }
 
+TEST(LogFile, OptionsOfAFileWithoutEndAreReadSoon)
+{
+    ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", "LOG_MODE=5\n"));
+    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", off_t(1) << 40), 0);  // as members of the management groups may do
+    setDefaultOptions();
+    ASSERT_EQ(OpenIniFile(), 1);
+    ProcessIniFile();
+    EXPECT_EQ(Options.traceFlags, 5u);
+    unlink(SETTINGS_DIR "rm.conf");
+}
+
 // A thread that an earlier start has left may write at any time.
 TEST(LogFile, StreamOutlivesAnotherStart)
 {
