@@ -20,12 +20,25 @@ CHbaDiscover& gHbaDiscover()
 
 // ---- Start and end
 
-// Nobody should wait with it for threads that sit in a call to another host.
-static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoveryCommon>& common)
+// Whether RM_ExitLib has to follow. A start that fails beside another user of the library does not count: an end would
+// take the library from that one.
+static bool startLibrary()
 {
-    const auto end = [run, common] {
+    const auto isUp = [] {
+        uint32_t count;
+        return RM_GetCimCount(&count) == RM_STATUS_OK;
+    };
+    const bool wasUp = isUp();
+    return RM_InitLib() == RM_STATUS_OK || (!wasUp && isUp());
+}
+
+// Nobody should wait with it for threads that sit in a call to another host.
+static void endInBackground(DiscoveryRun* run, const std::shared_ptr<DiscoveryCommon>& common, bool usesLibrary)
+{
+    const auto end = [run, common, usesLibrary] {
         delete run;
-        RM_ExitLib();
+        if (usesLibrary)
+            RM_ExitLib();
         common->runs.Add(-1);
     };
     try {
@@ -73,14 +86,14 @@ bool CHbaDiscover::Startup(uint32_t interval, uint32_t oobInterval, bool localOn
     std::lock_guard lock(m_startLock);
     if (GetRun())
         return false;
-    RM_InitLib();  // what it cannot provide is told by each call
+    const bool usesLibrary = startLibrary();  // what it cannot provide is told by each call
     interval = isAllowedInterval(interval) ? interval : USUAL_INTERVAL;
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_IN_BAND, nullptr, "In-band interval = %u seconds", interval);
     m_common->runs.Add(1);
     const std::shared_ptr<DiscoveryRun> run(
         new DiscoveryRun(m_common, {interval, oobInterval, localOnly}),
-        [common = m_common](DiscoveryRun* ended) { endInBackground(ended, common); });
+        [common = m_common, usesLibrary](DiscoveryRun* ended) { endInBackground(ended, common, usesLibrary); });
     ReplaceRun(run);  // before its callbacks ask for the list
     if (run->Start())
         return true;

@@ -2,8 +2,14 @@
 // run: threads
 #include "discovery/Discover.h"
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <thread>
 
+#include "RmCim.h"
+#include "RmLibrary.h"
+#include "common/Settings.h"
 #include "platform/testing/AdapterTest.h"
 
 using namespace std::chrono_literals;
@@ -59,4 +65,18 @@ TEST_F(Discover, CanBeStartedAndEndedWhileOthersUseIt)
     EXPECT_TRUE(engine.Startup(0, DISC_NO_OUT_OF_BAND, true));
     while (engine.GetCurrentHbaList()->GetCount() != 2)
         std::this_thread::sleep_for(1ms);
+}
+
+TEST_F(Discover, EndsOnlyItsOwnUseOfTheLibrary)
+{
+    constexpr char AWAY[] = SETTINGS_DIR "away";
+    ASSERT_EQ(RM_InitLib(), 0u);
+    ASSERT_TRUE(rename(MAIN_SETTINGS_FILE, AWAY) == 0 && mkdir(MAIN_SETTINGS_FILE, 0700) == 0);
+    EXPECT_EQ(RM_InitLib(), 1u);
+    EXPECT_TRUE(engine.Startup(0, DISC_NO_OUT_OF_BAND, true));
+    ASSERT_TRUE(rmdir(MAIN_SETTINGS_FILE) == 0 && rename(AWAY, MAIN_SETTINGS_FILE) == 0);
+    engine.Terminate();
+    uint32_t count;
+    EXPECT_EQ(RM_GetCimCount(&count), 0u) << "it has stopped the library of this test";
+    EXPECT_EQ(RM_ExitLib(), 0u);
 }
