@@ -12,8 +12,6 @@ namespace {
 
 // Who has a turn or waits for one, for all hosts and purposes.
 struct Line {
-    Line();
-
     std::mutex mutex;
     std::vector<HostTurn*> turns;
 };
@@ -24,15 +22,15 @@ Line& line()
     return line;
 }
 
-// A forked child does not have the threads whose turns these are.
-Line::Line()
+void clearInChild()
 {
-    const auto inChild = [] {
-        line().turns.clear();
-        line().mutex.unlock();
-    };
-    pthread_atfork([] { line().mutex.lock(); }, [] { line().mutex.unlock(); }, inChild);
+    line().turns.clear();
+    line().mutex.unlock();
 }
+
+// A forked child does not have the threads whose turns these are. The handlers are there from the start, since a fork
+// may meet the first use.
+const int gForkGuard = pthread_atfork([] { line().mutex.lock(); }, [] { line().mutex.unlock(); }, clearInChild);
 
 }  // namespace
 

@@ -17,7 +17,7 @@ constexpr size_t ADDRESS_OFFSET = 4;  // of an IPv4 address, or of an id in the 
 
 class CRizIPAddrTable {
 public:
-    CRizIPAddrTable();
+    static int guardForks();
 
     uint32_t AddIPAddress(const RM_IP_INFO& info);
     void RemoveIPAddress(const RM_IP_INFO& info);
@@ -47,11 +47,14 @@ CRizIPAddrTable& addressTable()
 }  // namespace
 
 // A child may use the table, whatever the other threads of its parent were doing.
-CRizIPAddrTable::CRizIPAddrTable()
+int CRizIPAddrTable::guardForks()
 {
     const auto unlock = [] { addressTable().m_mutex.unlock(); };
-    pthread_atfork([] { addressTable().m_mutex.lock(); }, unlock, unlock);
+    return pthread_atfork([] { addressTable().m_mutex.lock(); }, unlock, unlock);
 }
+
+// While the library is loaded, since a fork may meet the first use.
+static const int gForkGuard = CRizIPAddrTable::guardForks();
 
 uint32_t CRizIPAddrTable::AddIPAddress(const RM_IP_INFO& info)
 {

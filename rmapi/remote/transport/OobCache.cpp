@@ -22,7 +22,7 @@ namespace {
 // Every request takes the lock twice, so it is held for a look at a few entries only, and connections close without it.
 class HandleCache {
 public:
-    HandleCache();
+    static int guardForks();
 
     int open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry);
     int release(uint32_t handle, bool hasFailed);
@@ -90,17 +90,30 @@ bool isReusable(uint32_t handle)
 
 }  // namespace
 
-// The users are threads of the parent, and a forked child would wait for them.
-HandleCache::HandleCache()
+// A child may use cache and client, whatever the other threads of its parent were doing. It would wait for these, so
+// what they were using is forgotten there.
+int HandleCache::guardForks()
 {
+    const auto lock = [] {
+        cache().m_mutex.lock();
+        lockClient();
+    };
+    const auto unlock = [] {
+        unlockClient();
+        cache().m_mutex.unlock();
+    };
     const auto inChild = [] {
         for (Entry& entry : cache().m_entries)
             if (std::exchange(entry.users, 0) > 0)
                 entry.handle = 0;
+        unlockClient();
         cache().m_mutex.unlock();
     };
-    pthread_atfork([] { cache().m_mutex.lock(); }, [] { cache().m_mutex.unlock(); }, inChild);
+    return pthread_atfork(lock, unlock, inChild);
 }
+
+// While the library is loaded, since a fork may meet the first use.
+static const int gForkGuard = HandleCache::guardForks();
 
 // A retry follows a loss, which the idle connections and those of others may share.
 int HandleCache::open(uint32_t* handle, const RM_IP_INFO& peer, uint16_t localPort, bool isRetry)

@@ -1,5 +1,3 @@
-#include <pthread.h>
-
 #include <new>
 
 #include "rmapi/remote/transport/OobTable.h"
@@ -60,19 +58,10 @@ struct Client {
     OobTable<ClientConnection, OOB_MAX_CONNECTIONS> connections;
 };
 
-struct RunningClient : OobRunning<Client> {
-    RunningClient();
-};
-
-// Made before any thread can fork, and before the cache: that takes its lock first. Never destroyed, since threads may
-// outlive main.
-RunningClient& gRunning = *new RunningClient;
-
-// A child may use the client, whatever the other threads of its parent were doing.
-RunningClient::RunningClient()
+OobRunning<Client>& running()
 {
-    const auto unlock = [] { gRunning.unlock(); };
-    pthread_atfork([] { gRunning.lock(); }, unlock, unlock);
+    static auto& client = *new OobRunning<Client>;  // stays for threads that outlive main
+    return client;
 }
 
 }  // namespace
@@ -111,9 +100,19 @@ int ClientConnection::wait(OobItem& item)
     return item.status;
 }
 
+void lockClient()
+{
+    running().lock();
+}
+
+void unlockClient()
+{
+    running().unlock();
+}
+
 int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection)
 {
-    const auto client = gRunning.get();
+    const auto client = running().get();
     if (!client)
         return OOB_NOT_RUNNING;
     connection = client->connections.find(handle);
@@ -123,17 +122,17 @@ int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connec
 int RizOBTcpSockInit()
 {
     RizSockInit();
-    return gRunning.start();
+    return running().start();
 }
 
 int RizOBTcpSockUninit()
 {
-    return gRunning.stop();
+    return running().stop();
 }
 
 static int openConnection(uint32_t* handle, uint16_t localPort, const RM_IP_INFO& peer)
 try {
-    const auto client = gRunning.get();
+    const auto client = running().get();
     if (!client)
         return OOB_NOT_RUNNING;
     if (client->connections.full())
@@ -174,7 +173,7 @@ int RizOBTcpSockOpenRemoteHostIPv6(uint32_t* handle, uint16_t localPort, RM_IP_I
 
 int RizOBTcpSockCloseRemoteHost(uint32_t handle)
 {
-    const auto client = gRunning.get();
+    const auto client = running().get();
     if (!client)
         return OOB_NOT_RUNNING;
     const auto connection = client->connections.remove(handle);

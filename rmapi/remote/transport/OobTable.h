@@ -147,5 +147,9 @@ private:
     std::shared_ptr<Side> m_side;
 };
 
+// For a fork, by who has the lock of the cache already.
+void lockClient();
+void unlockClient();
+
 // OOB_OK, OOB_NOT_RUNNING or OOB_HANDLE.
 int findClientConnection(uint32_t handle, std::shared_ptr<OobConnection>& connection);

@@ -18,6 +18,26 @@ static bool isOpen(uint32_t handle)
     return Exchange(handle, "?").queued == OOB_QUEUED;
 }
 
+// Comes first, as this process must not have used the table yet.
+TEST(OobForked, AChildDoesNotWaitForAFirstUseOfItsParent)
+{
+    const HBA_NAME unknown = {{HOST_OUT_OF_BAND, HOST_IN_TABLE}};
+    for (int i = 0; i < 100 && !HasFailure(); ++i)
+        EXPECT_TRUE(inOtherProcess([=] {
+            std::atomic<bool> begins = false;
+            std::jthread other([&] {
+                begins = true;
+                IsProxyLocalhost(unknown);
+            });
+            while (!begins)
+                continue;
+            return inOtherProcess([=] {
+                alarm(60);
+                return !IsProxyLocalhost(unknown);
+            });
+        }));
+}
+
 TEST(OobForked, AChildWaitsForNothingThatThreadsOfItsParentHeld)
 {
     const PlainListener listener;
