@@ -2,6 +2,7 @@
 #include "common/security/SecureMgmt.h"
 
 #include <grp.h>
+#include <pthread.h>
 #include <pwd.h>
 #include <security/pam_appl.h>
 #include <strings.h>
@@ -25,6 +26,14 @@ static std::atomic<int> gSecureEnabled;
 static std::mutex credentialsLock;
 static char g_userName[USER_FIELD_SIZE];
 static char g_passWord[PASSWORD_FIELD_SIZE];
+
+static void unlockCredentials()
+{
+    credentialsLock.unlock();
+}
+
+// A child may use them, whatever the other threads of its parent were doing.
+static const int gForkGuard = pthread_atfork([] { credentialsLock.lock(); }, unlockCredentials, unlockCredentials);
 
 RM_STATUS SM_Init()
 {

@@ -10,7 +10,8 @@
 
 // Runs a function in a process of its own and waits for it; true when it returned true there. Expectations of the test
 // framework count only in the test itself. The process ends at once, without giving anything back.
-// Not for a process that has threads already: the new one would wait for what they held.
+// In a process that has threads already, only for what a forked child is promised to be able to do, and with an alarm:
+// the new process waits forever for anything else that they held.
 template <typename Function>
 bool inOtherProcess(Function function)
 {

@@ -4,10 +4,13 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdio>
+#include <thread>
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "platform/testing/Processes.h"
 #include "platform/testing/TestAccounts.h"
 #include "platform/testing/TestFolder.h"
 
@@ -105,4 +108,24 @@ TEST(SecureMgmt, FindsTheGroupOfAUser)
     shell("useradd -M -G vtmadmin robin && useradd -M --badname Robin");
     EXPECT_EQ(groupOf("robin"), GROUP_ADMIN);
     EXPECT_EQ(groupOf("Robin"), 0u);
+}
+
+TEST(SecureMgmt, GivesAForkedChildTheKeptCredentials)
+{
+    const auto askForThem = [] {
+        char user[USER_FIELD_SIZE], password[PASSWORD_FIELD_SIZE];
+        getKeptCredentials(user, password);
+        return true;
+    };
+    std::atomic<bool> ends = false;
+    std::jthread other([&] {
+        while (!ends)
+            askForThem();
+    });
+    for (int i = 0; i < 100 && !HasFailure(); ++i)
+        EXPECT_TRUE(inOtherProcess([&] {
+            alarm(60);
+            return askForThem();
+        }));
+    ends = true;
 }

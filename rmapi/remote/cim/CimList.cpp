@@ -1,4 +1,6 @@
 // The table of the hosts that are managed through a CIM server.
+#include <pthread.h>
+
 #include <cstdio>
 #include <cstring>
 #include <map>
@@ -17,6 +19,14 @@ using CimHosts = std::map<std::string, CIMCredentials>;
 
 static std::mutex tableLock;
 static std::optional<CimHosts> table;  // only between the start of the library and its end
+
+static void unlockTable()
+{
+    tableLock.unlock();
+}
+
+// A child may use the table, whatever the other threads of its parent were doing.
+static const int gForkGuard = pthread_atfork([] { tableLock.lock(); }, unlockTable, unlockTable);
 
 // A host is known by its address, of which so many characters count.
 static std::string keyOf(const char* address)

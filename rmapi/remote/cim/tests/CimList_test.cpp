@@ -1,12 +1,15 @@
 #include <gtest/gtest.h>
 
+#include <atomic>
 #include <cstring>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "RmCim.h"
 #include "RmHost.h"
 #include "common/Bytes.h"
+#include "platform/testing/Processes.h"
 #include "rmapi/remote/cim/CimApi.h"
 
 namespace {
@@ -112,4 +115,20 @@ TEST_F(CimHosts, NeedTheirTable)
     EXPECT_EQ(RM_GetCimCount(&count), 1u);
     EXPECT_EQ(RM_GetCimEntries(1, &entries), 1u);
     EXPECT_EQ(RM_ClearCimLookupTable(), 1u);
+}
+
+TEST_F(CimHosts, AreKnownToAForkedChild)
+{
+    ASSERT_EQ(change(host("10.0.0.1"), CIM_HOST_ADD), 0u);
+    std::atomic<bool> ends = false;
+    std::jthread other([&] {
+        while (!ends)
+            userAt("10.0.0.1");
+    });
+    for (int i = 0; i < 20 && !HasFailure(); ++i)
+        EXPECT_TRUE(inOtherProcess([] {
+            alarm(60);
+            return userAt("10.0.0.1") == "manager";
+        }));
+    ends = true;
 }
