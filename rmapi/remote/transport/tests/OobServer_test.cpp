@@ -218,8 +218,9 @@ TEST_F(OobServerTest, StationLeavesWhileItsRequestIsWorkedOn)
 TEST_F(OobServerTest, NothingOfAnUnusedRequestStaysInMemory)
 {
     Gate left;
-    react = [&](const std::string&, uint32_t, uint32_t) {
+    react = [&](const std::string& payload, uint32_t, uint32_t) {
         left.pass();
+        explicit_bzero(const_cast<char*>(payload.data()), payload.size());  // one more may come, and this is a copy
         return 0;
     };
     const std::string secret = "secret" + std::to_string(getpid());
