@@ -2,11 +2,14 @@
 
 #include <acl/libacl.h>
 #include <fcntl.h>
+#include <sys/acl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstring>
 #include <filesystem>
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -29,6 +32,17 @@ static constexpr int ALL_LEVELS = 100;  // a member can nest directories without
 static bool isProgram(const struct stat& status)
 {
     return S_ISREG(status.st_mode) && status.st_mode & EXECUTABLE;
+}
+
+// What setfacl returns tells little: it fails for one missing group, and for one file of many. The list itself decides.
+static bool isOpenToMembers(const std::string& path)
+{
+    if (acl_extended_file(path.c_str()) <= 0)
+        return false;
+    const std::unique_ptr<void, int (*)(void*)> list(acl_get_file(path.c_str(), ACL_TYPE_ACCESS), acl_free);
+    const std::unique_ptr<void, int (*)(void*)> text(list ? acl_to_text(acl_t(list.get()), nullptr) : nullptr,
+                                                     acl_free);
+    return text && strstr(static_cast<const char*>(text.get()), "\ngroup:vtm");
 }
 
 namespace {
@@ -58,6 +72,14 @@ public:
             run();
     }
 
+    // Whether members have access to one of the files now. Those that are not root's do not count: their owners can
+    // give access to them at any time.
+    bool leavesAccess()
+    {
+        run();
+        return m_leavesAccess;
+    }
+
 private:
     static constexpr size_t FILES_AT_ONCE = 128;
 
@@ -72,6 +94,11 @@ private:
                     command.push_back(process / "fd" / std::to_string(file.get()));
                 runProgram(command);
             }
+            for (const Descriptor& file : m_files) {
+                struct stat status;
+                m_leavesAccess = m_leavesAccess || (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
+                                                    isOpenToMembers(process / "fd" / std::to_string(file.get())));
+            }
         }
         m_files.clear();
     }
@@ -79,6 +106,7 @@ private:
     const Commands m_commands;
     const bool m_sparesPrograms;
     std::vector<Descriptor> m_files;
+    bool m_leavesAccess = false;
 };
 }  // namespace
 
@@ -95,11 +123,13 @@ static void grant(const std::string& permissions, const Paths& paths, int levels
         change.add(openWithoutForeignLinks(path, O_PATH | openFlags), levelsBelow);
 }
 
-static void strip(const Paths& paths, int levelsBelow = 0)
+// False when members still have access.
+static bool strip(const Paths& paths, int levelsBelow = 0)
 {
     AccessChange change({{"-b"}}, false);
     for (const std::string& path : paths)
         change.add(openWithoutForeignLinks(path, O_PATH), levelsBelow);
+    return !change.leavesAccess();
 }
 
 // ---- The installed files
@@ -195,22 +225,22 @@ static bool grantAll(const Installation& at)
         return false;
     grant("rw", settingsFiles());
     grant("r", {SECRET_SETTINGS_FILE});
-    return true;
+    return isOpenToMembers(MAIN_SETTINGS_FILE);  // without it they cannot start the library
 }
 
 static bool stripAll(const Installation& at)
 {
-    strip({at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
-           at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
-    strip({at(DIREZE_JRE_DIR)}, ALL_LEVELS);
-    strip({at(DIREZE_CONFIG_DIR)}, 1);
-    strip({at(VAR_OPT_PATH)}, ALL_LEVELS);
+    bool isClosed = strip({at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
+                           at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
+    isClosed &= strip({at(DIREZE_JRE_DIR)}, ALL_LEVELS);
+    isClosed &= strip({at(DIREZE_CONFIG_DIR)}, 1);
+    isClosed &= strip({at(VAR_OPT_PATH)}, ALL_LEVELS);
     const RootLock lock("settings", LONGEST_CHANGE);
     if (lock.isBusy())
         return false;
-    strip(settingsFiles());
-    strip({SETTINGS_DIR}, ALL_LEVELS);
-    return true;
+    isClosed &= strip(settingsFiles());
+    isClosed &= strip({SETTINGS_DIR}, ALL_LEVELS);
+    return isClosed;
 }
 
 // ---- The note, which is there from before the first grant until after the last removal

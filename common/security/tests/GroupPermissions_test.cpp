@@ -15,6 +15,7 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "platform/testing/StrangersLock.h"
+#include "platform/testing/TestAccounts.h"
 
 namespace fs = std::filesystem;
 using namespace std::chrono_literals;
@@ -78,6 +79,13 @@ static std::string accessOf(gid_t group, const std::string& path)
     return std::string(rights & 4 ? "r" : "") + (rights & 2 ? "w" : "") + (rights & 1 ? "x" : "");
 }
 
+static ino_t inodeOf(const std::string& path)
+{
+    struct stat status {};
+    EXPECT_EQ(stat(path.c_str(), &status), 0) << path;
+    return status.st_ino;
+}
+
 static const struct {
     std::string path;
     const char *member, *other;
@@ -127,6 +135,50 @@ TEST_F(GroupPermissions, MembersOfEachGroupGetAccessUntilItIsRemoved)
         EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, row.path), stays ? row.member : row.other) << row.path;
         EXPECT_EQ(acl_extended_file(row.path.c_str()), stays) << row.path;
     }
+}
+
+// Puts a script in the place of setfacl, on this host alone.
+class OtherSetfacl {
+public:
+    explicit OtherSetfacl(const std::string& script)
+    {
+        EXPECT_TRUE(replaceFile("/tmp/setfacl", "#!/bin/sh\n" + script, 0755));
+        shell("cp /usr/bin/setfacl /tmp/real && mount --bind /tmp/setfacl /usr/bin/setfacl");
+    }
+    ~OtherSetfacl() { shell("umount /usr/bin/setfacl"); }
+    OtherSetfacl(const OtherSetfacl&) = delete;
+    OtherSetfacl& operator=(const OtherSetfacl&) = delete;
+};
+
+TEST_F(GroupPermissions, WhatChangedNothingIsNoSuccess)
+{
+    {
+        const OtherSetfacl broken("exit 1");
+        EXPECT_EQ(AddGroupPrivileges(), 179u);
+        EXPECT_EQ(RemoveGroupPrivileges(), 0u) << "nobody has access";
+    }
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    {
+        const std::string path = INSTALL + "repository";
+        const OtherSetfacl sparing("for file; do case $file in /proc/*) [ $(stat -Lc %i $file) = " +
+                                   std::to_string(inodeOf(path)) + " ] || /tmp/real -b $file;; esac; done");
+        EXPECT_EQ(RemoveGroupPrivileges(), 179u);
+        EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, path), "rwx");
+        EXPECT_TRUE(isOpenToGroups());
+    }
+    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    EXPECT_FALSE(isOpenToGroups());
+}
+
+// As without one of the groups, or where one file system has no access lists.
+TEST_F(GroupPermissions, WhatFailsInPartStillLetsMembersIn)
+{
+    shell("cp /etc/group /tmp/group && sed -i /^vtmlocaluser/d /etc/group");
+    shell("mount -t ramfs ramfs '" + DATA + "'");
+    EXPECT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, MAIN_SETTINGS_FILE), "rw");
+    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    shell("umount '" + DATA + "' && cp /tmp/group /etc/group");
 }
 
 TEST_F(GroupPermissions, NobodyHoldsRootUp)
