@@ -27,7 +27,8 @@ inline bool isLocalPort(const HBA_NAME& port)
     return RizGetBoardNumber(&port) != -1;
 }
 
-// Whether a caller gave a buffer and its room. A room of 0 needs no buffer: it asks how much is needed.
+// Whether a caller gave a buffer and its room. A room of 0 needs no buffer; whether the answer to it tells how much is
+// needed is up to the call.
 inline bool canTake(const void* buffer, const uint32_t* room)
 {
     return room && (buffer || !*room);
