@@ -89,6 +89,7 @@ private:
     Result carryOut(CRizWWN& record, const CRizWWN& before);
     Result writeNames(const CRizWWN& planned);
     static RM_STATUS findVolatileNames(CRizWWN record, bool& found);
+    static RM_STATUS findHidingNames(CRizWWN record, bool& found);
     void discoverNames();
     void discoverNamesAt(int board, std::vector<CRizWWNDisco>& names) const;
 
@@ -98,7 +99,7 @@ private:
     void storeAll(const std::vector<CRizWWN>& records);
     void store(uint32_t board, const CRizWWN& record);
     Result reserve(const CRizWWN& planned, CRizWWN& former);
-    void ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);
+    bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);  // false: there is a file, but it is unread
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 
     CRizThreadLock m_Lock;
@@ -109,6 +110,7 @@ private:
     bool m_DiscoveryDone = false;  // and its names have not been used yet
     bool m_ThreadsStarted = false;
     bool m_IsFileTrusted = false;            // the data file, as it was last read
+    bool m_IsFileRead = false;               // or there was none
     std::atomic<bool> m_Initialized{false};  // all records have had their turn
     std::atomic<bool> m_Terminating{false};
     std::atomic<int> m_PendingChanges{0};

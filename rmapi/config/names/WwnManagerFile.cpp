@@ -1,12 +1,13 @@
 // The data file wwnmgmt.dat: one record (CRizWWN::pack) for each board, by its number, without head or tail. An adapter
 // does not tell that a change waits for a reboot, nor which names it had before; the file does. It is written before
 // the adapter, so it may tell of names that no adapter got: what waits is then what the adapter holds. Failures are
-// only logged.
+// only logged, and a file that could not be read is not written over: it may tell of other ports.
 #include <acl/libacl.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <sstream>
 #include <utility>
 
@@ -31,22 +32,31 @@ static bool isOwnFile(const Descriptor& file, const struct stat& state)
 
 // ---- Reading and writing
 
-void CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
+bool CRizWWNMgmt::ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count)
 {
     std::string content;
     struct stat state;
     const Descriptor opened = openWithoutForeignLinks(m_DataPath, O_RDONLY | O_NONBLOCK);
-    const bool isFile = opened && fstat(opened.get(), &state) == 0 && S_ISREG(state.st_mode);
-    if (!isFile || !readWholeFile(opened.get(), content))
-        content.clear();
+    const bool isMissing = !opened && errno == ENOENT;
+    const bool isFound = opened && fstat(opened.get(), &state) == 0;
+    const bool isFile = isFound && S_ISREG(state.st_mode);
     m_IsFileTrusted = isFile && isOwnFile(opened, state);
+    if ((!isFound && !isMissing) || (isFile && !readWholeFile(opened.get(), content))) {
+        log("[ReadExecute] Failed to do buff->read(inFile)");
+        return false;
+    }
     std::istringstream file(content);
     for (size_t i = 0; i < count; ++i) {
-        if (!buffer->read(file))
-            return log("[ReadExecute] Failed to do buff->read(inFile)");
-        if (!records[i].unpack(buffer))
-            return log("[ReadExecute] Failed to do RizWwnArray[j].unpack(buff)");
+        if (!buffer->read(file)) {
+            log("[ReadExecute] Failed to do buff->read(inFile)");
+            break;
+        }
+        if (!records[i].unpack(buffer)) {
+            log("[ReadExecute] Failed to do RizWwnArray[j].unpack(buff)");
+            break;
+        }
     }
+    return true;
 }
 
 void CRizWWNMgmt::WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count)
@@ -66,12 +76,15 @@ std::vector<CRizWWN> CRizWWNMgmt::storedRecords()
 {
     std::vector<CRizWWN> stored(m_Records.size());
     IOBuffer buffer = recordBuffer();
-    ReadExecute(stored.data(), &buffer, stored.size());
+    m_IsFileRead = ReadExecute(stored.data(), &buffer, stored.size());
     return stored;
 }
 
+// They come from storedRecords, under the same lock of the file.
 void CRizWWNMgmt::storeAll(const std::vector<CRizWWN>& records)
 {
+    if (!m_IsFileRead)
+        return log("[WriteExecute] Failed to do buff->write(outFile)");
     IOBuffer buffer = recordBuffer();
     WriteExecute(records.data(), &buffer, records.size());
 }

@@ -213,6 +213,30 @@ TEST_F(PortNames, VolatileNamesHideNoneOfThoseInFlash)
     EXPECT_EQ(afterReboot(first), NEW) << "the volatile names were those in flash";
 }
 
+TEST_F(PortNames, NamesInFlashAreTakenAlsoWhenTheirPortIsSilentForAMoment)
+{
+    startLocalAdapters();
+    inForkedProcess([&] {
+        EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6));
+        EXPECT_EQ(change(first, OTHER, WWN_CHANGE_VOLATILE | WWN_UNCHECKED), Answer(0, 5));
+        sim::inject({.board = first->board, .call = "KDL_IssueDumpMBox", .result = 1});
+        EXPECT_EQ(change(second, {NEW.wwpn, OTHER.wwnn}, WWN_CHANGE_NON_VOLATILE), Answer(91, 10));
+        sim::inject({.board = first->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+        EXPECT_EQ(change(second, {OTHER.wwnn, NEW.wwnn}, WWN_CHANGE_NON_VOLATILE), Answer(0, 6));
+    });
+}
+
+TEST_F(PortNames, AFileThatCannotBeReadIsNotWrittenOver)
+{
+    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED, MORE_THAN_IS_READ = 17 << 20;
+    inNewProcess([&] { EXPECT_EQ(change(first, NEW, KIND), Answer(0, 6)); });
+    const std::string before = contentOf(dataFile());
+    std::filesystem::resize_file(dataFile(), MORE_THAN_IS_READ);
+    inNewProcess([&] { EXPECT_EQ(change(second, OTHER, KIND), Answer(0, 6)); });
+    std::filesystem::resize_file(dataFile(), before.size());
+    EXPECT_EQ(contentOf(dataFile()), before);
+}
+
 TEST_F(PortNames, WhereFlashCannotBeReadTheFileTellsWhatWaits)
 {
     inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6)); });
