@@ -2,6 +2,7 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/names/WwnManager.h"
 
 constexpr char THREAD[] = "[WWNMgmtChange(DiscoveryProc)] ";
@@ -49,6 +50,18 @@ RM_STATUS CRizWWNMgmt::findVolatileNames(CRizWWN record, bool& found)
     record.FillObject(WWN_READ_VOLATILE);
     found = record.m_Volatile.names != record.m_NonVolatile.names;
     return record.doubt();
+}
+
+// Whether the port would start with others than those that were just written to flash. Adapters below SLI-4 may tell
+// the names in use until they restart, and to clear volatile names restarts them: they are not asked.
+RM_STATUS CRizWWNMgmt::findHidingNames(CRizWWN record, bool& found)
+{
+    found = false;
+    if (!record.m_VolatileSupported || !RizIsSli4(int(record.m_Board)))
+        return RM_STATUS_OK;
+    const RM_STATUS failed = record.FillObject(WWN_READ_VOLATILE);
+    found = !failed && record.m_Volatile.names != record.m_Change.names;
+    return failed;
 }
 
 // The file first, or a process that is killed in between would leave a change that nobody knows of, and take the former
@@ -112,7 +125,7 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
     // Those that were the same as the former ones in flash can only be told apart now.
-    RM_STATUS cleared = mustClear ? RM_STATUS(RM_STATUS_OK) : findVolatileNames(before, mustClear);
+    RM_STATUS cleared = mustClear ? RM_STATUS(RM_STATUS_OK) : findHidingNames(before, mustClear);
     if (mustClear) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
         log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);

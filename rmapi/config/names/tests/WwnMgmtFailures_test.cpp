@@ -144,6 +144,16 @@ TEST_P(NameFailures, TheFactorysNamesAreRestoredOnlyWhereThereAreNoOthers)
     }
 }
 
+// To clear them restarts an adapter below SLI-4.
+TEST_P(NameFailures, WhereThereAreNoVolatileNamesNoneAreCleared)
+{
+    adapter.changeSetting("missing-regions", "0");
+    sim::resetCallCounts();
+    inNewProcess([&] { EXPECT_EQ(change(adapter, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6)); });
+    EXPECT_EQ(sim::callCount(adapter->board, "", 0x32), 0u);
+    EXPECT_EQ(afterReboot(adapter), NEW);
+}
+
 TEST_P(NameFailures, APendingVolatileChangeIsClearedUntilThatWorks)
 {
     inNewProcess([&] {
