@@ -19,6 +19,7 @@
 
 #include "common/Files.h"
 #include "common/locks/OwnSharedMemory.h"
+#include "common/locks/SemaphoresNotes.h"
 
 using namespace std::chrono_literals;
 using Clock = HolderLock::Clock;
@@ -34,6 +35,7 @@ struct HolderLock::Slot {
     std::atomic<uint8_t> record;
     uint8_t formerMarks;  // processes of an older version clear them at every release, and act on what they find
     std::atomic<uint8_t> marks;
+    std::atomic<uint8_t> halfWritten;
     std::atomic<uint32_t> releases;
     std::atomic<uint32_t> waiters;  // saves calls while it is 0; the dead are still counted
 };
@@ -260,4 +262,10 @@ void HolderLock::setMarks(uint8_t marks)
 {
     if (m_state == State::Held && !isInherited())
         m_slot->marks = marks;
+}
+
+std::atomic<uint8_t>& halfWrittenNoteOf(unsigned board)
+{
+    std::lock_guard lock(gFile.mutex);
+    return gFile.slots[board].halfWritten;
 }

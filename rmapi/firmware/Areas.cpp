@@ -8,6 +8,7 @@
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/Keys.h"
 #include "rmapi/firmware/checks/Compatibility.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
@@ -182,7 +183,8 @@ uint32_t AreaWriter::issue(FlashCommand& command, Step step, const char* name)
     constexpr size_t PROGRESS = 5, STEP = 6, AREA = 7, ADDRESS_WORD = 2;
     command.bytes[STEP] = step;
     command.bytes[AREA] = static_cast<uint8_t>(m_image.header.exit_swi);
-    const uint32_t failed = command.issue(m_board, step >= DATA ? FLASH_BAD_SIGNATURE : 0);
+    const uint32_t failed = step == START_ERASE ? command.issueFirst(m_board, partOf(m_image.header))
+                                                : command.issue(m_board, step >= DATA ? FLASH_BAD_SIGNATURE : 0);
     if (failed)
         trace(TRACE_ADAPTER, "\nProcessLoadAreaAbs2Mb - %s Error (%04x)", name, command.status());
     m_progress = command.bytes[PROGRESS];
@@ -238,8 +240,13 @@ static uint32_t writeArea(int board, FILE* file, const AbsoluteImage& image, int
     if (image.header.zinit_br == FILE_TYPE_AWC)
         markHeldPort(board, KERNEL_WRITTEN);
     AreaWriter area(board, image);
-    const uint32_t failed = area.erase();
-    return failed ? failed : area.write(file);
+    if (const uint32_t failed = area.erase())
+        return failed;
+    if (const uint32_t failed = area.write(file))
+        return failed;
+    if (image.header.zinit_br != FILE_TYPE_DWC)  // the record still names the programs that were there
+        endPart(board, partOf(image.header));
+    return 0;
 }
 
 // ---- One image of a chain
@@ -384,7 +391,7 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     WakeupRecord before;
     if (ReadWakeupParms(rules.board, &before))
         return static_cast<uint32_t>(MBX_READ_FAILED);
-    const bool robust = canBeRobust(rules.family, fileKind, before);
+    const bool robust = canBeRobust(rules.family, fileKind, before) && !(halfWrittenParts(rules.board) & HALF_PROGRAMS);
     if (const uint32_t refused = checkChain(rules, fileKind, file, checksumKind, robust))
         return refused;
 
@@ -399,5 +406,9 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     }
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
-    return record == before ? 0 : activate(rules.board, record, *programList, robust);
+    if (const uint32_t failed = record == before ? 0 : activate(rules.board, record, *programList, robust))
+        return failed;
+    for (const ProgramId& program : *programList)
+        endPart(rules.board, robust ? partOf(program) : ALL_PROGRAMS);
+    return 0;
 }

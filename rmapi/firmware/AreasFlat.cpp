@@ -4,6 +4,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/firmware/Areas.h"
 #include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 
@@ -48,13 +49,21 @@ static void forgetErasedOverlays(uint32_t family, FILE* file, const AbsoluteImag
     enterProgramsOfImage(file, image.header, flashBaseOf(family), record);
 }
 
+static uint8_t partsOf(uint32_t family, const AbsoluteImage& image)
+{
+    if (image.header.imagebase != 0)
+        return ALL_PROGRAMS;
+    return image.bodySize() > flashBaseOf(family) ? HALF_KERNEL | ALL_PROGRAMS : HALF_KERNEL;
+}
+
 static uint32_t erase(int board, const AbsoluteImage& image)
 {
     constexpr uint32_t BLOCK = 0x10000;
     const uint32_t base = image.header.imagebase;
     for (uint64_t offset = 0; offset < roomOf(image); offset += BLOCK) {
         FlashCommand command(MBX_LOAD_FLASH, FLASH_METHOD | FLASH_ERASE, static_cast<uint32_t>(base + offset), BLOCK);
-        if (const uint32_t failed = command.issue(board))
+        if (const uint32_t failed =
+                offset ? command.issue(board) : command.issueFirst(board, partsOf(AdapterFamily(board), image)))
             return failed;
     }
     return 0;
@@ -100,5 +109,8 @@ uint32_t StartAbsDownload(int board, FILE* file, int checksumKind)
         return IMAGE_CHECKSUM;
     if (const uint32_t failed = write(board, file, image))
         return failed;
-    return bringsPrograms ? UpdateAbsWakeupParms(board, &record) : 0;
+    if (const uint32_t failed = bringsPrograms ? UpdateAbsWakeupParms(board, &record) : 0)
+        return failed;
+    endPart(board, partsOf(family, image));
+    return 0;
 }

@@ -18,6 +18,7 @@
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/DownloadPaths.h"
+#include "rmapi/firmware/HalfWritten.h"
 
 namespace {
 
@@ -159,6 +160,13 @@ Decision decide(int board, const BoardKind& kind, uint32_t written)
     }
     if (written == RM_STATUS_OK && kind.newerFc)
         return {NO_RESET, askForWaitingChanges(board)};
+    if (const uint8_t parts = written == RM_STATUS_OK ? halfWrittenParts(board) : uint8_t{0}) {
+        trace(TRACE_ADAPTER,
+              "[RMDL_Download] An earlier download has left flash half written (0x%x), and this file did not bring it. "
+              "SKIPPING RESET!!!...\n",
+              parts);
+        return {NO_RESET, RM_STATUS_ERROR};
+    }
     return {kind.isLegacy() ? uint32_t{KDL_RESET_PORT} : NO_RESET, written};
 }
 
@@ -236,11 +244,15 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     std::optional<LoopbackMode> loopback;
     if (kind.isLegacy())
         quietenLink(board, loopback);
+    const uint8_t due = marksOfHeldPort(board).value_or(0) & (IN_LINK_TEST | RESET_DUE);
     trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
     const uint32_t written = UpdateDraxilFirmware(board, request->path);
     trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", written);
 
     const auto [resetKind, result] = decide(board, kind, written);
+    // The first flash command has taken a due reset away, as this one's reset would have made up for it.
+    if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT && !halfWrittenParts(board))
+        markHeldPort(board, due);
     if (resetKind == NO_RESET)
         return isInternalCode(result) ? statusOfFailure(result) : result;
     if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {

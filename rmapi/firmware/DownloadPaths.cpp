@@ -2,13 +2,17 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
+
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Areas.h"
 #include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/Keys.h"
 #include "rmapi/firmware/checks/Ufi.h"
 
@@ -42,6 +46,23 @@ static uint32_t withRetries(uint32_t result, const char* deleter, Retry retry)
     return result;
 }
 
+// The adapter needs one of the type to come up.
+static void deleteForRoom(int board, const ProgramId& program)
+{
+    const uint8_t part = partOf(program);
+    beginPart(board, part);
+    if (DeleteImageType(board, program.type()) == 0)
+        return;
+    WakeupRecord record;
+    ProgramList inFlash;
+    const auto isThere = [&](const ProgramId& id) {
+        return id.type() != program.type() || std::ranges::count(inFlash, id);
+    };
+    if (!ReadWakeupParms(board, &record) && !readFlashIds(board, inFlash) &&
+        std::ranges::all_of(programsNamedBy(record), isThere))
+        endPart(board, part);
+}
+
 static uint32_t downloadProgram(const FitRules& rules, FILE* file, uint8_t& securityFlag)
 {
     const auto download = [&] {
@@ -57,7 +78,7 @@ static uint32_t downloadProgram(const FitRules& rules, FILE* file, uint8_t& secu
         if (!seekTo(file, 0) || readHeader(file, header))
             return IMAGE_FILE_ERROR;
         if (!refused)
-            DeleteImageType(rules.board, header.id.type());
+            deleteForRoom(rules.board, header.id);
         return download();
     });
 }
@@ -112,7 +133,8 @@ static uint32_t downloadToLegacy(int board, const char* path)
         return IMAGE_BAD_SIGNATURE;
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
-    return result == 0 && securityFlag ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
+    const bool mayRestart = !halfWrittenParts(board);
+    return result == 0 && securityFlag && mayRestart ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }
 
 // ---- The others

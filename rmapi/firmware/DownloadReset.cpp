@@ -11,6 +11,22 @@
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Download.h"
+#include "rmapi/firmware/HalfWritten.h"
+
+// 0 or a failure.
+static int restart(int board)
+{
+    if (!isDirezovFC(board) && !isZevude(board)) {
+        ExclusiveAccess access(board);
+        const int refused = AutomaticRestart(board);
+        const RM_STATUS lost = access.end();
+        return refused ? refused : int(lost);
+    }
+    trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
+    const int failed = KDL_ResetAdapter(board, KDL_RESET_PORT);
+    trace(TRACE_DETAIL, "RMDL_Reset: KDL_ResetAdapter status:  dfcStatus = %d\n", failed);
+    return failed;
+}
 
 static void traceReset(const HBA_NAME& port, uint32_t control)
 {
@@ -39,23 +55,12 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
         trace(TRACE_SEMAPHORE, "RMDL_ResetHBA: ERROR: could not acquire semaphore: handle=%x", handle);
         return RM_STATUS_ERROR_HBA_BUSY;
     }
-    const RMDL_ResetRequest request{.board = static_cast<uint32_t>(board), .control = control};
-    return RMDL_Reset(&request);
-}
-
-// 0 or a failure.
-static int restart(int board)
-{
-    if (!isDirezovFC(board) && !isZevude(board)) {
-        ExclusiveAccess access(board);
-        const int refused = AutomaticRestart(board);
-        const RM_STATUS lost = access.end();
-        return refused ? refused : int(lost);
-    }
-    trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
-    const int failed = KDL_ResetAdapter(board, KDL_RESET_PORT);
-    trace(TRACE_DETAIL, "RMDL_Reset: KDL_ResetAdapter status:  dfcStatus = %d\n", failed);
-    return failed;
+    riz_usleep(ONE_SECOND);
+    if (restart(board))
+        return RM_STATUS_ERROR_LIBKDL;
+    if (halfWrittenParts(board) && GetAdapterState(board) == ADAPTER_READY)
+        endPart(board, ALL_PARTS);  // it has come up, so nothing is missing
+    return RM_STATUS_OK;
 }
 
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
@@ -63,7 +68,8 @@ RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    return restart(static_cast<int>(request->board)) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    const int board = static_cast<int>(request->board);
+    return halfWrittenParts(board) || restart(board) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])

@@ -2,6 +2,7 @@
 
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/DataOrder.h"
+#include "rmapi/firmware/HalfWritten.h"
 
 enum Word { FLAGS = 1, ADDRESS = 2, LENGTH = 3, DATA_OFFSET = 4 };
 
@@ -31,4 +32,15 @@ uint32_t FlashCommand::issue(int board, uint32_t toldStatus)
     clearHeldPort(board, IN_LINK_TEST | RESET_DUE);
     const int failed = issueRecorded(board, *this, word(FLAGS) & FLASH_ERASE ? ANSWER_TO_ERASE : ANSWER_TO_DATA);
     return failed && toldStatus && status() == toldStatus ? toldStatus : static_cast<uint32_t>(failed);
+}
+
+uint32_t FlashCommand::issueFirst(int board, uint8_t parts)
+{
+    const auto whole = static_cast<uint8_t>(parts & ~halfWrittenParts(board));
+    beginPart(board, parts);
+    const uint32_t failed = issue(board);
+    const bool isAnswered = status() && status() != MAILBOX_STATUS_TIMEOUT && status() != MAILBOX_STATUS_HARD_FAILURE;
+    if (failed && isAnswered)
+        endPart(board, whole);
+    return failed;
 }

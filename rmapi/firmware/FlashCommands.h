@@ -27,6 +27,9 @@ public:
     bool readPiece(FILE* file, bool asWords = true);
     // As issueRecorded. A failure with this status of the mailbox gives that status.
     uint32_t issue(int board, uint32_t toldStatus = 0);
+    // The one that begins to erase these parts (HalfWritten.h). They are half written from then on, unless the adapter
+    // refuses it.
+    uint32_t issueFirst(int board, uint8_t parts);
 };
 
 // Calls send(offset, length, isLast) for each piece of so many bytes, until that gives something else than 0.

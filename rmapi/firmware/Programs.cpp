@@ -12,6 +12,7 @@
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/Inventory.h"
 #include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/Keys.h"
 #include "rmapi/firmware/checks/Compatibility.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
@@ -175,8 +176,12 @@ uint32_t StartRelativeDownload(const FitRules& rules, int eraseMode, int dataMod
         if (const uint32_t failed = sendProgram(board, file, header.length, dataMode == DATA_AS_WORDS, temporary))
             return failed;
     }
-    if (!temporary)
-        return unlessWithoutSlot(UpdateWakeupParms(board, &header.id));
+    if (!temporary) {
+        const uint32_t failed = unlessWithoutSlot(UpdateWakeupParms(board, &header.id));
+        if (!failed)
+            endPart(board, partOf(header.id));
+        return failed;
+    }
 
     // What is not in flash yet cannot be copied into the expansion ROM.
     if (!doProgram)

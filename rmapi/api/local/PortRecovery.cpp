@@ -8,6 +8,7 @@
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/firmware/Download.h"
+#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/chip/ChipSession.h"
 
 using Clock = std::chrono::steady_clock;
@@ -45,7 +46,8 @@ constexpr struct {
 
 // A mark may be older than the port's state: the port may have come back in another way, or a reloaded driver have
 // given its number to another one. So nothing is done to a port that carries traffic, or of which that is not known;
-// and no port is reset but one whose link is down, which drivers may also tell as the test that it is in.
+// and no port is reset but one whose link is down, which drivers may also tell as the test that it is in, and whose
+// flash is whole.
 bool endState(int board, const auto& state)
 {
     uint32_t found = HBA_PORTSTATE_UNKNOWN;
@@ -57,7 +59,8 @@ bool endState(int board, const auto& state)
     }
     const bool hasNoLink =
         found == HBA_PORTSTATE_LINKDOWN || (found == HBA_PORTSTATE_DIAGNOSTICS && state.mark == IN_LINK_TEST);
-    return (!state.resets || hasNoLink) && state.end(board) == RM_STATUS_OK;
+    const bool mayReset = hasNoLink && !halfWrittenParts(board);
+    return (!state.resets || mayReset) && state.end(board) == RM_STATUS_OK;
 }
 
 }  // namespace

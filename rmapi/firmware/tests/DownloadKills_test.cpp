@@ -41,7 +41,7 @@ TEST_F(DownloadKills, LeaveAnOlderAdapterWithoutLinkRunningAndOutOfLoopback)
     EXPECT_GT(kills, 10u);
 }
 
-// Another process brings the adapter back whole, to the version before.
+// Another process brings the adapter back whole, to the version before, also when somebody tries another file first.
 TEST_F(DownloadKills, LeaveTheWayBackFromAnUpdate)
 {
     const sim::Port& adapter = port(0xF100);
@@ -52,6 +52,7 @@ TEST_F(DownloadKills, LeaveTheWayBackFromAnUpdate)
         .operation = [&] { return RM_LocalDownloadFirmware(nameOf(adapter), update.c_str()); },
         .check =
             [&](const sim::Outcome&) {
+                download(adapter, "tool.prg", image::prg({Test, 0x11, "1.10a1"}));
                 EXPECT_EQ(RM_LocalDownloadFirmware(nameOf(adapter), old.c_str()), 0u);
                 uint32_t kernel = 0;
                 EXPECT_EQ(DumpMemory(adapter->board, &kernel, sim::KERNEL_ID_AT, 1), 0);

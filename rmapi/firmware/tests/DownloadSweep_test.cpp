@@ -1,11 +1,15 @@
 // run: simhost --scenario firmware.scn --speed 100
 // Each kind of download with each of its commands failing. It answers 0 only when the new firmware then runs. Otherwise
-// the adapter comes up whole; where flash is rewritten in place it is not reset, and the same download repairs it.
+// the adapter comes up whole; where flash is rewritten in place it is not reset, another file changes nothing about
+// that, and the same download repairs it.
+#include "common/locks/SemaphoresMarks.h"
+#include "platform/adapters/Adapter.h"
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Download.h"
+#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/Programs.h"
 
 namespace {
@@ -20,19 +24,38 @@ protected:
         Way way;
         std::string firmware, bootCode;  // that run afterwards
         std::function<void(const sim::Port&)> prepare = [](const sim::Port&) {};
+        image::Key key = {};
     };
+
+    static RM_STATUS downloadHolding(const sim::Port& adapter, const std::string& path)
+    {
+        const AdapterLock lock(adapter->board);
+        const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter->board)};
+        return RMDL_Download(&request);
+    }
+    static void clearNotes(const sim::Port& adapter)
+    {
+        const AdapterLock lock(adapter->board);
+        clearHeldPort(adapter->board, 0xFF);
+        endPart(adapter->board, ALL_PARTS);
+    }
+    static bool wouldComeUp(const sim::Port& adapter)
+    {
+        const sim::NextStart& start = sim::nextStartOf(adapter);
+        return !start.waits || start.comesUp;
+    }
 
     void sweep(const Plan& plan) const
     {
         const sim::Port& adapter = port(plan.device);
-        const std::string path = folder.write(plan.name, plan.file);
-        const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter->board)};
+        const std::string path = folder.write(plan.name, plan.file),
+                          tool = folder.write("tool.prg", image::prg({Test, 0x11, "1.10a1", 512, plan.key}));
         const auto isUpdated = [&] {
             return adapter->firmwareVersion == plan.firmware && adapter->optionRomVersion == plan.bootCode;
         };
         sim::sweep({
-            .prepare = [&] { store().reset(), plan.prepare(adapter); },
-            .operation = [&] { return RMDL_Download(&request); },
+            .prepare = [&] { store().reset(), clearNotes(adapter), plan.prepare(adapter); },
+            .operation = [&] { return downloadHolding(adapter, path); },
             .check =
                 [&](const sim::Outcome& outcome) {
                     if (outcome.status == 0) {
@@ -40,7 +63,13 @@ protected:
                     } else if (outcome.status != 247) {
                         EXPECT_EQ(resets(adapter), 0u);
                         EXPECT_TRUE(plan.way == IN_PLACE || comesUp(adapter));
-                        EXPECT_EQ(RMDL_Download(&request), 0u);
+                        // The wake-up record may be the new one although its last writing has failed.
+                        const bool isWhole = wouldComeUp(adapter), isDoubtful = outcome.failed.command == 0x1B;
+                        const RM_STATUS other = downloadHolding(adapter, tool);
+                        if (plan.device != 0xE200 && !(isWhole && isDoubtful)) {
+                            EXPECT_EQ(other, isWhole ? 0u : 1u);
+                        }
+                        EXPECT_EQ(downloadHolding(adapter, path), 0u);
                     }
                     EXPECT_TRUE(comesUp(adapter));
                     EXPECT_TRUE(isUpdated());
@@ -59,7 +88,7 @@ TEST_F(DownloadSweep, Programs)
 {
     sweep({0xF100, "a.prg", prg(0xF100, Firmware), BESIDE, "3.21a5", "5.30a7"});
     sweep({0xF100, "a.prg", prg(0xF100, BootBios), BESIDE, "2.02a2", "6.13b2"});
-    sweep({0xF180, "a.prg", prg(0xF180, Firmware, SIGNED), BESIDE, "3.21a5", "5.30a7"});
+    sweep({0xF180, "a.prg", prg(0xF180, Firmware, SIGNED), BESIDE, "3.21a5", "5.30a7", [](auto&) {}, 2});
     sweep({0xF100, "a.prg", prg(0xF100, Firmware), IN_PLACE, "3.21a5", "5.30a7",
            [](const sim::Port& port) { port.changeSetting("flash-capacity", "0x21000"); }});
 }
@@ -67,7 +96,7 @@ TEST_F(DownloadSweep, Programs)
 TEST_F(DownloadSweep, ProgramsOfAnImage)
 {
     sweep({0xF100, "a.dwc", image::dwc(0xF100, SMALL), BESIDE, "3.21a5", "6.13b2"});
-    sweep({0xF180, "a.dwc", image::dwc(0xF180, SMALL_SIGNED), BESIDE, "3.21a5", "6.13b2"});
+    sweep({0xF180, "a.dwc", image::dwc(0xF180, SMALL_SIGNED), BESIDE, "3.21a5", "6.13b2", [](auto&) {}, 2});
 }
 
 TEST_F(DownloadSweep, ProgramsThatOnlyTheListNames)
@@ -111,7 +140,7 @@ TEST_F(DownloadSweep, Areas)
     sweep({0xF100, "a.all", image::all(0xF100, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
     sweep({0xF900, "a.dwc", image::dwc(0xF900, SMALL), IN_PLACE, "3.21a5", "6.13b2"});
     sweep({0xF180, "a.all", image::all(0xF180, SMALL_SIGNED), IN_PLACE, "3.21a5", "6.13b2",
-           [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }});
+           [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }, 2});
 }
 
 // When an update has failed, or its reset was refused, the version before it still runs. Another process then downloads

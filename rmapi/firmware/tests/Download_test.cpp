@@ -7,6 +7,7 @@
 #include <fstream>
 #include <future>
 
+#include "RmPortControl.h"
 #include "common/HexText.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/HeldCall.h"
@@ -15,7 +16,9 @@
 #include "platform/testing/SystemLog.h"
 #include "platform/testing/Timing.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/api/local/PortRecovery.h"
 #include "rmapi/firmware/FlashCommands.h"
+#include "rmapi/firmware/HalfWritten.h"
 
 using namespace std::chrono_literals;
 
@@ -248,18 +251,60 @@ TEST_F(Download, OneAtATimeToABoard)
     EXPECT_EQ(RMDL_Download(&request), 0u);
 }
 
-TEST_F(Download, ARefusedFileLeavesADueResetDue)
+TEST_F(Download, OneThatFailsLeavesADueResetDue)
 {
     constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
-    for (const auto& [adapter, name] : {std::pair(newer->board, "short.grp"), {older->board, "short.prg"}}) {
+    sim::inject({.board = older->board, .command = MBX_LOAD_PROGRAM, .skip = 3, .times = 0, .result = 1, .status = 1});
+    const struct {
+        int board;
+        const char* name;
+        std::string content;
+    } rows[] = {
+        {newer->board, "short.grp", "short"},
+        {older->board, "short.prg", "short"},
+        {older->board, "new.prg", prg(0xF100, Firmware)},  // it breaks off
+    };
+    for (const auto& [adapter, name, content] : rows) {
         const AdapterLock lock(adapter);
         markHeldPort(adapter, MARKS);
-        const std::string path = folder.write(name, "short");
+        const std::string path = folder.write(name, content);
         const RMDL_DownloadRequest request{path.c_str(), uint32_t(adapter)};
         EXPECT_NE(RMDL_Download(&request), 0u);
         EXPECT_EQ(marksOfHeldPort(adapter), MARKS) << name;
         clearHeldPort(adapter, MARKS);
     }
+}
+
+TEST_F(Download, AnAdapterThatIsHalfWrittenIsOnlyResetByName)
+{
+    constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
+    const std::string chain = image::all(0xF100, NEW);
+    const int fault =
+        sim::inject({.board = older->board, .command = MBX_LOAD_AREA, .skip = 3, .times = 0, .result = 1, .status = 1});
+    EXPECT_EQ(download(older, "new.all", chain), 1u);
+    sim::withdraw(fault);
+    {
+        const AdapterLock lock(older->board);
+        markHeldPort(older->board, MARKS);
+        sim::setLink(older, sim::LinkState::Down);
+        sim::resetCallCounts();
+        bringPortBack(older->board, MARKS);
+        const RMDL_ResetRequest request{.board = uint32_t(older->board)};
+        EXPECT_EQ(RMDL_Reset(&request), 12u);
+        EXPECT_EQ(resets(older) + sim::callCount(older->board, "SetBrdEnv"), 0u);
+        EXPECT_EQ(marksOfHeldPort(older->board), MARKS | KERNEL_WRITTEN);
+    }
+    EXPECT_EQ(download(older, "new.all", chain), 0u);
+    EXPECT_EQ(older->firmwareVersion, NEW.version);
+
+    const auto note = [&] {
+        const AdapterLock lock(older->board);
+        beginPart(older->board, HALF_KERNEL);
+    };
+    note();
+    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 1u);
+    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 0u) << "the user's decision";
+    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 0u) << "it has come up, so it was whole";
 }
 
 TEST_F(Download, NoneBeginsOnceTheLibraryEnds)

@@ -1,0 +1,22 @@
+// What an adapter needs to come up and a download has begun to replace, but not ended.
+//
+// Such an adapter runs on, and would be lost with its next reset. So until a download has written the part whole, other
+// downloads and the port's next holder do not reset it; a user who asks for a reset by name still gets it.
+//
+// Parts are noted before anything is erased. The notes last as the marks of the port do, and only its holder has them
+// (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written.
+#pragma once
+
+#include <cstdint>
+
+#include "rmapi/adapters/flash/Images.h"
+
+constexpr uint8_t HALF_KERNEL = 0x01, HALF_PROGRAMS = 0x02;  // two of the areas
+constexpr uint8_t ALL_PROGRAMS = 0xF0 | HALF_PROGRAMS, ALL_PARTS = 0xFF;
+
+uint8_t partOf(const Aif_header& area);
+uint8_t partOf(const ProgramId& program);  // 0: the adapter comes up without one of this type
+
+void beginPart(int board, uint8_t parts);
+void endPart(int board, uint8_t parts);
+uint8_t halfWrittenParts(int board);
