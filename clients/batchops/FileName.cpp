@@ -20,8 +20,6 @@ namespace {
 
 // Entries stay: a job may come back to its file at any time.
 struct Names {
-    Names();
-
     std::mutex mutex;
     std::map<std::string, CBoeFileName::Use> uses;
 };
@@ -31,15 +29,14 @@ struct Names {
 // Made before any thread can fork, and never destroyed: jobs may still run while the process ends.
 static Names& gNames = *new Names;
 
-Names::Names()
+static void clearInChild()
 {
-    const auto inChild = [] {
-        for (auto& [name, use] : gNames.uses)
-            use.phases.clear();  // their threads are the parent's
-        gNames.mutex.unlock();
-    };
-    pthread_atfork([] { gNames.mutex.lock(); }, [] { gNames.mutex.unlock(); }, inChild);
+    for (auto& [name, use] : gNames.uses)
+        use.phases.clear();  // their threads are the parent's
+    gNames.mutex.unlock();
 }
+
+static const int gForkGuard = pthread_atfork([] { gNames.mutex.lock(); }, [] { gNames.mutex.unlock(); }, clearInChild);
 
 static CBoeFileName::Use& useOf(const std::string& path)
 {

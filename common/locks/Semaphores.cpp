@@ -40,8 +40,6 @@ struct Port {
 // Threads may still use a port when the library is closed or its process ends: they work on copies of the entries,
 // and the table is never destroyed.
 struct PortTable {
-    PortTable();
-
     std::mutex mutex;
     std::vector<Port> ports;
     std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];  // by board number; they outlast the entries
@@ -68,12 +66,13 @@ struct PortTable {
 
 static PortTable& gTable = *new PortTable;
 
-// A child may use ports, whatever the other threads of its parent were doing.
-PortTable::PortTable()
+static void unlockTable()
 {
-    const auto unlock = [] { gTable.mutex.unlock(); };
-    pthread_atfork([] { gTable.mutex.lock(); }, unlock, unlock);
+    gTable.mutex.unlock();
 }
+
+// A child may use ports, whatever the other threads of its parent were doing.
+static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
 
 static std::optional<Port> findPort(int board)
 {

@@ -48,8 +48,6 @@ namespace {
 // What this process has of the file. A forked child closes the descriptors, or it would keep the locks of a dead
 // parent.
 struct OpenFile {
-    OpenFile();
-
     std::mutex mutex;  // no fork comes between opening a descriptor and listing it
     std::vector<int> descriptors;
     std::vector<int> spares;  // those of them that no hold uses; opening costs more than all the rest
@@ -62,18 +60,17 @@ struct OpenFile {
 // Made before any thread can fork, and never destroyed: threads may outlive the library's exit.
 static OpenFile& gFile = *new OpenFile;
 
-OpenFile::OpenFile()
+static void closeInChild()
 {
-    const auto inChild = [] {
-        for (const int descriptor : gFile.descriptors)
-            close(descriptor);
-        gFile.descriptors.clear();
-        gFile.spares.clear();
-        ++gFile.forks;
-        gFile.mutex.unlock();
-    };
-    pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, inChild);
+    for (const int descriptor : gFile.descriptors)
+        close(descriptor);
+    gFile.descriptors.clear();
+    gFile.spares.clear();
+    ++gFile.forks;
+    gFile.mutex.unlock();
 }
+
+static const int gForkGuard = pthread_atfork([] { gFile.mutex.lock(); }, [] { gFile.mutex.unlock(); }, closeInChild);
 
 // It counts only when it is our own. A daemon that has closed its standard streams must not get it in their place,
 // where its output would land in the slots.
