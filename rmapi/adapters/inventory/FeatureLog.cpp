@@ -9,10 +9,10 @@
 #include <cstdlib>
 #include <cstring>
 #include <ctime>
-#include <fstream>
 
 #include "common/FilesLinks.h"
 #include "common/HexText.h"
+#include "common/Lines.h"
 #include "common/Settings.h"
 
 // ---- Log file
@@ -25,11 +25,11 @@ std::string logsDirectory()
 
 bool isFileLogOn(size_t searched)
 {
-    std::ifstream options(SETTINGS_DIR "rm.conf");
-    for (std::string line; std::getline(options, line);)
-        if (line.substr(0, searched).find("LOG_MODE=0x00008000") != std::string::npos)
-            return true;
-    return false;
+    Lines options;
+    readLines(SETTINGS_DIR "rm.conf", options);
+    return std::ranges::any_of(options, [searched](const std::string& line) {
+        return line.substr(0, searched).find("LOG_MODE=0x00008000") != line.npos;
+    });
 }
 
 // Opens the log anew. Its folder may be one where others can write too, and what lies there under its name a trap:

@@ -9,6 +9,7 @@
 #include <memory>
 
 #include "common/FilesLinks.h"
+#include "common/Lines.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -30,14 +31,12 @@ bool readRetention(const char* text, uint32_t& count)
 RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 {
     *value = USUAL_RETENTION;
-    const std::unique_ptr<FILE, int (*)(FILE*)> file(fopen(PREF_SETTINGS_FILE, "re"), fclose);
-    for (char line[128]; file && fgets(line, sizeof line, file.get());) {
-        if (!strstr(line, key))
-            continue;
-        const char* colon = strchr(line, ':');
-        return colon && readRetention(colon + 1, *value) ? RM_STATUS_OK : RM_STATUS_ERROR;
-    }
-    return RM_STATUS_ERROR;
+    Lines lines;
+    readLines(PREF_SETTINGS_FILE, lines);
+    const auto line =
+        std::ranges::find_if(lines, [key](const std::string& line) { return line.find(key) != line.npos; });
+    const size_t colon = line == lines.end() ? std::string::npos : line->find(':');
+    return colon != std::string::npos && readRetention(&(*line)[colon + 1], *value) ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 // ---- The files of an id

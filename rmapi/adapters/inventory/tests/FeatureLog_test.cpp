@@ -6,6 +6,7 @@
 
 #include <filesystem>
 
+#include "common/Settings.h"
 #include "platform/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
@@ -78,4 +79,14 @@ TEST(Convert, TextsBecomeNumbers)
     EXPECT_EQ(MapInterfaceType("qsfp_type"), 0);
     const int near = Convert::GenerateRandomNear(100);
     EXPECT_TRUE(near >= 100 && near <= 109) << near;
+}
+
+TEST(FeatureLog, IsOffByAFileOfOptionsWithoutEnd)
+{
+    const std::string options = "LOG_MODE=0x00008000\n";
+    ASSERT_TRUE(replaceFile(SETTINGS_DIR "rm.conf", options));
+    EXPECT_TRUE(isFileLogOn(options.size()));
+    ASSERT_EQ(truncate(SETTINGS_DIR "rm.conf", off_t(1) << 40), 0);  // as members of the management groups may do
+    EXPECT_FALSE(isFileLogOn(options.size()));
+    unlink(SETTINGS_DIR "rm.conf");
 }

@@ -68,6 +68,9 @@ TEST_F(DumpDirectory, ThePurgeMakesRoomForOneMore)
     ASSERT_EQ(RM_SetDumpRetentionCount(HERE, {}, 600), 0u);
     EXPECT_EQ(Dump_PurgeDumpFiles("S1", 0xF400), 0u);
     EXPECT_EQ(files().size(), 9u);
+
+    ASSERT_EQ(truncate(PREF_SETTINGS_FILE, off_t(1) << 40), 0);  // as members of the management groups may do
+    EXPECT_EQ(Dump_PurgeDumpFiles("S1", 0xF400), 0u);
 }
 
 TEST_F(DumpDirectory, TheDeletionTakesAllOfOnePort)
