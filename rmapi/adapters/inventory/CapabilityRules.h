@@ -6,14 +6,20 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 
 // What the rules look at. Each thing is asked of the port at most once, however many rules want it. An answer that
-// rests on something that could not be told does not count: failure() tells why.
+// rests on something that could not be told does not count: failure() tells why. One that rests on product data which
+// the adapter refuses counts for now.
 class PortFacts {
 public:
     explicit PortFacts(const HbaPort& port) : port(port) {}
 
     uint32_t family();
     const PciIds& ids() { return take(m_ids, &HbaPort::Ids); }
-    const PortVpd& vpd() { return take(m_vpd, &HbaPort::Vpd); }
+    const PortVpd& vpd()
+    {
+        const PortVpd& vpd = take(m_vpd, &HbaPort::Vpd);
+        m_isForNow |= &vpd != port.m_Vpd.known();
+        return vpd;
+    }
     const KdlDrvInfo& driver() { return take(m_driver, &HbaPort::Driver); }
     bool driverOffers(uint64_t feature);
     // question(board) asks the adapter itself, and gives its status.
@@ -27,7 +33,12 @@ public:
     }
 
     RM_STATUS failure() const { return m_failure; }
-    void forgetFailure() { m_failure = RM_STATUS_OK; }  // before the next rule
+    bool isLasting() const { return !m_failure && !m_isForNow; }
+    void startRule()
+    {
+        m_failure = RM_STATUS_OK;
+        m_isForNow = false;
+    }
 
     const HbaPort& port;
 
@@ -49,6 +60,7 @@ private:
     std::optional<Answer<PortVpd>> m_vpd;
     std::optional<Answer<KdlDrvInfo>> m_driver;
     RM_STATUS m_failure = RM_STATUS_OK;
+    bool m_isForNow = false;
 };
 
 // Tags below 100: 0, 1 or 2.

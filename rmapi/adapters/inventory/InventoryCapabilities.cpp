@@ -64,9 +64,9 @@ static RM_STATUS evaluate(HbaPort& port, PortFacts& facts, uint32_t tag, bool an
     value = port.m_Features[tag];
     if (!isNamed(tag) || (!anew && value != FEATURE_VALUE_UNNAMED))
         return RM_STATUS_OK;
-    facts.forgetFailure();
+    facts.startRule();
     value = tag < FIRST_SPECIAL ? SearchCommonHbaFeatureList(facts, tag) : SearchSpecialHbaFeatureList(facts, tag);
-    if (!facts.failure())
+    if (facts.isLasting())
         port.m_Features[tag] = value;
     return facts.failure();
 }

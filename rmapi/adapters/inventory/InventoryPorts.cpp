@@ -1,5 +1,7 @@
 // What the inventory reads of a port, and of an adapter. Only a port without a name is left out. No adapter semaphore
 // is taken: the inventory is built before there are any.
+#include <atomic>
+#include <chrono>
 #include <cstring>
 #include <ostream>
 #include <utility>
@@ -230,9 +232,19 @@ static RM_STATUS findVpd(int board, bool& isThere)
     return RM_STATUS_OK;
 }
 
+// A port whose adapter refuses the data has none for now. That holds some seconds, since each question costs several
+// commands; then the next caller asks again.
+using Clock = std::chrono::steady_clock;
+static constexpr std::chrono::seconds PAUSE_AFTER_REFUSAL{5};
+static std::atomic<Clock::time_point> nextVpdQuestion[MAX_BOARDS];
+
 Answer<PortVpd> HbaPort::Vpd() const
 {
-    return m_Vpd.ask([this](PortVpd& vpd) -> RM_STATUS {
+    static const PortVpd NONE;
+    if (!m_Vpd.known() && m_BoardNum >= 0 && Clock::now() < nextVpdQuestion[m_BoardNum].load())
+        return {&NONE};
+    bool isRefused = false;
+    const Answer<PortVpd> answer = m_Vpd.ask([&](PortVpd& vpd) -> RM_STATUS {
         const RM_STATUS silence = findVpd(m_BoardNum, vpd.isThere);
         if (!silence && !vpd.isThere)
             return RM_STATUS_OK;
@@ -245,8 +257,11 @@ Answer<PortVpd> HbaPort::Vpd() const
             uint32_t length = sizeof data;
             return GetVPD(m_HbaName, data, &length);
         });
-        if (failed || !vpd.isThere)
+        if (failed)
             return failed;
+        isRefused = !vpd.isThere;
+        if (isRefused)
+            return RM_STATUS_ERROR;
         char keyword[4];
         uint8_t value[256];
         const uint8_t* next = data;
@@ -256,6 +271,11 @@ Answer<PortVpd> HbaPort::Vpd() const
                     known.take(vpd, Convert::toString(value, sizeof value));
         return RM_STATUS_OK;
     });
+    if (!isRefused)
+        return answer;
+    if (m_BoardNum >= 0)
+        nextVpdQuestion[m_BoardNum] = Clock::now() + PAUSE_AFTER_REFUSAL;
+    return {&NONE};
 }
 
 RM_STATUS HbaPort::ReadVpdNumber(int32_t& number) const
@@ -308,6 +328,7 @@ std::unique_ptr<HbaPort> readPort(int board, HBAFeatureLogFile* log)
         readDefaultName(*port, log);
     if (const Answer<int32_t> number = port->Number(); number && *number != -1)
         port->m_OrderKey = uint32_t(*number);
+    nextVpdQuestion[board] = Clock::time_point{};
     logFailure(log, "VPD", *port, port->Vpd());
     return port;
 }

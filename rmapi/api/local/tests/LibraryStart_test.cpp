@@ -238,6 +238,19 @@ TEST_P(LibraryStart, FindsTheAdapterTooHotForEveryCommand)
     expectTheSame(use());
 }
 
+// With a status that does not say why.
+TEST_P(LibraryStart, IsRefusedTheProductData)
+{
+    constexpr int DUMP_MEMORY = 0x17, READ_OBJECT = 0x1AB;
+    prepare();
+    for (const int command : {DUMP_MEMORY, READ_OBJECT})
+        sim::inject({.board = port->board, .command = command, .times = 0, .result = KDL_MAILBOX_FAILED, .status = 1});
+    startLocalAdapters();
+    sim::withdrawAll();
+    std::this_thread::sleep_for(std::chrono::seconds(6));  // until it is asked again
+    expectTheSame(use());
+}
+
 TEST_P(LibraryStart, SomeCallsFailOnce)
 {
     failOnce(sim::AdapterCalls::plainFailure, 29);
