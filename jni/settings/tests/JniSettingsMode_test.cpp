@@ -83,6 +83,17 @@ TEST_F(ManagementMode, WhatIsRefusedChangesNothing)
     expectNoChangeWhenJavaThrows("JniSetManagementMode", wanted(3), {MAIN_SETTINGS_FILE, DISC_SETTINGS_FILE});
 }
 
+// Else an agent would go on taking changes without a login, and repeating the change would find nothing to restart for.
+TEST_F(ManagementMode, ItsKeysAreInForceAlsoWhenTheGroupsGetNoAccess)
+{
+    shell("mount --bind /bin/false /usr/bin/setfacl");  // on this host alone
+    EXPECT_EQ(set(wanted(5)), 179);
+    EXPECT_EQ(takeStarted(), RESTART);
+    shell("umount /usr/bin/setfacl");
+    EXPECT_EQ(set(wanted(5)), 0);
+    EXPECT_TRUE(groupsHaveAccess());
+}
+
 TEST_F(ManagementMode, ANumberThatIsNoModeLeavesTheModeAndItsAccess)
 {
     ASSERT_EQ(set(wanted(5)), 0);
