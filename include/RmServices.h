@@ -10,8 +10,9 @@
  * administrator, 4 administrator. 183: the user is in none of them; 165, 180, 181, 206 or 1 when the login fails. */
 RM_API RM_STATUS RM_AuthenticateUser(const char* user, const char* password, uint32_t* group);
 /* Gives the management groups access to the installed files, so that their members can use the library under secure
- * management, or takes it away. Only root can: 179 for others, and when the settings that root relies on cannot be
- * noted or put back; 701 when the host has no such group. Both can be repeated. */
+ * management, or takes it away. Only root can: 179 for others, when the settings that root relies on cannot be noted or
+ * put back, and when members were not let in or still are; 701 when the host has no such group. Both can be repeated.
+ */
 RM_API RM_STATUS AddGroupPrivileges(void);
 RM_API RM_STATUS RemoveGroupPrivileges(void);
 /* Tells a management host of this one, or that it leaves. port 0: the default. 4 for a port below 1024 or a name that
