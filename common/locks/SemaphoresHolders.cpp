@@ -35,12 +35,12 @@ struct HolderLock::Slot {
     std::atomic<uint8_t> record;
     uint8_t formerMarks;  // processes of an older version clear them at every release, and act on what they find
     std::atomic<uint8_t> marks;
-    std::atomic<uint8_t> halfWritten;
     std::atomic<uint32_t> releases;
     std::atomic<uint32_t> waiters;  // saves calls while it is 0; the dead are still counted
 };
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
-static constexpr size_t FILE_SIZE = HolderLock::SLOTS * sizeof(HolderLock::Slot);
+using Note = std::atomic<uint32_t>;  // one for each port, behind the slots
+static constexpr size_t FILE_SIZE = HolderLock::SLOTS * sizeof(HolderLock::Slot) + HolderLock::PORTS * sizeof(Note);
 
 // ---- The file
 
@@ -261,8 +261,8 @@ void HolderLock::setMarks(uint8_t marks)
         m_slot->marks = marks;
 }
 
-std::atomic<uint8_t>& halfWrittenNoteOf(unsigned board)
+std::atomic<uint32_t>& halfWrittenNoteOf(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
-    return gFile.slots[board].halfWritten;
+    return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOTS)[board];
 }

@@ -46,13 +46,12 @@ static uint32_t withRetries(uint32_t result, const char* deleter, Retry retry)
     return result;
 }
 
-// The adapter needs one of the type to come up.
+// The adapter does not come up without what its wake-up record names.
 static void deleteForRoom(int board, const ProgramId& program)
 {
     const uint8_t part = partOf(program);
     beginPart(board, part);
-    if (DeleteImageType(board, program.type()) == 0)
-        return;
+    DeleteImageType(board, program.type());
     WakeupRecord record;
     ProgramList inFlash;
     const auto isThere = [&](const ProgramId& id) {

@@ -1,7 +1,9 @@
 #include "rmapi/firmware/HalfWritten.h"
 
+#include "common/Bytes.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "common/locks/SemaphoresNotes.h"
+#include "rmapi/adapters/boards/BoardMap.h"
 
 uint8_t partOf(const Aif_header& area)
 {
@@ -33,19 +35,37 @@ uint8_t partOf(const ProgramId& program)
     }
 }
 
-void beginPart(int board, uint8_t parts)
+// The end of the port's name, above the parts: a reloaded driver may have given the number to another adapter. 0 when
+// it is not known.
+static uint32_t ownerOf(int board)
+{
+    HBA_NAME name{};
+    RizGetWwpn(board, &name);
+    return loadBe<uint32_t>(name.wwn + 4) << 8;
+}
+
+static void setParts(int board, uint8_t parts)
 {
     if (marksOfHeldPort(board))
-        halfWrittenNoteOf(unsigned(board)) |= parts;
+        halfWrittenNoteOf(unsigned(board)) = ownerOf(board) | parts;
+}
+
+void beginPart(int board, uint8_t parts)
+{
+    setParts(board, halfWrittenParts(board) | parts);
 }
 
 void endPart(int board, uint8_t parts)
 {
-    if (marksOfHeldPort(board))
-        halfWrittenNoteOf(unsigned(board)) &= uint8_t(~parts);
+    setParts(board, halfWrittenParts(board) & ~parts);
 }
 
 uint8_t halfWrittenParts(int board)
 {
-    return marksOfHeldPort(board) ? halfWrittenNoteOf(unsigned(board)).load() : uint8_t{0};
+    if (!marksOfHeldPort(board))
+        return 0;
+    const uint32_t note = halfWrittenNoteOf(unsigned(board)), noted = note & ~uint32_t{ALL_PARTS},
+                   owner = ownerOf(board);
+    const bool isOfAnother = noted && owner && noted != owner;
+    return isOfAnother ? uint8_t{0} : uint8_t(note);
 }

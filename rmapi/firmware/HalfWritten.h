@@ -4,7 +4,8 @@
 // downloads and the port's next holder do not reset it; a user who asks for a reset by name still gets it.
 //
 // Parts are noted before anything is erased. The notes last as the marks of the port do, and only its holder has them
-// (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written.
+// (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written. They do not count for
+// another adapter that has the port's number by now.
 #pragma once
 
 #include <cstdint>

@@ -19,6 +19,7 @@
 #include "rmapi/api/local/PortRecovery.h"
 #include "rmapi/firmware/FlashCommands.h"
 #include "rmapi/firmware/HalfWritten.h"
+#include "rmapi/firmware/Programs.h"
 
 using namespace std::chrono_literals;
 
@@ -305,6 +306,30 @@ TEST_F(Download, AnAdapterThatIsHalfWrittenIsOnlyResetByName)
     EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 1u);
     EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 0u) << "the user's decision";
     EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 0u) << "it has come up, so it was whole";
+}
+
+TEST_F(Download, WhatIsWholeIsNotTakenForHalfWritten)
+{
+    const std::string tool = image::prg({Test, 0x11, "1.10a1"});
+    {
+        const AdapterLock lock(older->board);
+        beginPart(older->board, ALL_PARTS);
+    }
+    older->wwpn[7] ^= 0x10;
+    startLocalAdapters();
+    EXPECT_EQ(download(older, "tool.prg", tool), 0u) << "the port's number was another adapter's";
+
+    // There is no program of the type that could be deleted for it.
+    WakeupRecord record;
+    ASSERT_EQ(ReadWakeupParms(older->board, &record), 0u);
+    record.sli3 = {};
+    ASSERT_EQ(UpdateAbsWakeupParms(older->board, &record), 0u);
+    ASSERT_EQ(DeleteImageType(older->board, PROGRAM_SLI3), 0u);
+    older.changeSetting("flash-capacity", "0x1000");
+    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Sli3)), 1u);
+    older.changeSetting("flash-capacity", "0x400000");
+    EXPECT_EQ(download(older, "tool.prg", tool), 0u);
+    EXPECT_EQ(resets(older), 2u);
 }
 
 TEST_F(Download, NoneBeginsOnceTheLibraryEnds)
