@@ -1,6 +1,7 @@
 // Stands in for the 32-bit libacl.
 #include <acl/libacl.h>
 #include <stddef.h>
+#include <sys/acl.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
@@ -24,4 +25,23 @@ int perm_copy_fd(const char* path, int from, const char* newPath, int to, struct
         return -1;
     const ssize_t length = fgetxattr(from, "system.posix_acl_access", list, sizeof(list));
     return length > 0 ? fsetxattr(to, "system.posix_acl_access", list, length, 0) : 0;
+}
+
+// Nobody is named in a list.
+acl_t acl_get_file(const char* path, acl_type_t type)
+{
+    (void)path, (void)type;
+    return NULL;
+}
+
+char* acl_to_text(acl_t list, ssize_t* length)
+{
+    (void)list, (void)length;
+    return NULL;
+}
+
+int acl_free(void* object)
+{
+    (void)object;
+    return 0;
 }
