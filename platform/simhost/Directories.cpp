@@ -24,8 +24,8 @@ static constexpr struct {
 // As on the machine at first; changes stay in the host's memory.
 static constexpr const char* CHANGEABLE[] = {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"};
 
-// Where a host keeps the machine's own directories of that kind, which nobody can change there: a host started inside
-// this one begins with them, too. Overlays cannot be stacked deeper than two.
+// Where a host keeps the machine's own directories of that kind: a host started inside this one begins with them, too.
+// Overlays cannot be stacked deeper than two.
 static const fs::path MACHINE = "/run/simhost/machine";
 
 static std::string descriptorPath(int fd)
@@ -62,6 +62,13 @@ static void bind(int place, const fs::path& target, unsigned long flags = 0)
         fail("binding " + target.string());
 }
 
+static void setAttributes(const char* path, unsigned int reach, uint64_t set, uint64_t clear)
+{
+    mount_attr attributes{.attr_set = set, .attr_clr = clear};
+    if (mount_setattr(AT_FDCWD, path, reach, &attributes, sizeof attributes))
+        fail(std::string("protecting ") + path);
+}
+
 static void mountChangeable(const char* path, int original)
 {
     fs::path name = fs::path(path).relative_path();
@@ -69,8 +76,6 @@ static void mountChangeable(const char* path, int original)
     fs::path upper = "/run/simhost/changes" / name;
     fs::path work = "/run/simhost/work" / name;
     bind(original, lower);
-    if (mount(nullptr, lower.c_str(), nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr))
-        fail("protecting " + lower.string());
     makeDirectory(upper);
     makeDirectory(work);
     std::string options = "lowerdir=" + lower.string() + ",upperdir=" + upper.string() + ",workdir=" + work.string();
@@ -103,12 +108,16 @@ static void mountDevices()
 
 // The host's root is a directory of its own, with the directories and links of the machine's. So /kernel is made in
 // memory; one that the machine has is left out.
-void makeRoot()
+int makeRoot(const fs::path& builds)
 {
     if (mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr))
         fail("making the mounts private");
-    if (fs::exists("/kernel/drv"))  // this host is started inside another
-        return;
+    const int writable = open_tree(AT_FDCWD, builds.c_str(), OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_RECURSIVE);
+    if (writable < 0)
+        fail("opening " + builds.string());
+    // What is bound from here on cannot be changed either, and whoever takes a mount away finds nothing else below it.
+    setAttributes("/", AT_RECURSIVE, MOUNT_ATTR_RDONLY, 0);
+    setAttributes("/proc", 0, 0, MOUNT_ATTR_RDONLY);  // for the settings of the network
 
     const fs::path stage = "/tmp";
     const fs::path folder = fs::current_path();
@@ -130,37 +139,26 @@ void makeRoot()
         close(place);
     }
     makeDirectory(stage / "kernel/drv");
-    // It is laid over the old root, or programs would find their own paths below the stage.
-    if (chdir(stage.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) || chroot(".") || chdir(folder.c_str()))
+    // It is laid over the old root, or programs would find their own paths below the stage. Through /proc a way would
+    // lead from there to the machine's own mounts.
+    if (umount2("/proc", MNT_DETACH) || chdir(stage.c_str()) || mount(".", "/", nullptr, MS_MOVE, nullptr) ||
+        chroot(".") || chdir(folder.c_str()))
         fail("entering the new root");
-}
-
-static bool isBelow(const fs::path& path, const fs::path& directory)
-{
-    return std::mismatch(directory.begin(), directory.end(), path.begin(), path.end()).first == directory.end();
-}
-
-static bool isHidden(const fs::path& path)
-{
-    for (const auto& own : OWN)
-        if (isBelow(path, own.path))
-            return true;
-    for (const char* changeable : CHANGEABLE)
-        if (isBelow(path, changeable))
-            return true;
-    return false;
+    return writable;
 }
 
 void makeOwnDirectory(const fs::path& path)
 {
-    if (const fs::path real = fs::weakly_canonical(path); !isHidden(real)) {
-        errno = 0;
-        fail(path.string() + " leads to " + real.string() + ", which is the machine's");
+    fs::path place;
+    for (const fs::path& name : path) {
+        place /= name;
+        if (fs::is_symlink(place) && access(place.c_str(), W_OK))  // to the machine's, or to nothing
+            fs::remove(place);
+        makeDirectory(place);
     }
-    makeDirectory(path);
 }
 
-void makeDirectories(const fs::path& project)
+void makeDirectories(const fs::path& project, const fs::path& builds, int writable)
 {
     int projectPlace = openPlace(project);
     std::vector<int> originals;
@@ -174,9 +172,13 @@ void makeDirectories(const fs::path& project)
         mountMemory(own.path, own.mode);
     for (size_t i = 0; i < originals.size(); ++i)
         mountChangeable(CHANGEABLE[i], originals[i]);
-    if (isHidden(project))
-        bind(projectPlace, project, MS_REC);
+    // Last, since the directories above may have hidden them.
+    bind(projectPlace, project, MS_REC);
+    makeDirectory(builds);
+    if (move_mount(writable, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
+        fail("mounting " + builds.string());
 
+    close(writable);
     close(projectPlace);
     for (int original : originals)
         close(original);

@@ -17,15 +17,18 @@ inline constexpr int STATUS_NOT_FOUND = 127;
 // Prints "simhost: WHAT" with the text of errno, when there is one, and ends the process.
 [[noreturn]] void fail(const std::string& what);
 
-// The project that this program was built from: above its own place, wherever the build lies.
+// The project that this program was built from: above its own place, or where it was when that was built.
 std::filesystem::path projectFolder();
 std::filesystem::path buildFolder();
+// The project's build/ with all of its builds, or the build of this program when it lies elsewhere.
+std::filesystem::path buildsFolder(const std::filesystem::path& project);
 
-// First of all in the new mount namespace: from here on no mount reaches the machine.
-void makeRoot();
+// First of all in the new mount namespace: from here on no mount reaches the machine, and none of its folders can be
+// changed. Gives back the one that still can, for makeDirectories.
+int makeRoot(const std::filesystem::path& builds);
 // Gives the mount namespace its own directories. The project's folder stays reachable.
-void makeDirectories(const std::filesystem::path& project);
-// For files of the host. Fails where a link of the machine leads out of the host's own directories.
+void makeDirectories(const std::filesystem::path& project, const std::filesystem::path& builds, int writable);
+// For files of the host. It takes the place of a link of the machine that leads out of the host's own directories.
 void makeOwnDirectory(const std::filesystem::path& path);
 
 // Settings, installed files, groups and services, as on a host with the management software.

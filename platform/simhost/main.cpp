@@ -53,11 +53,19 @@ fs::path sim::buildFolder()
 
 fs::path sim::projectFolder()
 {
-    for (fs::path folder = buildFolder(); folder.has_relative_path(); folder = folder.parent_path())
-        if (fs::exists(folder / "platform/scenarios/default.scn"))
-            return folder;
+    for (fs::path folder : {buildFolder(), fs::weakly_canonical(SOURCE_FOLDER)})
+        for (; folder.has_relative_path(); folder = folder.parent_path())
+            if (fs::exists(folder / "platform/scenarios/default.scn"))
+                return folder;
     errno = 0;
-    fail("the project's folder is not above " + buildFolder().string());
+    fail("the project's folder is neither above " + buildFolder().string() + " nor " SOURCE_FOLDER);
+}
+
+fs::path sim::buildsFolder(const fs::path& project)
+{
+    const fs::path build = buildFolder();
+    const fs::path all = fs::weakly_canonical(project / "build");  // it may be a link
+    return build.lexically_relative(all).native().starts_with("..") ? build : all;
 }
 
 static bool readOptions(char** arguments, Options& options)
@@ -153,19 +161,21 @@ static void createAdapters(const fs::path& scenario, int folder)
     if (unshare(CLONE_NEWNS | CLONE_NEWIPC | CLONE_NEWUTS | CLONE_NEWNET))
         fail("making namespaces");
     const fs::path project = sim::projectFolder();
-    sim::makeRoot();
+    const fs::path builds = sim::buildsFolder(project);
+    const int writable = sim::makeRoot(builds);
     const fs::path folder = fs::current_path();
     const int scenarios = openScenarios(options.scenario, project);
     const int64_t speed = options.speed.empty() ? sim::presentSpeed() : readSpeed(options.speed);
 
-    sim::makeDirectories(project);
+    sim::makeDirectories(project, builds, writable);
     sim::startLoopback();
     sim::NetworkPlace place;
     if (!options.network.empty()) {
         place = sim::parseNetwork(options.network);
         sim::joinNetwork(place);
     }
-    if (mount("proc", "/proc", "proc", MS_NOSUID | MS_NODEV | MS_NOEXEC, nullptr))
+    // The machine's would still be below it, and the way to all of the machine's folders with its processes.
+    if (umount2("/proc", MNT_DETACH) || mount("proc", "/proc", "proc", MS_NOSUID | MS_NODEV | MS_NOEXEC, nullptr))
         fail("mounting /proc");
 
     sim::nameHost(place);

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 
 #include "common/Settings.h"
@@ -53,23 +54,64 @@ TEST(SimulatedHost, AdoptsOrphans)
     EXPECT_FALSE(fs::exists(orphan)) << "not reaped";
 }
 
+// Places that somebody could write to, those below another mount included.
+static std::multiset<std::string> changeablePlaces(const std::string& mounts)
+{
+    std::multiset<std::string> places;
+    std::istringstream lines(mounts);
+    for (std::string line, skipped, place, options; std::getline(lines, line);) {
+        std::istringstream(line) >> skipped >> skipped >> skipped >> skipped >> place >> options;
+        if (options.starts_with("rw"))
+            places.insert(place);
+    }
+    return places;
+}
+
+TEST(SimulatedHost, ChangesNothingButItsOwnAndTheBuild)
+{
+    const std::string build = fs::canonical("/proc/self/exe").parent_path().parent_path();
+    std::multiset<std::string> own{"/",    "/dev", "/dev/shm",   "/kernel/drv",         "/proc",
+                                   "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers"};
+    for (const char* folder : {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"})
+        own.insert(fs::canonical(folder));
+
+    ASSERT_EQ(system((build + "/bin/simhost --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()), 0);
+    for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts"}) {
+        std::multiset<std::string> others = changeablePlaces(contentOf(mounts));
+        for (const std::string& place : own)
+            others.extract(place);
+        ASSERT_EQ(others.size(), 1u) << mounts << ": " << testing::PrintToString(others);
+        EXPECT_TRUE((build + "/").starts_with(*others.begin() + "/")) << *others.begin();
+    }
+}
+
+static void copyBuild(const fs::path& copy)
+{
+    const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    fs::create_directories(copy / "bin");
+    fs::copy(build / "bin/simhost", copy / "bin/simhost");
+    fs::copy(build / "lib", copy / "lib");
+}
+
 // The folders below are the host's own, yet a project that lies in one must be there, and not a copy of it.
 TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
 {
-    const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     for (const char* folder : {"/tmp/project", "/opt/project", "/run/project", "/etc/project", "/opt/dovove/project"}) {
         const fs::path project = folder;
-        const fs::path copy = project / "build/some";
-        fs::create_directories(copy / "bin");
+        copyBuild(project / "build/some");
         fs::create_directories(project / "platform/scenarios");
         std::ofstream(project / "platform/scenarios/default.scn") << "\n";
-        fs::copy(build / "bin/simhost", copy / "bin/simhost");
-        fs::copy(build / "lib", copy / "lib");
-        const std::string command =
-            "cd " + project.string() + " && build/some/bin/simhost --speed 2 -- sh -c 'echo $PWD >result'";
+        const std::string command = "cd " + project.string() +
+                                    " && build/some/bin/simhost --speed 2 -- sh -c "
+                                    "'! touch result 2>/dev/null && echo $PWD >build/result'";
         EXPECT_EQ(system(command.c_str()), 0);
-        EXPECT_EQ(contentOf(project / "result"), project.string() + "\n");
+        EXPECT_EQ(contentOf(project / "build/result"), project.string() + "\n");
     }
+
+    // The project's build/ can be a link.
+    copyBuild("/opt/builds/some");
+    EXPECT_EQ(system("cd / && /opt/builds/some/bin/simhost -- touch /opt/builds/some/result"), 0);
+    EXPECT_TRUE(fs::exists("/opt/builds/some/result"));
 }
 
 TEST(SimulatedHost, StartsFurtherHostsWithTheirOwnFiles)
