@@ -16,12 +16,12 @@ void installDriver()
         const std::string key = "int frfc" + std::to_string(board);
         lines += key + "_automap = 1;\n" + key + "_fcp_bind_method = 2;\n" + key + "_nodev_tmo = -1;\n";
     }
-    std::filesystem::create_directories("/etc/frfc");
+    makeOwnDirectory("/etc/frfc");
     writeFile("/etc/frfc/frfc.conf", lines, 0644);
     std::filesystem::remove("/etc/frfc.conf");
     std::filesystem::create_symlink("frfc/frfc.conf", "/etc/frfc.conf");
 
-    std::filesystem::create_directories("/etc/modprobe.d");
+    makeOwnDirectory("/etc/modprobe.d");
     writeFile("/etc/modprobe.d/riz-frfc.conf",
               "# Dovove frfc options\noptions frfc frfc_log_verbose=0x0 frfc_lun_queue_depth=30\n", 0644);
 }

@@ -163,7 +163,7 @@ static void installForeignSoftware(const fs::path& libraries)
 void installSoftware(const fs::path& libraries)
 {
     for (const char* path : DIRECTORIES)
-        fs::create_directories(path);
+        makeOwnDirectory(path);
     for (const auto& file : FILES)
         writeFile(file.path, file.content, file.mode);
     addDownloadKeys();

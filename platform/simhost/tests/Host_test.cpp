@@ -114,6 +114,20 @@ TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
     EXPECT_TRUE(fs::exists("/opt/builds/some/result"));
 }
 
+// Further hosts find the machine's /opt where this one keeps it.
+TEST(SimulatedHost, LeavesSoftwareBehindALinkAlone)
+{
+    const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
+    fs::create_directories("/other-disk/vorevuzad");
+    fs::create_directories("/tmp/machine");
+    fs::create_symlink("/other-disk", "/tmp/machine/dovove");
+    const std::string command = "unshare -m sh -c 'mount --bind /tmp/machine /run/simhost/machine/opt && exec " +
+                                simhost.string() +
+                                " --scenario none -- test -x /opt/dovove/vorevuzad/scripts/start_vorevuzad.sh'";
+    EXPECT_EQ(system(command.c_str()), 0);
+    EXPECT_TRUE(fs::is_empty("/other-disk/vorevuzad"));
+}
+
 TEST(SimulatedHost, StartsFurtherHostsWithTheirOwnFiles)
 {
     std::ofstream("/etc/only-here") << "\n";
