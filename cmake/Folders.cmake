@@ -11,7 +11,10 @@
 #   // run: simhost --speed 20 --scenario many_ports.scn
 #   // run: threads
 # The first runs it on a simulated host of its own, the second also takes it into the runs under the
-# thread sanitizer. Both lines may stand in one file.
+# thread sanitizer. Both lines may stand in one file. Tests with the first refuse to run on the machine itself.
+#
+# So do benchmarks whose head tells how to run them on a simulated host:
+#   //     simhost --scenario many_ports.scn -- discovery_bench
 
 # For the thread sanitizer only the files with that mark are built, and what they need.
 if(SANITIZE STREQUAL "thread")
@@ -23,12 +26,14 @@ endif()
 # Seconds after which a test file is taken to hang. Most need a few, but many times as long on a busy machine.
 set(TEST_TIMEOUT 600)
 
+# What a program links that is for a simulated host alone, and would change the machine.
+add_library(hostonly OBJECT platform/testing/HostOnly.cpp)
+
 # The tests' own code compiles in a fraction of the time: not optimised, checked only for its addresses and threads, and
-# with the headers that all of it reads compiled once.
+# with the headers that all of it reads compiled once, together with the main function of its programs.
 if(BUILD_TESTS)
     set(TEST_OPTIONS -O0 -fno-sanitize=undefined -fPIC -fpch-preprocess)
-    file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/test_headers.cpp CONTENT "")
-    add_library(test_headers OBJECT ${CMAKE_BINARY_DIR}/test_headers.cpp)
+    add_library(test_headers OBJECT platform/testing/Main.cpp)
     target_link_libraries(test_headers PRIVATE GTest::gmock)
     target_compile_options(test_headers PRIVATE ${TEST_OPTIONS})
     target_precompile_headers(test_headers PRIVATE <gmock/gmock.h> <chrono> <condition_variable> <filesystem> <fstream>
@@ -100,33 +105,36 @@ function(test_program tests name)
     if(THREADS_ONLY)
         keep_threaded(sources)
     endif()
-    add_executable(${name} ${sources} ${fixtures})
-    if(THREADS_ONLY AND sources)
+    set(table ${CMAKE_CURRENT_BINARY_DIR}/${name}_suites.cpp)
+    add_executable(${name} ${sources} ${fixtures} ${table})
+    if(THREADS_ONLY AND sources)  # one without is never built, but its room may go on to describe it
         add_dependencies(threaded_tests ${name})
-    elseif(THREADS_ONLY)  # never built, but its room may go on to describe it
-        target_sources(${name} PRIVATE ${CMAKE_BINARY_DIR}/test_headers.cpp)
     endif()
     add_dependencies(${name} simhost simhba adapterctl)
-    target_link_libraries(${name} PRIVATE ${ARGN} GTest::gmock GTest::gtest GTest::gtest_main)
+    target_link_libraries(${name} PRIVATE test_headers ${ARGN} GTest::gmock GTest::gtest)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests
                           POSITION_INDEPENDENT_CODE OFF)
     target_compile_options(${name} PRIVATE ${TEST_OPTIONS})
     target_precompile_headers(${name} REUSE_FROM test_headers)
+    set_source_files_properties(${table} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
 
     file(RELATIVE_PATH folder ${CMAKE_SOURCE_DIR} ${tests})
     string(REGEX REPLACE "/tests(/.*)?$" "" room ${folder})
     string(REPLACE "/tests" "" folder ${folder})
+    set(rows "")
     foreach(source ${sources})
         # The file's suites select its tests in the common program; a file without any is a mistake.
         file(STRINGS ${source} lines REGEX "^(TYPED_)?TEST(_F|_P)?\\(|^// run: ")
-        set(filter "")
+        set(suites "")
+        set(host nullptr)
         set(command $<TARGET_FILE:${name}>)
         set(labels "")
         set(network "")
         foreach(line ${lines})
             if(line MATCHES "^(TYPED_)?TEST(_F|_P)?\\( *([A-Za-z0-9_]+)")
-                list(APPEND filter "${CMAKE_MATCH_3}.*" "${CMAKE_MATCH_3}/*" "*/${CMAKE_MATCH_3}.*")
+                list(APPEND suites ${CMAKE_MATCH_3})
             elseif(line MATCHES "^// run: simhost *(.*)$")
+                set(host "\"${CMAKE_MATCH_1}\"")
                 separate_arguments(options UNIX_COMMAND "${CMAKE_MATCH_1}")
                 set(command $<TARGET_FILE:simhost> ${options} -- $<TARGET_FILE:${name}>)
                 list(APPEND labels simhost)
@@ -139,10 +147,15 @@ function(test_program tests name)
                 message(FATAL_ERROR "${source}: cannot read '${line}'")
             endif()
         endforeach()
-        if(NOT filter)
+        if(NOT suites)
             message(FATAL_ERROR "${source} holds no test")
         endif()
-        list(REMOVE_DUPLICATES filter)
+        list(REMOVE_DUPLICATES suites)
+        set(filter "")
+        foreach(suite ${suites})
+            list(APPEND filter "${suite}.*" "${suite}/*" "*/${suite}.*")
+            string(APPEND rows "    {\"${suite}\", ${host}},\n")
+        endforeach()
         list(JOIN filter ":" filter)
         get_filename_component(stem ${source} NAME_WE)
         string(REGEX REPLACE "_test$" "" stem ${stem})
@@ -157,6 +170,8 @@ function(test_program tests name)
             set_tests_properties(${folder}/${stem} PROPERTIES RESOURCE_LOCK "${network}")
         endif()
     endforeach()
+    file(CONFIGURE OUTPUT ${table} @ONLY CONTENT
+         "#include \"platform/testing/Suites.h\"\n\nconst sim::Suite sim::SUITES[] = {\n${rows}    {},\n};\n")
 endfunction()
 
 # room_benchmarks(ROOM NAME LIBRARY...), folder_benchmarks(NAME LIBRARY...): the program NAME with the benchmarks of a
@@ -172,6 +187,13 @@ function(room_benchmarks room name)
     add_executable(${name} ${sources} ${fixtures})
     add_dependencies(${name} simhost simhba adapterctl)
     target_link_libraries(${name} PRIVATE ${ARGN} benchmark::benchmark_main GTest::gmock)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${sources})
+    foreach(source ${sources})
+        file(STRINGS ${source} mark REGEX "^// +simhost ")
+        if(mark)
+            target_link_libraries(${name} PRIVATE hostonly)
+        endif()
+    endforeach()
 endfunction()
 
 function(folder_benchmarks name)

@@ -1,5 +1,6 @@
 # For scripts that run the examples on a simulated host, lab-1, beside a second one. Everything that they start ends
 # with the host.
+[ -e /run/simhost/started ] || { echo "$0: only for a simulated host, which ./run.sh starts" >&2; exit 1; }
 
 interval=5   # seconds between the cycles of discovery, the shortest that it takes
 patience=180 # seconds; it only ends the wait for what never comes

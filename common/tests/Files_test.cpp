@@ -1,3 +1,4 @@
+// run: simhost
 // run: threads
 #include "common/Files.h"
 

@@ -1,3 +1,6 @@
+// They write a file under a lock of the whole host:
+//
+//     simhost --scenario none -- common_bench
 #include "common/Settings.h"
 
 #include <benchmark/benchmark.h>

@@ -1,3 +1,4 @@
+// run: simhost
 #include "common/Settings.h"
 
 #include <gtest/gtest.h>

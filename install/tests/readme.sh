@@ -1,7 +1,6 @@
 #!/usr/bin/env bash
 # Runs the commands of the README as they stand, on a simulated host: readme.sh BUILD-FOLDER COMPILER [OPTION...]
 set -eu
-[ -e /run/simhost/started ] || { echo "$0: only for a simulated host" >&2 && exit 1; }
 build=$1
 compiler=("${@:2}")
 project=$(cd "$(dirname "$0")/../.." && pwd)

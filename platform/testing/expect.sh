@@ -1,4 +1,5 @@
-# For tests that are scripts.
+# For tests that are scripts. They change the host that they run on.
+[ -e /run/simhost/started ] || { echo "$0: only for a simulated host, which ./test.sh starts" >&2; exit 1; }
 
 # expect WHAT WANTED FOUND
 expect() {

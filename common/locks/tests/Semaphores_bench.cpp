@@ -1,4 +1,5 @@
-// Run on a simulated host: they create a real semaphore.
+// They create a real semaphore:
+//     simhost --scenario none -- common_locks_bench
 #include "common/locks/Semaphores.h"
 
 #include <benchmark/benchmark.h>

@@ -1,5 +1,6 @@
 // Threads that ask one host through a public call, and the same bytes over bare TCP connections. The peer answers each
-// connection on a thread of its own. Run on a simulated host, where the ports are free.
+// connection on a thread of its own. The ports are free on a simulated host:
+//     simhost --scenario none -- rmapi_api_dispatch_bench
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>

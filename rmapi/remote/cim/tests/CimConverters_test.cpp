@@ -1,3 +1,4 @@
+// run: simhost
 #include "rmapi/remote/cim/CimConverters.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
-// A request and its reply over the transport, and the same bytes over a bare TCP connection. Run on a simulated host,
-// where the ports are free.
+// A request and its reply over the transport, and the same bytes over a bare TCP connection. The ports are free on a
+// simulated host:
+//     simhost --scenario none -- rmapi_remote_transport_bench
 #include <benchmark/benchmark.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
