@@ -183,7 +183,10 @@ static void createAdapters(const fs::path& scenario, int folder)
     sim::installSoftware(libraries);
     sim::startClock(speed, libraries);
     createAdapters(options.scenario, scenarios);
-    (void)!chdir(folder.c_str());  // the same folder, but reached through the host's own mounts
+    if (chdir(folder.c_str())) {  // the same folder, but reached through the host's own mounts
+        errno = 0;
+        fail("the host has no folder " + folder.string() + ", from which it was started");
+    }
     umask(originalMask);
 
     const pid_t child = fork();

@@ -114,6 +114,16 @@ TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
     EXPECT_TRUE(fs::exists("/opt/builds/some/result"));
 }
 
+TEST(SimulatedHost, DoesNotWorkInAnotherFolderThanItWasStartedIn)
+{
+    const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    fs::create_directories("/tmp/only/here");
+    const std::string command =
+        "cd /tmp/only/here && " + (build / "bin/simhost").string() + " -- touch /tmp/only/started 2>/tmp/told";
+    EXPECT_EQ(WEXITSTATUS(system(command.c_str())), 125);
+    EXPECT_NE(contentOf("/tmp/told").find("no folder /tmp/only/here"), std::string::npos) << contentOf("/tmp/told");
+}
+
 // Further hosts find the machine's /opt where this one keeps it.
 TEST(SimulatedHost, LeavesSoftwareBehindALinkAlone)
 {
