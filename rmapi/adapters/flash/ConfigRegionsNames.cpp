@@ -171,18 +171,25 @@ RM_STATUS BFS_ReadWakeupParams(int board, void* image)
     return status;
 }
 
+// The ROM comes first: an adapter that tells that it boots has shown its boot code to the host.
+static RM_STATUS updateBootSetting(int board, int enable)
+{
+    uint8_t enabled = 0;
+    if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &enabled))
+        return failed;
+    if (const RM_STATUS failed = enable ? showHiddenRom(board) : RM_STATUS{RM_STATUS_OK})
+        return failed;
+    return enabled == enable ? RM_STATUS{RM_STATUS_OK}
+                             : SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable));
+}
+
 RM_STATUS BFS_UpdateWakeupParams(int board, int enable)
 {
     uint32_t family = 0;
     if (IsDrusselUsingBoardNum(board) || IsSilvar(board, &family))
         return RM_STATUS_OK;
-    if (hasOwnCommands(board)) {
-        uint8_t enabled = 0;
-        const RM_STATUS status = SC_PerformCommonGetBootConfig(board, &enabled);
-        return status == RM_STATUS_OK && enabled != enable
-                   ? SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable))
-                   : status;
-    }
+    if (hasOwnCommands(board))
+        return updateBootSetting(board, enable);
     HBA_NAME port;
     if (const int failed = RizGetWwpn(board, &port))
         return static_cast<RM_STATUS>(failed);

@@ -21,6 +21,17 @@ static RM_STATUS askWhetherRomIsBehind(int board, bool enable, bool& isBehind)
     return failed;
 }
 
+RM_STATUS showHiddenRom(int board)
+{
+    bool isHidden;
+    const RM_STATUS failed = askWhetherRomIsBehind(board, true, isHidden);
+    if (failed || !isHidden)
+        return failed;
+    uint32_t function = 0;
+    const RM_STATUS status = RizGetFCAttrInt32ByBoardNum(board, PciFunctionNumber, &function);
+    return status != RM_STATUS_OK ? status : SC_SetXROMPresentation(board, function, true);
+}
+
 // SLI-4 adapters have a setting for it, which the expansion ROM that they show to the host follows.
 static RM_STATUS switchBootSetting(int board, bool enable)
 {

@@ -10,12 +10,20 @@
 #include "common/locks/Semaphores.h"
 #include "platform/kdl/mailbox/Programs.h"
 #include "platform/testing/AttributeBlocksTest.h"
+#include "platform/testing/Sweep.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/config/boot/tests/BootSamples.h"
 
 class BootBiosTest : public AttributeBlocksTest {
 protected:
     static uint64_t state(const sim::Port& port) { return build(buildHbaAttributes, port).number(BootBiosState); }
+    static bool isRomShown(const sim::Port& port)
+    {
+        uint8_t shown = 0, fixed = 0;
+        EXPECT_EQ(SC_GetXROMPresentation(port->board, &shown, &fixed), 0U);
+        return shown;
+    }
 };
 
 TEST_F(BootBiosTest, GoesOffAndOnOnEachKind)
@@ -33,9 +41,7 @@ TEST_F(BootBiosTest, GoesOffAndOnOnEachKind)
             EXPECT_EQ(state(port), wanted);
             if (port->sliMode < 4)
                 continue;
-            uint8_t shown = 0, fixed = 0;
-            EXPECT_EQ(SC_GetXROMPresentation(port->board, &shown, &fixed), 0U);
-            EXPECT_EQ(shown, wanted);
+            EXPECT_EQ(isRomShown(port), wanted != 0);
         }
     }
 }
@@ -77,9 +83,53 @@ TEST_F(BootBiosTest, ASwitchThatFailedHalfWayIsFinishedByTheNext)
     EXPECT_NE(SetBootBiosState(nameOf(port), 1), 0U) << "nobody knows whether it is finished";
     sim::withdrawAll();
     EXPECT_EQ(SetBootBiosState(nameOf(port), 1), 0U);
-    uint8_t shown = 0, fixed = 0;
-    EXPECT_EQ(SC_GetXROMPresentation(port->board, &shown, &fixed), 0U);
-    EXPECT_EQ(shown, 1);
+    EXPECT_TRUE(isRomShown(port));
+}
+
+// The host finds the boot code of an adapter only in a ROM that it sees.
+TEST_F(BootBiosTest, BootSettingsShowTheRomThatTheSwitchHasHidden)
+{
+    for (const uint16_t kind : {0xE200, 0xE300, 0xF400, 0xF500}) {
+        SCOPED_TRACE(testing::Message() << std::hex << kind);
+        const sim::Port& port = this->port(kind);
+        RM_BOOT_PARAMS_X86 x86;
+        ASSERT_EQ(RM_GetBootParamsX86(HERE, nameOf(port), &x86), 0U);
+        const auto set = [&](int boots) {
+            x86.AdapterBootEnabled.Value = boots;
+            return RM_SetBootParamsX86(HERE, nameOf(port), &x86);
+        };
+        sim::sweep({.prepare = [&] { ASSERT_EQ(SetBootBiosState(nameOf(port), 0), 0U); },
+                    .operation = [&] { return set(1); },
+                    .check =
+                        [&](const sim::Outcome& outcome) {
+                            EXPECT_TRUE(isRomShown(port) || (outcome.status && !state(port)));
+                            EXPECT_EQ(set(1), 0U) << "once more";
+                            EXPECT_TRUE(isRomShown(port) && state(port));
+                        },
+                    .sampleAbove = 8});
+        EXPECT_EQ(set(0), 0U);
+        EXPECT_TRUE(isRomShown(port)) << "others may have shown it";
+    }
+}
+
+TEST_F(BootBiosTest, BootSettingsAreTakenWhateverTheRomAllows)
+{
+    constexpr int GET_PROFILE = 0x1A4;
+    for (const char* rom : {"0x40", "0x80", "0x20", ""}) {  // fixed, in no state, and none that the adapter knows of
+        SCOPED_TRACE(rom);
+        store().reset();
+        const sim::Port& port = this->port(0xE300);
+        port.changeSetting("rom", rom);
+        if (!*rom)
+            sim::inject({.command = GET_PROFILE, .times = 0, .result = 2, .status = 1, .response = 1});
+        RM_BOOT_PARAMS_X86 x86;
+        for (const int boots : {0, 1}) {
+            ASSERT_EQ(RM_GetBootParamsX86(HERE, nameOf(port), &x86), 0U);
+            x86.AdapterBootEnabled.Value = boots;
+            EXPECT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), 0U);
+            EXPECT_EQ(state(port), uint64_t(boots));
+        }
+    }
 }
 
 TEST_F(BootBiosTest, NetworkBootIsForConvergedFunctions)
