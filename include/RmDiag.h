@@ -359,7 +359,8 @@ RM_API RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* d
 RM_API RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
 /* All files of the host's dump directory. 191: there are more than the list has room for. */
 RM_API RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
-/* Writes a dump into the directory of the port's host; an older adapter is out of service meanwhile. */
+/* Writes a dump into the directory of the port's host; an older adapter is out of service meanwhile. When another host
+ * takes too long to answer, the dump counts once its file is listed there, or the time-out is told after 90 s. */
 RM_API RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port);
 /* Copies a file of another host's dump directory into that of this host; 2 for this host. */
 RM_API RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);

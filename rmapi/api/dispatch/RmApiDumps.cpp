@@ -1,6 +1,18 @@
 // Dumps, firmware logs and the settings that go with them: where the calls run.
+#include <algorithm>
+#include <chrono>
+#include <cstring>
+#include <optional>
+#include <set>
+#include <string>
+#include <thread>
+
 #include "RmFirmwareLog.h"
+#include "RmProductData.h"
+#include "common/CallList.h"
+#include "rmapi/adapters/boards/ProductData.h"
 #include "rmapi/api/dispatch/Call.h"
+#include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpsConverged.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/dumps/RrmApiDumps.h"
@@ -80,14 +92,84 @@ RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)
 
 // ---- Dumps
 
+static constexpr std::chrono::seconds PAUSE = 5s;
+
+using Names = std::set<std::string>;
+
+// The files in the dump directory of another host; nothing when they did not come. isRefused: its agent does not tell
+// them.
+static std::optional<Names> listDumps(HBA_NAME host, HBA_NAME port, bool& isRefused)
+{
+    constexpr uint32_t USUAL_ROOM = 100;
+    CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_ROOM);
+    const auto read = [&](RM_DUMP_FILE_LIST* room) { return readDumpFileNames(host, port, room, isRefused); };
+    const RM_STATUS status = list.Fill(nullptr, read, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {  // the directory comes with the first dump
+        isRefused = false;
+        return Names{};
+    }
+    if (status != RM_STATUS_OK)
+        return std::nullopt;
+    return Names(list.GetEntries().begin(), list.GetEntries().end());
+}
+
+// As it stands in the names of files. Nothing while the adapter's product data cannot be read.
+static std::optional<std::string> serialNumberOf(HBA_NAME host, HBA_NAME port)
+{
+    uint8_t data[RM_VPD_SIZE + 512] = {};  // the zeros behind the entries end them, whatever the last one claims
+    uint32_t length = RM_VPD_SIZE;
+    if (RM_GetVPD(host, port, data, &length) != RM_STATUS_OK)
+        return std::nullopt;
+    char key[4];
+    uint8_t value[256];
+    for (const uint8_t* next = data; (next = GetNextVpdEntry(next, key, sizeof key, value, sizeof value));)
+        if (!strcmp(key, "SN"))
+            return idOfSerial(reinterpret_cast<const char*>(value));
+    return idOfSerial("");
+}
+
+// Other adapters may be dumped meanwhile. A dump that is named after a serial number has an image: its text alone is
+// what a failed one leaves.
+static bool hasNewDump(HBA_NAME host, HBA_NAME port, const Names& before)
+{
+    bool isRefused;
+    Names names = listDumps(host, port, isRefused).value_or(Names{});
+    std::erase_if(names, [&](const std::string& name) { return before.contains(name); });
+    const auto hasDumpOf = [&](const std::string& id) {
+        return std::ranges::any_of(names, [&](const std::string& name) { return bearsId(name, id); });
+    };
+    if (hasDumpOf(idOfPort(port)))
+        return true;
+    std::erase_if(names, [](const std::string& name) { return !name.ends_with(DUMP_EXTENSIONS[DUMP_OBJECT_IMAGE]); });
+    const std::optional<std::string> serial = names.empty() ? std::nullopt : serialNumberOf(host, port);
+    return serial && hasDumpOf(*serial);
+}
+
+// A dump can take longer than its request waits. What has become of it shows in the dump directory of its host, to
+// those who know what was there before.
+static RM_STATUS generateDumpThere(HBA_NAME host, HBA_NAME port)
+{
+    bool isRefused;
+    const std::optional<Names> before = listDumps(host, port, isRefused);
+    const RM_STATUS status = RRM_GenerateDump(host, port);
+    if (!isRestarting(status))
+        return status;
+    if (isRefused)
+        return waitForAdapter(host, port, LONGEST_RESTART, {PAUSE, PAUSE});
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
+    while (before && std::chrono::steady_clock::now() + PAUSE < end) {
+        std::this_thread::sleep_for(PAUSE);
+        if (hasNewDump(host, port, *before))
+            return RM_STATUS_OK;
+    }
+    return status;
+}
+
 RM_STATUS RM_GenerateDump(HBA_NAME host, HBA_NAME port)
 {
-    const auto remote = [&] {
-        const RM_STATUS status = RRM_GenerateDump(host, port);
-        return isRestarting(status) ? waitForAdapter(host, port, LONGEST_RESTART, {5s, 5s}) : status;
-    };
     return dispatch(
-        host, port, [&] { return LRM_GenerateDump(host, port); }, remote, [&] { return CIM_GenerateDump(host, port); });
+        host, port, [&] { return LRM_GenerateDump(host, port); }, [&] { return generateDumpThere(host, port); },
+        [&] { return CIM_GenerateDump(host, port); });
 }
 
 RM_STATUS RM_RetrieveFATDump(HBA_NAME host)

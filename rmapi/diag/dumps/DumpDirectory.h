@@ -24,6 +24,7 @@ std::string idOfPort(const HBA_NAME& port);
 // "NO_SERIAL_NUM" stands in for a serial number that cannot be read, or cannot stand in a name.
 std::string idOfSerial(std::string_view serial);
 std::string withHost(const std::string& id);
+bool bearsId(const std::string& name, const std::string& id);  // of a file, under whatever host's name
 
 struct DumpId {
     std::string text;

@@ -41,6 +41,11 @@ RM_STATUS GetRmPreference(const char* key, uint32_t* value)
 
 // ---- The files of an id
 
+bool bearsId(const std::string& name, const std::string& id)
+{
+    return ("_" + name).find("_" + id + "_") != name.npos;
+}
+
 namespace {
 
 struct Found {
@@ -57,11 +62,6 @@ bool endsWithFirst(std::string_view name, std::string_view extension)
 {
     const size_t at = name.find(extension);
     return at != name.npos && at + extension.size() == name.size();
-}
-
-bool bearsId(const std::string& name, const std::string& id)
-{
-    return ("_" + name).find("_" + id + "_") != name.npos;
 }
 
 template <typename Wanted>

@@ -109,9 +109,10 @@ static RM_STATUS readNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST& list
     return request.status();
 }
 
-RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
+RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRefused)
 {
     trace(TRACE_ENTRY, "RRM_GetDumpFileNames:");
+    isRefused = false;
     if (!list)
         return RM_STATUS_ERROR_INVALID_ARG;
     trace(TRACE_REMOTE, "NumberOfEntries=%d", list->count);
@@ -120,17 +121,24 @@ RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* 
     Request request(first, host, port);
     uint32_t total = 0, received = 0;
     RM_STATUS status = request.readWord(8, &total);
+    isRefused = request.answered() && !request.exchange().accepted();
     if (request.unknownCommand()) {
         trace(TRACE_DETAIL, "\nRRM_GetDumpFileNames: Rejected. Invalid Command. status=%d", status);
         return status;
     }
     if (status != RM_STATUS_OK)
-        return logged(status);
+        return logged(status, NAMES.traceName);
     if (total > std::exchange(list->count, total))
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     while (received < total && status == RM_STATUS_OK)
         status = readNames(host, port, *list, received);
-    return logged(status);
+    return logged(status, NAMES.traceName);
+}
+
+RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list)
+{
+    bool isRefused;
+    return readDumpFileNames(host, port, list, isRefused);
 }
 
 // ---- Files

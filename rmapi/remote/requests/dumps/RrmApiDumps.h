@@ -14,6 +14,8 @@ RM_API RM_STATUS RRM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* 
 RM_API RM_STATUS RRM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
 // The list tells how many there are, also when a page fails.
 RM_API RM_STATUS RRM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
+// The same. isRefused: the agent is there, and does not tell them.
+RM_STATUS readDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list, bool& isRefused);
 // An earlier copy is replaced only by a whole one. 4 for a name that leads elsewhere, 179: it cannot be written here,
 // 188: the pieces do not add up to the file.
 RM_API RM_STATUS RRM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name);

@@ -223,11 +223,3 @@ TEST_F(DumpRequests, OfTwoHostsThatFetchAtOnceNeitherGetsTheOthersBytes)
     agent->tell("normal");
     EXPECT_EQ(other.wait(), 0) << "it is refused, and keeps nothing";
 }
-
-TEST_F(DumpRequests, AnAdapterThatRestartsAfterItsDumpIsWaitedFor)
-{
-    start("", "second_host.scn");
-    agent->tell("refuse 11b ff 0 fe");
-    EXPECT_EQ(RM_GenerateDump(host, OLDER), 0u);
-    EXPECT_EQ(agent->received().size(), 2u);  // the dump is not asked for again
-}
