@@ -1,5 +1,6 @@
 #include "rmapi/api/dispatch/Dispatch.h"
 
+#include <algorithm>
 #include <chrono>
 #include <thread>
 
@@ -20,6 +21,23 @@ bool isRestarting(RM_STATUS status)
            status == RM_STATUS_ERROR_OOB_TIMEOUT;
 }
 
+// The question has to be secured, and a reset has not: it may be refused where the reset was not. Then the agent is
+// there all the same.
+static bool isAnswer(RM_STATUS status)
+{
+    constexpr RM_STATUS ANSWERS[] = {
+        RM_STATUS_OK,
+        RM_STATUS_ERROR_SECURE_MODE_OFF,
+        RM_STATUS_ERROR_NO_REQUEST_KEY,
+        RM_STATUS_ERROR_REPLAY_DIGEST,
+        RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS,
+        RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY,
+        RM_STATUS_ERROR_REMOTE_NOT_ALLOWED,
+        RM_STATUS_ERROR_ON_VIRTUAL_MACHINE,
+    };
+    return std::ranges::count(ANSWERS, status);
+}
+
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds, const AdapterQuestions& questions)
 {
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(seconds);
@@ -28,7 +46,9 @@ RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds, const Adapte
         const RM_STATUS status = RM_QueryHBA(host, port);
         if (questions.line)
             trace(TRACE_ADAPTER, questions.line, status);
-        if (status == RM_STATUS_OK || std::chrono::steady_clock::now() + questions.between >= end)
+        if (isAnswer(status))
+            return RM_STATUS_OK;
+        if (std::chrono::steady_clock::now() + questions.between >= end)
             return status;
     }
 }

@@ -76,5 +76,6 @@ struct AdapterQuestions {
     std::chrono::milliseconds between{1000};
     const char* line = nullptr;  // TRACE_ADAPTER: the status of each
 };
-// Asks whether the adapter answers again; begins no question after so many seconds. The last answer, 0 when it does.
+// Asks whether the adapter answers again; begins no question after so many seconds. The last answer; 0 when it does, and
+// when its agent refuses the question.
 RM_STATUS waitForAdapter(HBA_NAME host, HBA_NAME port, int seconds, const AdapterQuestions& questions = {});
