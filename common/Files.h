@@ -116,6 +116,7 @@ int runProgram(const std::vector<std::string>& arguments, int output = -1);
 // The script starts in its own directory. It finds that through $0 too, but not when it lies in the install directory.
 int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);
 
-// The process that runs the program of this name, or 0. A daemon is a child of process 1. Processes that cannot be
-// looked at are passed over: report(path) hears of them, with errno.
+// The process that runs the program of this name, or 0. A daemon is a child of process 1. Anybody can give a process
+// any name, so only those of root and of the caller count. Processes that cannot be looked at are passed over:
+// report(path) hears of them, with errno.
 pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report);

@@ -7,7 +7,8 @@
 #include <cctype>
 #include <cerrno>
 #include <csignal>
-#include <cstdio>
+#include <cstdlib>
+#include <cstring>
 
 #include "common/Files.h"
 #include "common/Settings.h"
@@ -132,14 +133,19 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
     return -1;
 }
 
-// stat: "PID (NAME) STATE PARENT ..."; a name may hold anything.
-static bool isProcess(const std::string& stat, std::string_view name, bool isDaemon)
+// One file tells name, parent and user, so all three are those of one process. A newline in a name is written as "\n"
+// there, and no name makes a line of its own. Whoever starts a set-user-ID program, under any name, stays its real
+// user.
+static bool isProcess(const std::string& status, std::string_view name, bool isDaemon)
 {
-    const size_t begin = stat.find('(') + 1, end = stat.rfind(')');
-    if (end == std::string::npos || stat.substr(begin, end - begin) != name)
+    const auto firstNumber = [&](const char* line) {
+        const size_t begin = status.find(line);
+        return begin == std::string::npos ? -1 : atoll(status.c_str() + begin + strlen(line));
+    };
+    if (!status.starts_with("Name:\t" + std::string(name) + "\n"))
         return false;
-    int parent;
-    return !isDaemon || (sscanf(stat.c_str() + end + 1, " %*c %d", &parent) == 1 && parent == 1);
+    const int64_t realUser = firstNumber("\nUid:");
+    return (realUser == 0 || realUser == geteuid()) && (!isDaemon || firstNumber("\nPPid:") == 1);
 }
 
 pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void(const char* path)>& report)
@@ -147,10 +153,10 @@ pid_t findProcess(std::string_view name, bool isDaemon, const std::function<void
     for (const std::string& entry : directoryEntries("/proc")) {
         if (!isdigit(uint8_t(entry[0])))
             continue;
-        const std::string path = "/proc/" + entry + "/stat";
-        std::string stat;
-        if (readWholeFile(path.c_str(), stat)) {
-            if (isProcess(stat, name, isDaemon))
+        const std::string path = "/proc/" + entry + "/status";
+        std::string status;
+        if (readWholeFile(path.c_str(), status)) {
+            if (isProcess(status, name, isDaemon))
                 return std::stoi(entry);
         } else if (errno != ENOENT && errno != ESRCH) {  // else it has just ended
             report(path.c_str());

@@ -3,7 +3,6 @@
 #include "clients/scanclient/Connection.h"
 
 #include <signal.h>
-#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -13,6 +12,8 @@
 #include "clients/scanclient/tests/ClientTest.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
+#include "platform/testing/NamedProcess.h"
+#include "platform/testing/Processes.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
 using Call = Callbacks::Call;
@@ -187,20 +188,34 @@ TEST_F(Connection, TellsNothingToAnotherUser)
     unlink(DAEMON_SOCKET);
 }
 
-TEST_F(Connection, OnlyAnOrphanIsTheDaemon)
+TEST_F(Connection, OnlyAnOrphanOfRootOrOfTheCallerIsTheDaemon)
 {
-    const pid_t child = fork();
-    if (child == 0) {
-        prctl(PR_SET_NAME, DAEMON_NAME);
-        pause();
-        _exit(0);
+    constexpr uid_t STRANGER = 12345;
+    const struct {
+        NamedProcess::Kind kind;
+        uid_t user;
+        bool countsForRoot, countsForStranger;
+    } rows[] = {
+        {NamedProcess::CHILD, 0, false, false},
+        {NamedProcess::DAEMON, 0, true, true},
+        {NamedProcess::CHILD, STRANGER, false, false},
+        {NamedProcess::DAEMON, STRANGER, false, true},
+    };
+    for (const auto& row : rows) {
+        const NamedProcess namesake(DAEMON_NAME, row.kind, row.user);
+        const auto isFound = [&](bool counts) { return GetDiscServerPid() == (counts ? namesake.pid() : 0); };
+        EXPECT_TRUE(isFound(row.countsForRoot)) << row.kind << row.user;
+        EXPECT_TRUE(inOtherProcess([&] { return setuid(STRANGER) == 0 && isFound(row.countsForStranger); }))
+            << row.kind << row.user;
     }
-    std::string name;
-    while (name != std::string(DAEMON_NAME) + "\n")
-        readWholeFile(("/proc/" + std::to_string(child) + "/comm").c_str(), name);
-    EXPECT_EQ(GetDiscServerPid(), 0);
-    kill(child, SIGKILL);
-    waitpid(child, nullptr, 0);
+}
+
+TEST_F(Connection, ProcessOfAnotherUserWithItsNameKeepsNobodyFromStartingTheDaemon)
+{
+    const NamedProcess namesake(DAEMON_NAME, NamedProcess::DAEMON, 12345);
+    writeScript(daemonWithPort(1));
+    EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
+    EXPECT_EQ(starts(), 1u);
 }
 
 }  // namespace
