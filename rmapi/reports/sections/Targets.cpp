@@ -24,7 +24,9 @@ static double megabytes(uint64_t lastBlock, uint32_t blockLength)
 
 std::string capacityText(const LunCapacity& capacity)
 {
-    const bool isLarge = capacity.lastBlock == UINT32_MAX && capacity.lastBlock64 != 0;
+    const bool isLarge = capacity.lastBlock == UINT32_MAX;
+    if (isLarge && capacity.lastBlock64 == 0)
+        return NA;  // too large for the short command, and the long one has failed
     double size = megabytes(isLarge ? byteSwap(capacity.lastBlock64) : byteSwap(capacity.lastBlock),
                             byteSwap(capacity.blockLength));
     const char* unit = "MGT";
@@ -52,7 +54,8 @@ static void setSize(Record& lun, const std::string& capacity, uint32_t blockLeng
 
 static void setSize(Record& lun, const LunCapacity& capacity)
 {
-    setSize(lun, capacityText(capacity), byteSwap(capacity.blockLength));
+    if (const std::string text = capacityText(capacity); text != NA)
+        setSize(lun, text, byteSwap(capacity.blockLength));
 }
 
 // ---- LUNs

@@ -39,7 +39,8 @@ inline constexpr Field sLoopMapEntry[] = {
      {"Unknown", {{RM_LOOPMAP_THIS_PORT, "Local Adapter"}, {RM_LOOPMAP_OTHER_PORT, "Not Local Adapter"}}}},
 };
 
-// The two ways in which a LUN tells its size change their units at different points.
+// The two ways in which a LUN tells its size change their units at different points. The first gives NA for a size that
+// could not be read.
 std::string capacityText(const LunCapacity& capacity);
 std::string capacityText(uint64_t lastBlock, uint32_t blockLength);
 

@@ -18,6 +18,14 @@ TEST_F(ReportOfStorage, SizesUpToFourTerabytes)
                      "00 02 00 00 00 00 00 00|2.00 TB|512 Bytes", "00 03 00 00 00 00 00 00|4.00 TB|512 Bytes"}));
 }
 
+TEST_F(ReportOfStorage, ASizeThatOnlyTheLongCommandTellsIsUnknownWithoutIt)
+{
+    sim::inject({.call = "SendFcpCmd", .times = 0, .result = 1});
+    EXPECT_THAT(
+        report(CSV).cells("LUNInformation row", {"FcpLun", "LunCapacity", "BlockSize"}),
+        testing::IsSupersetOf({"00 01 00 00 00 00 00 00|1.00 GB|512 Bytes", "00 03 00 00 00 00 00 00|n/a|n/a"}));
+}
+
 TEST_F(ReportOfStorage, OddTextsSpoilNoNeighbour)
 {
     const Document csv = report(CSV), xml = report(XML);

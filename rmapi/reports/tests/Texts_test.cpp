@@ -97,7 +97,8 @@ TEST(ReportTexts, SizesOfLuns)
     };
     EXPECT_EQ(read(1022 * MB + MB / 2 - 1, 7), "1022.50 MB");
     EXPECT_EQ(read(1023 * MB - 1, 0), "1.00 GB");
-    EXPECT_EQ(read(0xFFFFFFFF, 0), "2.00 TB");
+    EXPECT_EQ(read(0xFFFFFFFE, 0), "2.00 TB");
+    EXPECT_EQ(read(0xFFFFFFFF, 0), "n/a") << "any size from there on";
     EXPECT_EQ(read(0xFFFFFFFF, (MB << 30) - 1), "1024.00 TB");
     EXPECT_EQ(capacityText(1023 * MB - 1, 512), "1023 MB");
     EXPECT_EQ(capacityText(1023 * MB + MB / 2 - 1, 512), "1.00 GB");
