@@ -112,9 +112,15 @@ int runProgram(const std::vector<std::string>& arguments, int output = -1);
 
 // The same for scripts that root runs: only when the opened file belongs to root and nobody else can write it, and
 // neither its directory; what was checked is what runs. Members of the management groups may write the install
-// directory itself, so for a script that lies right in there only the file counts. -1 when it was not run.
+// directory itself, so for a script that lies right in there only the file counts. -1 when it was not run; the system
+// log tells why, once for each script, unless there is none.
 // The script starts in its own directory. It finds that through $0 too, but not when it lies in the install directory.
 int runTrustedScript(const std::vector<std::string>& arguments, int output = -1);
+
+// For a script that a forked child runs: threads of its parent may have held the system log's lock at the fork. So the
+// parent tells whether it will be refused, and the child runs it without a word.
+void tellOfUntrustedScript(const std::string& path);
+int runTrustedScriptSilently(const std::vector<std::string>& arguments, int output = -1);
 
 // The process that runs the program of this name, or 0. A daemon is a child of process 1. Anybody can give a process
 // any name, so only those of root and of the caller count. Processes that cannot be looked at are passed over:

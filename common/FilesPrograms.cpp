@@ -2,6 +2,7 @@
 #include <spawn.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
+#include <syslog.h>
 #include <unistd.h>
 
 #include <cctype>
@@ -9,9 +10,12 @@
 #include <csignal>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
+#include <set>
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/SystemLog.h"
 
 // The one descriptor beyond the standard ones that a program may be given.
 static constexpr int KEPT = 3;
@@ -109,7 +113,37 @@ static bool isInstallDirectory(const struct stat& directory)
            install.st_ino == directory.st_ino;
 }
 
-int runTrustedScript(const std::vector<std::string>& arguments, int output)
+// Null when root runs the script.
+static const char* refusalOf(const struct stat& directory, const struct stat& file)
+{
+    if (!S_ISREG(file.st_mode))
+        return "it is not a regular file";
+    if (!onlyRootWrites(file))
+        return "others than root can change it";
+    if (!onlyRootWrites(directory) && !isInstallDirectory(directory))
+        return "others than root can change its directory";
+    return nullptr;
+}
+
+static bool isToldFirst(const std::string& path)
+{
+    static std::mutex lock;
+    static auto& told = *new std::set<std::string>;  // stays for threads that outlive main
+    const std::lock_guard hold(lock);
+    return told.insert(path).second;
+}
+
+void tellOfUntrustedScript(const std::string& path)
+{
+    struct stat directory, file;
+    if (stat((path.substr(0, path.rfind('/') + 1) + ".").c_str(), &directory) != 0 || lstat(path.c_str(), &file) != 0)
+        return;
+    const char* refusal = refusalOf(directory, file);
+    if (refusal && isToldFirst(path))
+        CRM_SystemLog(LOG_ERR, "%s is not run: %s", path.c_str(), refusal);
+}
+
+int runTrustedScriptSilently(const std::vector<std::string>& arguments, int output)
 {
     const std::string& path = arguments[0];
     const size_t nameAt = path.rfind('/') + 1;
@@ -121,16 +155,22 @@ int runTrustedScript(const std::vector<std::string>& arguments, int output)
     if (!in || fstat(in.get(), &directory) != 0)
         return -1;
     const Descriptor script(openat(in.get(), name.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
-    if (!script || fstat(script.get(), &file) != 0 || !S_ISREG(file.st_mode) || !onlyRootWrites(file))
+    if (!script || fstat(script.get(), &file) != 0 || refusalOf(directory, file))
         return -1;
 
     // The path could lead elsewhere by now, but not what was opened. A script whose directory is safe as well is
     // started from there by its name, so that it finds what lies beside it.
     if (onlyRootWrites(directory))
         return run("./" + name, arguments, output, in.get());
-    if (isInstallDirectory(directory))
-        return run("/proc/self/fd/" + std::to_string(KEPT), arguments, output, in.get(), script.get());
-    return -1;
+    return run("/proc/self/fd/" + std::to_string(KEPT), arguments, output, in.get(), script.get());
+}
+
+int runTrustedScript(const std::vector<std::string>& arguments, int output)
+{
+    const int status = runTrustedScriptSilently(arguments, output);
+    if (status < 0)
+        tellOfUntrustedScript(arguments[0]);
+    return status;
 }
 
 // One file tells name, parent and user, so all three are those of one process. A newline in a name is written as "\n"

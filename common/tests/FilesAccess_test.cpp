@@ -13,6 +13,7 @@
 
 #include "common/FilesLinks.h"
 #include "common/Settings.h"
+#include "platform/testing/SystemLog.h"
 #include "platform/testing/TestFolder.h"
 
 static const std::string FOLDER = "/tmp/files/";
@@ -140,6 +141,38 @@ TEST_F(FilesAccess, RootRunsOnlyScriptsThatNobodyElseCanChange)
     ASSERT_EQ(unlink(script.c_str()), 0);
     ASSERT_EQ(symlink("/bin/true", script.c_str()), 0);
     EXPECT_EQ(runTrustedScript({script}), -1);
+}
+
+TEST_F(FilesAccess, SystemLogTellsOnceWhyAScriptIsNotRun)
+{
+    const struct {
+        std::string name;
+        mode_t mode, directoryMode;
+        const char* reason;  // null: there is nothing to tell
+    } rows[] = {
+        {"safe.sh", 0755, 0755, nullptr},
+        {"none.sh", 0, 0755, nullptr},
+        {"shared.sh", 0775, 0755, "others than root can change it"},
+        {"exposed.sh", 0755, 0775, "others than root can change its directory"},
+    };
+    const std::string scripts = FOLDER + "told/";
+    ASSERT_EQ(mkdir(scripts.c_str(), 0755), 0);
+    const sim::SystemLog log;
+    for (const auto& row : rows) {
+        const std::string script = scripts + row.name;
+        if (row.mode) {
+            ASSERT_TRUE(replaceFile(script.c_str(), "#!/bin/sh\nkill -9 $$\n"));
+            ASSERT_EQ(chmod(script.c_str(), row.mode), 0);
+        }
+        ASSERT_EQ(chmod(scripts.c_str(), row.directoryMode), 0);
+        EXPECT_EQ(runTrustedScript({script}), -1);
+        EXPECT_EQ(runTrustedScript({script}), -1);
+        const auto lines = log.take();
+        ASSERT_EQ(lines.size(), row.reason ? 1u : 0u) << row.name;
+        if (row.reason) {
+            EXPECT_EQ(lines[0].text, script + " is not run: " + row.reason);
+        }
+    }
 }
 
 TEST_F(FilesAccess, OnlyRegularFilesAreOpenedForReading)

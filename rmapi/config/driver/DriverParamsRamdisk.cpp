@@ -37,16 +37,20 @@ static auto optionsState()
     return std::tuple(status.st_ino, status.st_mtim.tv_sec, status.st_mtim.tv_nsec);
 }
 
+static std::string driverScript()
+{
+    return std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh";
+}
+
 static void create_init_ram_disk(const NamedSemaphore& semaphore)
 {
-    const std::string script = std::string(FRFC_SCRIPTS_DIR) + "/frfc-install.sh";
     for (;;) {
         SemaphoreHold hold(semaphore, NO_WAIT);
         if (hold.error())
             return;  // its holder looks at the options once more when it is done
         riz_usleep(COLLECTING_TIME);
         const auto built = optionsState();
-        runTrustedScript({script, "--createramdisk"});
+        runTrustedScriptSilently({driverScript(), "--createramdisk"});
         hold.release();
         if (built == optionsState())
             return;
@@ -95,6 +99,7 @@ int fork_ramdisk_task()
     const NamedSemaphore semaphore(SEMAPHORE_NAME, HolderLock::RAMDISK);
     if (!semaphore)
         return 1;
+    tellOfUntrustedScript(driverScript());
     const pid_t child = fork();
     if (child == 0)
         runDetached(semaphore);

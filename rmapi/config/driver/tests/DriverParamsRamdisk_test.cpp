@@ -11,6 +11,7 @@
 
 #include "platform/simhost/Host.h"
 #include "platform/testing/DriverParamsTest.h"
+#include "platform/testing/SystemLog.h"
 
 using namespace std::chrono_literals;
 
@@ -153,6 +154,18 @@ TEST_F(Ramdisk, IsRebuiltByAProcessThatHoldsNothingOfItsParent)
     pollfd end{output[0], POLLIN, 0};
     EXPECT_EQ(poll(&end, 1, 60000), 1);
     close(output[0]);
+}
+
+TEST_F(Ramdisk, SystemLogTellsWhyItIsNotRebuilt)
+{
+    const sim::SystemLog log;
+    ASSERT_EQ(chmod(script.c_str(), 0775), 0);
+    set("nodev-tmo=45");
+    set("nodev-tmo=46");
+    const auto lines = log.take();
+    ASSERT_EQ(lines.size(), 1u);
+    EXPECT_EQ(lines[0].text, script + " is not run: others than root can change it");
+    ASSERT_EQ(chmod(script.c_str(), 0755), 0);
 }
 
 TEST_F(Ramdisk, ToolIsFoundByItsName)
