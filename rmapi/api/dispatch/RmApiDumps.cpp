@@ -146,20 +146,22 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const Names& before)
 }
 
 // A dump can take longer than its request waits. What has become of it shows in the dump directory of its host, to
-// those who know what was there before.
+// those who know what was there before. Where nobody can know that, each dump of the adapter may be the new one.
 static RM_STATUS generateDumpThere(HBA_NAME host, HBA_NAME port)
 {
     bool isRefused;
-    const std::optional<Names> before = listDumps(host, port, isRefused);
+    std::optional<Names> before = listDumps(host, port, isRefused);
+    if (!before && !isRefused)
+        before = listDumps(host, port, isRefused);  // the host may have been silent for a moment
     const RM_STATUS status = RRM_GenerateDump(host, port);
     if (!isRestarting(status))
         return status;
     if (isRefused)
         return waitForAdapter(host, port, LONGEST_RESTART, {PAUSE, PAUSE});
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
-    while (before && std::chrono::steady_clock::now() + PAUSE < end) {
+    while (std::chrono::steady_clock::now() + PAUSE < end) {
         std::this_thread::sleep_for(PAUSE);
-        if (hasNewDump(host, port, *before))
+        if (hasNewDump(host, port, before.value_or(Names{})))
             return RM_STATUS_OK;
     }
     return status;

@@ -41,6 +41,7 @@ TEST_F(LongDumps, AreDoneOnceTheyAreListed)
     const Orders oddLists[] = {
         {"refuse 10f ff 0 b2", "times 10f 1"},  // there is no directory before the first dump
         {"silent 10f", "after 10f 2", "times 10f 1"},
+        {"silent 10f", "times 10f 2"},  // nobody knows what was there before
         {acceptWith("10f", aNameWithoutItsPage), "after 10f 2", "times 10f 2"},
     };
     for (const Orders& orders : oddLists) {
@@ -53,7 +54,9 @@ TEST_F(LongDumps, AreDoneOnceTheyAreListed)
 
 TEST_F(LongDumps, ThatFailAreNotDoneWhateverElseIsDumped)
 {
-    tell({"adapterctl fail KDL_SetDumpEnv board=11 times=0 result=4", "silent 11b " + hex(portOf(NEWER))});
+    ASSERT_EQ(dump(NEWER), 0u) << "an older one";
+    tell({"adapterctl fail KDL_SetDumpEnv board=11 times=0 result=4", "silent 11b " + hex(portOf(NEWER)), "silent 10f",
+          "times 10f 1"});
     std::jthread other([&] {
         while (dumpsAskedFor() == 0)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
