@@ -1,8 +1,12 @@
 #include "daemon/Pushes.h"
 
 #include <algorithm>
+#include <iterator>
+#include <memory>
+#include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "daemon/DumpList.h"
 #include "daemon/PortList.h"
@@ -19,10 +23,11 @@ static void logIscsiNames(const discovery_iscsi_names& names)
     LogMsg("SendListToClient: Initiator Name: %.256s", names.initiatorName);
 }
 
-// In one write: with one for each piece the client would wake up thousands of times.
-static bool sendPort(int connection, PushedPort& port)
+// All ports, each as it goes to the clients.
+using PortList = std::vector<std::string>;
+
+static std::string bytesOf(PushedPort& port)
 {
-    constexpr char caller[] = "SendListToClient";
     if (hasIscsiNames(port.info))
         logIscsiNames(port.iscsiNames);
     std::string bytes;
@@ -30,6 +35,52 @@ static bool sendPort(int connection, PushedPort& port)
         bytes.append(static_cast<const char*>(data), size);
         return true;
     });
+    bytes.shrink_to_fit();  // a slow client keeps it for long
+    return bytes;
+}
+
+// Nothing when a port's virtual functions cannot be had.
+static std::optional<PortList> readList()
+{
+    std::vector<PushedPort> ports = readPorts();
+    const auto lacksAddresses = [](const PushedPort& port) {
+        return hasVirtualFunctions(port.info) && !port.addressCount;
+    };
+    if (std::ranges::any_of(ports, lacksAddresses))
+        return std::nullopt;
+    PortList list;
+    std::ranges::transform(ports, std::back_inserter(list), bytesOf);
+    return list;
+}
+
+// The list as it is now, or null. All who are told the same share one copy: with thousands of ports it is large, and
+// clients that do not read keep it. Who comes while others wait for their turn to read needs no look of his own.
+static std::shared_ptr<const PortList> currentList()
+{
+    static std::atomic<uint64_t> looks = 0;
+    static std::mutex looking;
+    static uint64_t latestLook = 0;
+    static std::weak_ptr<const PortList> latest;
+
+    const uint64_t looksBefore = looks;
+    const std::lock_guard lock(looking);
+    std::shared_ptr<const PortList> shared = latest.lock();
+    if (shared && latestLook > looksBefore)
+        return shared;
+    const uint64_t look = ++looks;
+    std::optional<PortList> list = readList();
+    if (!list)
+        return nullptr;
+    if (!shared || *shared != *list)
+        latest = shared = std::make_shared<const PortList>(std::move(*list));
+    latestLook = look;
+    return shared;
+}
+
+// In one write: with one for each piece the client would wake up thousands of times.
+static bool sendPort(int connection, const std::string& bytes)
+{
+    constexpr char caller[] = "SendListToClient";
     LogMsg("%s: calling writen (discinfo) for %zu bytes on socket %d", caller, bytes.size(), connection);
     if (!sendBytes(connection, caller, "HbaInfo", bytes.data(), bytes.size(), "ERROR: "))
         return false;
@@ -40,17 +91,14 @@ static bool sendPort(int connection, PushedPort& port)
 int SendListToClient(int connection, uint32_t reason)
 {
     DumpList();
-    std::vector<PushedPort> ports = readPorts();
-    const auto lacksAddresses = [](const PushedPort& port) {
-        return hasVirtualFunctions(port.info) && !port.addressCount;
-    };
-    if (std::ranges::any_of(ports, lacksAddresses)) {
+    const std::shared_ptr<const PortList> list = currentList();
+    if (!list) {
         LogMsg("%s: error returned when trying to get virtual function addresses", __func__);
         return -1;
     }
     const bool sent = sendNumber(connection, __func__, "CBReason", reason) &&
-                      sendNumber(connection, __func__, "hbaCount", uint32_t(ports.size())) &&
-                      std::ranges::all_of(ports, [=](PushedPort& port) { return sendPort(connection, port); });
+                      sendNumber(connection, __func__, "hbaCount", uint32_t(list->size())) &&
+                      std::ranges::all_of(*list, [=](const std::string& port) { return sendPort(connection, port); });
     return sent ? 0 : -1;
 }
 
