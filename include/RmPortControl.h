@@ -4,7 +4,8 @@
 
 #include "RmTypes.h"
 
-/* Waits until the adapter answers again, up to 90 s. */
+/* Waits until the adapter answers again, up to 90 s. 12 also for an older adapter whose firmware update has broken off:
+ * it runs on, but would not start again before the whole firmware has been downloaded to it. */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 /* Takes a port out of service (0), which lasts over restarts, or back into it. activation tells what brings the change
  * about: 0 nothing has changed, else an RM_ParamActivation. 2: it cannot be disabled, 221: its host boots from it. */

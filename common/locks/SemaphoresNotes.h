@@ -5,6 +5,6 @@
 #include <atomic>
 #include <cstdint>
 
-// Which parts of the adapter's flash are half written (rmapi/firmware/HalfWritten.h). Only for whoever can read the
-// marks.
+// Which parts of the adapter's flash are half written (rmapi/adapters/flash/HalfWritten.h). Only for whoever can read
+// the marks.
 std::atomic<uint32_t>& halfWrittenNoteOf(unsigned board);

@@ -5,7 +5,7 @@
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "rmapi/adapters/commands/Guards.h"
-#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/diag/BodyFrame.h"
 
 // ---- Entering and leaving
@@ -50,7 +50,7 @@ static RM_STATUS reportConfigFailure(int result, int mode)
 
 static bool resetForRetry(int board, int mode, rm_diag_results& results)
 {
-    const int result = KDL_ResetAdapter(board, KDL_RESET_PORT);
+    const int result = resetPort(board);
     if (result != KDL_OK) {
         trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ResetAdapter failed (Status=%d, TestType=%d). Returning...\n",
               result, mode);
@@ -87,7 +87,7 @@ int RetryConfigLoopback(int board, uint8_t internal, rm_diag_results* results, L
     trace(TRACE_ADAPTER, "[RetryConfigLoopback] KDL_ConfigLoopback failed. (Status=%d, TestType=%d).\n", second, mode);
     sharedWord(results->DiagStatus) =
         statusOfConfig(loopback.isTrunked() && first == CONFIG_TIMED_OUT ? first : second);
-    KDL_ResetAdapter(board, KDL_RESET_PORT);
+    resetPort(board);
     return 1;
 }
 

@@ -3,7 +3,7 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/commands/Guards.h"
-#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/diag/BodyFrame.h"
 
 static bool enter(DumpEnvironment& environment, uint32_t mode, const char* name)
@@ -24,7 +24,7 @@ static RM_STATUS restartWithSelfTest(int board, rm_diag_results& results)
     constexpr int RETRIES = 3;
     for (int retry = 0;; ++retry) {
         SliMailbox mailbox{};
-        const int result = issueRepeated(board, repeated::RESTART, mailbox);
+        const int result = restartByCommand(board, repeated::RESTART, mailbox);
         if (result == KDL_OK)
             return RM_STATUS_OK;
         if (result == KDL_OVERHEATED) {
@@ -75,6 +75,10 @@ RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
     const BodyFrame frame(board, RM_DIAG_TEST_POST, *results);
     if (!frame)
         return RM_STATUS_ERROR_TEST_RUNNING;
+    if (!mayRestart(board)) {
+        noteFirstFailure(*results, RM_DIAG_STATUS_ERROR);
+        return RM_STATUS_ERROR_LIBKDL;
+    }
 
     DumpEnvironment environment(board);
     const RM_STATUS status = testItself(board, environment, *results);
@@ -86,7 +90,7 @@ RM_STATUS Diag_RunPostTest(int board, rm_diag_results* results)
     }
     if (AdapterFamily(board) == SLOW_FAMILY)
         waitUntilReady(board);
-    if (KDL_ResetAdapter(board, KDL_RESET_PORT) == KDL_OK)
+    if (resetPort(board) == KDL_OK)
         environment.dismiss();
     else
         noteFirstFailure(*results, RM_DIAG_STATUS_ERROR);

@@ -2,9 +2,9 @@
 #include <algorithm>
 
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/firmware/Areas.h"
 #include "rmapi/firmware/FlashCommands.h"
-#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/checks/ImageFamilies.h"
 #include "rmapi/firmware/checks/ImageFile.h"
 

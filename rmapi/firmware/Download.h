@@ -20,10 +20,10 @@ struct RMDL_ResetRequest {
     uint32_t control;  // carried, not interpreted
 };
 
-// Restarts the adapter of a port. 251: it cannot be reset, 5 or 3: it is not here, 64: busy, 12: the driver refused.
+// Restarts the adapter of a port. 251: it cannot be reset, 5 or 3: it is not here, 64: busy, 12: the driver refused,
+// or the adapter must not restart (rmapi/adapters/commands/Restarts.h).
 RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control);
-// For whoever holds the port's semaphore, and needs a reset that nobody has asked for by name: 0, 12, also when a
-// download has left the adapter's flash half written (HalfWritten.h), or 193 without a request.
+// The same for whoever holds the port's semaphore: 0, 12, or 193 without a request.
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request);
 
 // As SLI_CFG_GetResetNeededStatus_V1, with the port's semaphore; its status when that cannot be had.

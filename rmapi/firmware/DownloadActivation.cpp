@@ -11,14 +11,13 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/Guards.h"
-#include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/commands/UncutWork.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/flash/Images.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/firmware/Download.h"
 #include "rmapi/firmware/DownloadPaths.h"
-#include "rmapi/firmware/HalfWritten.h"
 
 namespace {
 
@@ -175,7 +174,7 @@ Decision decide(int board, const BoardKind& kind, uint32_t written)
 bool reset(int board, uint32_t kind)
 {
     trace(TRACE_ADAPTER, "\n*** DOWNLOAD SUCCEEDED. CALLING RESET... (board: 0x%x, nResetType: 0x%x)...", board, kind);
-    const int refused = KDL_ResetAdapter(board, kind);
+    const int refused = resetPort(board, kind);
     if (refused)
         trace(TRACE_ADAPTER, "\n*** RESET failed with status: 0x%x (board: 0x%x)\n", refused, board);
     else
@@ -244,15 +243,11 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     std::optional<LoopbackMode> loopback;
     if (kind.isLegacy())
         quietenLink(board, loopback);
-    const uint8_t due = marksOfHeldPort(board).value_or(0) & (IN_LINK_TEST | RESET_DUE);
     trace(TRACE_ADAPTER, "\n*** CALLING DOWNLOAD (board: 0x%x, file: %s)", board, request->path);
     const uint32_t written = UpdateDraxilFirmware(board, request->path);
     trace(TRACE_ENTRY, "\nUpdateDraxilFirmware returned Status = 0x%x ", written);
 
     const auto [resetKind, result] = decide(board, kind, written);
-    // The first flash command has taken a due reset away, as this one's reset would have made up for it.
-    if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT && !halfWrittenParts(board))
-        markHeldPort(board, due);
     if (resetKind == NO_RESET)
         return isInternalCode(result) ? statusOfFailure(result) : result;
     if (result != RM_STATUS_OK && result != RM_STATUS_CHANGES_WAIT) {
@@ -260,6 +255,8 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         return statusOfFailure(result);
     }
     const bool wasReset = reset(board, resetKind);
+    if (wasReset)
+        clearHeldPort(board, IN_LINK_TEST | RESET_DUE);
     if (wasReset && loopback)
         loopback->dismiss();
     if (wasReset && kind.isLegacy() && GetAdapterState(board) == ADAPTER_READY)

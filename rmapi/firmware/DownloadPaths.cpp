@@ -7,12 +7,12 @@
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Areas.h"
 #include "rmapi/firmware/FlashCommands.h"
-#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/Keys.h"
 #include "rmapi/firmware/checks/Ufi.h"
 

@@ -6,16 +6,16 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/commands/Guards.h"
-#include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Download.h"
-#include "rmapi/firmware/HalfWritten.h"
 
 // 0 or a failure.
 static int restart(int board)
 {
+    if (!mayRestart(board))
+        return KDL_NOT_SUPPORTED;
     if (!isDirezovFC(board) && !isZevude(board)) {
         ExclusiveAccess access(board);
         const int refused = AutomaticRestart(board);
@@ -23,7 +23,7 @@ static int restart(int board)
         return refused ? refused : int(lost);
     }
     trace(TRACE_DETAIL, "RMDL_Reset: Calling KDL_ResetAdapter: ");
-    const int failed = KDL_ResetAdapter(board, KDL_RESET_PORT);
+    const int failed = resetPort(board);
     trace(TRACE_DETAIL, "RMDL_Reset: KDL_ResetAdapter status:  dfcStatus = %d\n", failed);
     return failed;
 }
@@ -56,11 +56,7 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
         return RM_STATUS_ERROR_HBA_BUSY;
     }
     riz_usleep(ONE_SECOND);
-    if (restart(board))
-        return RM_STATUS_ERROR_LIBKDL;
-    if (halfWrittenParts(board) && GetAdapterState(board) == ADAPTER_READY)
-        endPart(board, ALL_PARTS);  // it has come up, so nothing is missing
-    return RM_STATUS_OK;
+    return restart(board) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
@@ -68,8 +64,7 @@ RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    const int board = static_cast<int>(request->board);
-    return halfWrittenParts(board) || restart(board) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    return restart(static_cast<int>(request->board)) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])

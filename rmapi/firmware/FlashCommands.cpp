@@ -1,8 +1,7 @@
 #include "rmapi/firmware/FlashCommands.h"
 
-#include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/DataOrder.h"
-#include "rmapi/firmware/HalfWritten.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 
 enum Word { FLAGS = 1, ADDRESS = 2, LENGTH = 3, DATA_OFFSET = 4 };
 
@@ -27,9 +26,6 @@ bool FlashCommand::readPiece(FILE* file, bool asWords)
 uint32_t FlashCommand::issue(int board, uint32_t toldStatus)
 {
     constexpr int ANSWER_TO_ERASE = 24, ANSWER_TO_DATA = 32;
-    // The port's next holder would make up for a reset that is due, and an adapter whose flash is half written does not
-    // survive one. The reset that ends the download takes its place.
-    clearHeldPort(board, IN_LINK_TEST | RESET_DUE);
     const int failed = issueRecorded(board, *this, word(FLAGS) & FLASH_ERASE ? ANSWER_TO_ERASE : ANSWER_TO_DATA);
     return failed && toldStatus && status() == toldStatus ? toldStatus : static_cast<uint32_t>(failed);
 }

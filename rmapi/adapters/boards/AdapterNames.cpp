@@ -7,7 +7,7 @@
 #include "rmapi/adapters/commands/DataOrder.h"
 #include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/adapters/commands/Mailbox.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -269,7 +269,7 @@ RM_STATUS restartWithoutSelfTest(int board)
         if (attempt)
             riz_usleep(200'000);
         SliMailbox mailbox{};
-        const int result = issueRepeated(board, repeated::RESTART_WITHOUT_TEST, mailbox);
+        const int result = restartByCommand(board, repeated::RESTART_WITHOUT_TEST, mailbox);
         if (result == KDL_OK)
             return RM_STATUS_OK;
         if (result == KDL_OVERHEATED)
@@ -335,6 +335,8 @@ RM_STATUS changeFlashNames(int board, const Names& names)
 RM_STATUS changeVolatileNames(int board, const Names& names)
 {
     trace(TRACE_ADAPTER, "[ChangeAdapterWWN] Case: MBX_WRITE_VOLATILE. Board:%d.\n", board);
+    if (!mayRestart(board))
+        return RM_STATUS_ERROR_LIBKDL;
     NvMailbox parameters(board);
     if (const RM_STATUS failed = parameters.read())
         return failed;

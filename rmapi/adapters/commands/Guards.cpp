@@ -1,6 +1,7 @@
 #include "rmapi/adapters/commands/Guards.h"
 
 #include "common/Settings.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
@@ -49,21 +50,24 @@ RM_STATUS DumpEnvironment::end()
         if (m_online == KDL_ENV_ONLINE)
             return ended(RM_STATUS_OK);
     }
-    return m_reset == Reset::Never ? RM_STATUS(RM_STATUS_ERROR_LIBKDL)
-                                   : ended(statusOf(KDL_ResetAdapter(m_board, KDL_RESET_PORT)));
+    return m_reset == Reset::Never ? RM_STATUS(RM_STATUS_ERROR_LIBKDL) : ended(statusOf(resetPort(m_board)));
 }
 
 // ---- Exclusive access
 
 int ExclusiveAccess::enter()
 {
+    if (!mayRestart(m_board)) {
+        disarm();
+        return KDL_NOT_SUPPORTED;
+    }
     setMark();
     return SetBrdEnv(m_board, KDL_BOARD_EXCLUSIVE);
 }
 
 RM_STATUS ExclusiveAccess::end()
 {
-    return disarm() ? ended(statusOf(SetBrdEnv(m_board, KDL_BOARD_ONLINE))) : RM_STATUS(RM_STATUS_OK);
+    return disarm() ? ended(statusOf(endExclusiveAccess(m_board))) : RM_STATUS(RM_STATUS_OK);
 }
 
 // ---- Loopback
@@ -86,7 +90,7 @@ RM_STATUS LoopbackMode::end()
         return ended(RM_STATUS_OK);
     if (m_reset == Reset::Never)
         return RM_STATUS_ERROR_LIBKDL;
-    m_ending.reset = KDL_ResetAdapter(m_board, KDL_RESET_PORT);
+    m_ending.reset = resetPort(m_board);
     return ended(statusOf(m_ending.reset));
 }
 
@@ -109,7 +113,7 @@ RM_STATUS LinkDiagnosticState::end(bool resetAnyway)
     if (!disarm())
         return RM_STATUS_OK;
     m_left = SC_Perform_FcoeSetLinkDiagState(m_board, LEAVE);
-    return ended(m_left != RM_STATUS_OK || resetAnyway ? statusOf(KDL_ResetAdapter(m_board, KDL_RESET_PORT)) : m_left);
+    return ended(m_left != RM_STATUS_OK || resetAnyway ? statusOf(resetPort(m_board)) : m_left);
 }
 
 // ---- Firmware log

@@ -73,7 +73,7 @@ public:
     explicit ExclusiveAccess(int board) : PortGuard(board, IN_EXCLUSIVE_ACCESS) {}
     ~ExclusiveAccess() { end(); }
 
-    int enter();      // the driver library's result
+    int enter();      // the driver library's result; refused for an adapter that must not restart (Restarts.h)
     RM_STATUS end();  // 12. Never by a reset
 };
 

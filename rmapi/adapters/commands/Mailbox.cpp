@@ -5,6 +5,7 @@
 #include "common/Settings.h"
 #include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
@@ -469,6 +470,8 @@ int Restart(int board, int, int)
 
 int AutomaticRestart(int board, int, int)
 {
+    if (!mayRestart(board))
+        return KDL_NOT_SUPPORTED;
     markHeldPort(board, IN_EXCLUSIVE_ACCESS);
     const int refused = SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     GetAdapterState(board);
@@ -477,6 +480,8 @@ int AutomaticRestart(int board, int, int)
 
 int InitializeDraxil(int board)
 {
+    if (!mayRestart(board))
+        return KDL_NOT_SUPPORTED;
     SetBrdEnv(board, KDL_BOARD_EXCLUSIVE);
     riz_usleep(2000);
     return 0;

@@ -7,7 +7,7 @@
 #include "common/Bytes.h"
 #include "common/Log.h"
 #include "rmapi/adapters/commands/DataOrder.h"
-#include "rmapi/adapters/commands/Kdl.h"
+#include "rmapi/adapters/commands/Restarts.h"
 
 // ---- words of a file
 
@@ -167,5 +167,5 @@ void SwapBytes(const uint8_t* source, uint8_t* destination, unsigned short lengt
 
 void setOnline(int board)
 {
-    SetBrdEnv(board, KDL_BOARD_ONLINE);
+    endExclusiveAccess(board);
 }

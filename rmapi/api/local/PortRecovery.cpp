@@ -7,8 +7,8 @@
 #include "common/locks/SemaphoresHolders.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/SliConfig.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/firmware/Download.h"
-#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/chip/ChipSession.h"
 
 using Clock = std::chrono::steady_clock;
@@ -46,8 +46,7 @@ constexpr struct {
 
 // A mark may be older than the port's state: the port may have come back in another way, or a reloaded driver have
 // given its number to another one. So nothing is done to a port that carries traffic, or of which that is not known;
-// and no port is reset but one whose link is down, which drivers may also tell as the test that it is in, and whose
-// flash is whole.
+// and no port is reset but one whose link is down, which drivers may also tell as the test that it is in.
 bool endState(int board, const auto& state)
 {
     uint32_t found = HBA_PORTSTATE_UNKNOWN;
@@ -59,8 +58,7 @@ bool endState(int board, const auto& state)
     }
     const bool hasNoLink =
         found == HBA_PORTSTATE_LINKDOWN || (found == HBA_PORTSTATE_DIAGNOSTICS && state.mark == IN_LINK_TEST);
-    const bool mayReset = hasNoLink && !halfWrittenParts(board);
-    return (!state.resets || mayReset) && state.end(board) == RM_STATUS_OK;
+    return (!state.resets || hasNoLink) && state.end(board) == RM_STATUS_OK;
 }
 
 }  // namespace
@@ -69,7 +67,11 @@ void bringPortBack(int board, uint8_t marks)
 {
     static Clock::time_point nextTries[HolderLock::PORTS];  // each belongs to the port's holder
     constexpr std::chrono::seconds PAUSE(10);               // a broken adapter must not slow every call
+    constexpr uint8_t RESTARTING = IN_EXCLUSIVE_ACCESS | IN_LINK_TEST | RESET_DUE;
 
+    // What takes a restart waits for the download that writes the flash whole, and the system log is not told each time.
+    if (marks & RESTARTING && halfWrittenParts(board))
+        marks &= ~RESTARTING;
     Clock::time_point& nextTry = nextTries[board];
     if (!(marks & ~KERNEL_WRITTEN) || Clock::now() < nextTry)
         return;

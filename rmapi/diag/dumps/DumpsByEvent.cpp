@@ -3,6 +3,7 @@
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpSteps.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
@@ -119,7 +120,7 @@ RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog)
     std::optional<AllPortsLock> lock;
     if (!lockPatiently(lock, port.name))
         return busy();
-    KDL_ResetAdapter(port.board, KDL_RESET_PORT);
+    resetPort(port.board);
     ChipMaintenance maintenance(port.board, ChipMaintenance::BY_RESET);
     writeChipLogs(port.board, maintenance, chipLog);
     loggedStep(maintenance.end(), "Dump", "CRM_ZozoviCmd_Reset");

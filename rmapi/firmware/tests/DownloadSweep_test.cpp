@@ -7,9 +7,9 @@
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/Sweep.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/firmware/Download.h"
-#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/Programs.h"
 
 namespace {

@@ -7,7 +7,6 @@
 #include <fstream>
 #include <future>
 
-#include "RmPortControl.h"
 #include "common/HexText.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/HeldCall.h"
@@ -15,10 +14,10 @@
 #include "platform/testing/FirmwareTest.h"
 #include "platform/testing/SystemLog.h"
 #include "platform/testing/Timing.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/api/local/PortRecovery.h"
 #include "rmapi/firmware/FlashCommands.h"
-#include "rmapi/firmware/HalfWritten.h"
 #include "rmapi/firmware/Programs.h"
 
 using namespace std::chrono_literals;
@@ -276,7 +275,7 @@ TEST_F(Download, OneThatFailsLeavesADueResetDue)
     }
 }
 
-TEST_F(Download, AnAdapterThatIsHalfWrittenIsOnlyResetByName)
+TEST_F(Download, AnAdapterThatIsHalfWrittenIsNotRestarted)
 {
     constexpr uint8_t MARKS = IN_LINK_TEST | RESET_DUE;
     const std::string chain = image::all(0xF100, NEW);
@@ -295,17 +294,11 @@ TEST_F(Download, AnAdapterThatIsHalfWrittenIsOnlyResetByName)
         EXPECT_EQ(resets(older) + sim::callCount(older->board, "SetBrdEnv"), 0u);
         EXPECT_EQ(marksOfHeldPort(older->board), MARKS | KERNEL_WRITTEN);
     }
+    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 1u) << "it does not bring what is missing";
     EXPECT_EQ(download(older, "new.all", chain), 0u);
     EXPECT_EQ(older->firmwareVersion, NEW.version);
-
-    const auto note = [&] {
-        const AdapterLock lock(older->board);
-        beginPart(older->board, HALF_KERNEL);
-    };
-    note();
-    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 1u);
-    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 0u) << "the user's decision";
-    EXPECT_EQ(download(older, "new.prg", prg(0xF100, Firmware)), 0u) << "it has come up, so it was whole";
+    const AdapterLock lock(older->board);
+    EXPECT_EQ(marksOfHeldPort(older->board), 0) << "its reset was the due one";
 }
 
 TEST_F(Download, WhatIsWholeIsNotTakenForHalfWritten)

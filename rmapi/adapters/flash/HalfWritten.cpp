@@ -1,4 +1,4 @@
-#include "rmapi/firmware/HalfWritten.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 
 #include "common/Bytes.h"
 #include "common/locks/SemaphoresMarks.h"

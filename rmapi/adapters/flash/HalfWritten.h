@@ -1,7 +1,7 @@
 // What an adapter needs to come up and a download has begun to replace, but not ended.
 //
-// Such an adapter runs on, and would be lost with its next reset. So until a download has written the part whole, other
-// downloads and the port's next holder do not reset it; a user who asks for a reset by name still gets it.
+// Such an adapter runs on, and would be lost with its next restart. So until a download has written the part whole,
+// nobody restarts it (rmapi/adapters/commands/Restarts.h), not even for a user who asks for that by name.
 //
 // Parts are noted before anything is erased. The notes last as the marks of the port do, and only its holder has them
 // (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written. They do not count for

@@ -1,0 +1,38 @@
+#include "rmapi/adapters/commands/Restarts.h"
+
+#include <syslog.h>
+
+#include "common/HexText.h"
+#include "common/LetterCase.h"
+#include "common/SystemLog.h"
+#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
+
+bool mayRestart(int board)
+{
+    if (!halfWrittenParts(board))
+        return true;
+    HBA_NAME port{};
+    RizGetWwpn(board, &port);
+    CRM_SystemLog(
+        LOG_ERR,
+        "Adapter %s is not restarted: a firmware update has broken off, and the adapter would not start again. "
+        "Download the whole firmware to it first.",
+        upperCase(nameText(port)).c_str());
+    return false;
+}
+
+int resetPort(int board, uint32_t kind)
+{
+    return mayRestart(board) ? KDL_ResetAdapter(board, kind) : KDL_NOT_SUPPORTED;
+}
+
+int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox)
+{
+    return mayRestart(board) ? issueRepeated(board, command, mailbox) : KDL_NOT_SUPPORTED;
+}
+
+int endExclusiveAccess(int board)
+{
+    return mayRestart(board) ? SetBrdEnv(board, KDL_BOARD_ONLINE) : KDL_NOT_SUPPORTED;
+}
