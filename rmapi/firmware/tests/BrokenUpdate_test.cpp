@@ -113,6 +113,8 @@ class BrokenUpdate : public FirmwareTest {
 protected:
     static constexpr uint16_t OLDER[] = {0xF900, 0xF980, 0xF100, 0xF180, 0xFE00, 0xFE05};
 
+    static bool runs(const sim::Port& adapter) { return sim::environmentOf(adapter) != sim::AdapterState::Dead; }
+
     static void make(const Restarter& restarter, const sim::Port& adapter, RM_STATUS status, size_t lines)
     {
         const sim::SystemLog log;
@@ -155,7 +157,7 @@ TEST_F(BrokenUpdate, CostsNoAdapter)
             const bool restarts = restarter.restarts(device);
             make(restarter, adapter, restarts ? restarter.refused : restarter.elsewhere,
                  restarts ? restarter.lines : 0);
-            EXPECT_TRUE(next.waits) << "it was restarted";
+            EXPECT_TRUE(runs(adapter));
             EXPECT_EQ(download(adapter, "new.all", update), 0u);
             EXPECT_EQ(adapter->firmwareVersion, NEW.version);
         }
