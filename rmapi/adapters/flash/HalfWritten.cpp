@@ -3,7 +3,7 @@
 #include "common/Bytes.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "common/locks/SemaphoresNotes.h"
-#include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/boards/DriverRecord.h"
 
 uint8_t partOf(const Aif_header& area)
 {
@@ -36,12 +36,11 @@ uint8_t partOf(const ProgramId& program)
 }
 
 // The end of the port's name, above the parts: a reloaded driver may have given the number to another adapter. 0 when
-// it is not known.
+// it is not known. The driver tells it, as the board map of an older process has the names from before.
 static uint32_t ownerOf(int board)
 {
-    HBA_NAME name{};
-    RizGetWwpn(board, &name);
-    return loadBe<uint32_t>(name.wwn + 4) << 8;
+    KdlDrvInfo driver;
+    return readDriver(board, driver) == KDL_OK ? loadBe<uint32_t>(driver.wwpn.wwn + 4) << 8 : 0;
 }
 
 static void setParts(int board, uint8_t parts)
@@ -64,8 +63,10 @@ uint8_t halfWrittenParts(int board)
 {
     if (!marksOfHeldPort(board))
         return 0;
-    const uint32_t note = halfWrittenNoteOf(unsigned(board)), noted = note & ~uint32_t{ALL_PARTS},
-                   owner = ownerOf(board);
+    const uint32_t note = halfWrittenNoteOf(unsigned(board)), noted = note & ~uint32_t{ALL_PARTS};
+    if (!uint8_t(note))
+        return 0;
+    const uint32_t owner = ownerOf(board);
     const bool isOfAnother = noted && owner && noted != owner;
     return isOfAnother ? uint8_t{0} : uint8_t(note);
 }

@@ -181,3 +181,34 @@ TEST_F(BrokenUpdate, IsNoMatterOfWholeAdapters)
         }
     }
 }
+
+// The driver was reloaded and gave the port another name: processes from before know it by the former one.
+TEST_F(BrokenUpdate, IsKnownUnderAnyNameOfThePort)
+{
+    sim::Port& adapter = port(0xF100);
+    const HBA_NAME former = nameOf(adapter);
+    adapter->wwpn[7] ^= 0x10;
+    const HBA_NAME present = nameOf(adapter);
+    const std::string path = folder.write("new.all", image::all(0xF100, NEW));
+    const auto breakOff = [&](HBA_NAME name) {
+        sim::inject({.command = MBX_LOAD_AREA, .skip = 3, .times = 0, .result = 1, .status = 1});
+        EXPECT_EQ(RM_LocalDownloadFirmware(name, path.c_str()), 1u);
+        sim::withdrawAll();
+    };
+    const auto inNewProcess = [](const auto& call) {
+        EXPECT_TRUE(Actor([&] {
+                        startLocalAdapters();
+                        call();
+                    }).endsWell());
+    };
+
+    inNewProcess([&] { breakOff(present); });
+    EXPECT_EQ(RM_ResetHBA(HERE, former), 12u);
+    EXPECT_TRUE(runs(adapter));
+    inNewProcess([&] { EXPECT_EQ(RM_LocalDownloadFirmware(present, path.c_str()), 0u); });
+
+    breakOff(former);
+    inNewProcess([&] { EXPECT_EQ(RM_ResetHBA(HERE, present), 12u); });
+    EXPECT_TRUE(runs(adapter));
+    EXPECT_EQ(RM_LocalDownloadFirmware(former, path.c_str()), 0u);
+}

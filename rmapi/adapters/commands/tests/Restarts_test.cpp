@@ -28,7 +28,7 @@ TEST_F(Restarts, ARefusedRestartLeavesTheAdapterAlone)
     EXPECT_NE(InitializeDraxil(board), 0);
     Restart(board);
     setOnline(board);
-    EXPECT_THAT(sim::callsMade(), testing::IsEmpty());
+    EXPECT_THAT(sim::callsMade(), testing::Each(testing::Field(&sim::Call::name, "KDL_GetDrvInfo")));
     EXPECT_EQ(marksOfHeldPort(board), 0);
 
     endPart(board, HALF_KERNEL);
