@@ -132,8 +132,8 @@ static uint32_t downloadToLegacy(int board, const char* path)
         return IMAGE_BAD_SIGNATURE;
     if (isSignatureFailure(result))
         return IMAGE_NOT_SIGNED;
-    const bool mayRestart = !halfWrittenParts(board);
-    return result == 0 && securityFlag && mayRestart ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
+    const bool isWhole = !halfWrittenParts(board);
+    return result == 0 && securityFlag && isWhole ? ZeroizeSecurityData(static_cast<uint32_t>(board)) : result;
 }
 
 // ---- The others

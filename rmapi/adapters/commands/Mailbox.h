@@ -163,7 +163,7 @@ int WriteUla(int board, const uint32_t in[2]);
 int Restart(int board, int unused = 0, int unused2 = 0);
 // Leaves the adapter to the caller, whose ExclusiveAccess (Guards.h) gives it back.
 int AutomaticRestart(int board, int unused = 0, int unused2 = 0);
-int InitializeDraxil(int board);  // the caller gives it back with SetBrdEnv
+int InitializeDraxil(int board);  // the caller gives it back with endExclusiveAccess (Restarts.h)
 int SetPolledMode(int board);     // MBX_REGISTER_WRITE_FAILED
 // 2: up and ready, 1: its mailbox is not, 3: its firmware is not. Otherwise the result of CheckPostStatus or
 // MBX_REGISTER_READ_FAILED.
