@@ -25,6 +25,9 @@ endif()
 
 # Seconds after which a test file is taken to hang. Most need a few, but many times as long on a busy machine.
 set(TEST_TIMEOUT 600)
+if(THREADS_ONLY)  # there time runs as on the machine, whatever --speed says
+    set(TEST_TIMEOUT 1200)
+endif()
 
 # What a program links that is for a simulated host alone, and would change the machine.
 add_library(hostonly OBJECT platform/testing/HostOnly.cpp)
