@@ -28,7 +28,11 @@ public class ShowStorage {
 
     private static void show(String[] hosts) throws InterruptedException
     {
-        require(api.JniLoadRmApi(), "loading");
+        final int NOT_PRIVILEGED = 65;
+        int loaded = api.JniLoadRmApi();
+        if (loaded == NOT_PRIVILEGED)
+            throw new Failure("only root may use the adapters");
+        require(loaded, "loading");
         try {
             ArrayList<PortInfo> ports = new ArrayList<>();
             api.JniGetLocalAdapters(ports); // its status is only that of the last port

@@ -39,7 +39,8 @@ inline bool startLibrary(const char* program)
         return true;
     const bool isUp = RM_InitLib() == RM_STATUS_OK;  // a further start has nothing else to tell
     if (!isUp)
-        fprintf(stderr, "%s: the management library does not start: %s\n", program, textOf(status).c_str());
+        fprintf(stderr, "%s: the management library does not start: %s\n", program,
+                status == RM_STATUS_ERROR_NOT_PRIVILEGED ? "only root may use the adapters" : textOf(status).c_str());
     else if (status == RM_STATUS_ERROR_OPENING_RESOURCE)
         fprintf(stderr, "%s: no setting tells whether management is secure, so it is not\n", program);
     else

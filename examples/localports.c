@@ -1,6 +1,6 @@
 /* localports: prints the adapter ports of this host.
  *
- * An example of the library that manages only its own host, in C. Its calls take no host address. */
+ * An example of the library that manages only its own host, in C. Only root may use it. */
 #include <stdio.h>
 #include <stdlib.h>
 
@@ -56,7 +56,9 @@ int main(void)
     }
     if (status == RM_STATUS_OK)
         status = showPorts();
-    if (status != RM_STATUS_OK) {
+    if (status == RM_STATUS_ERROR_NOT_PRIVILEGED) {
+        fprintf(stderr, "localports: only root may use the adapters\n");
+    } else if (status != RM_STATUS_OK) {
         char text[256];
         RM_StatusString(status, text, sizeof text);
         fprintf(stderr, "localports: status %d %s\n", (int)status, text); /* some codes have no text */

@@ -1,6 +1,6 @@
-/* The targets that ports see, as the management calls report them. Lists begin with a count that is
- * the caller's room on the way in and the number of entries on the way out (with status 7: the number needed).
- * Numbers are in host order; the offsets are those of the wire, of sockets and of files. */
+/* The ports of a host and the targets that they see, as the management calls report them. Lists begin with a count that
+ * is the caller's room on the way in and the number of entries on the way out (with status 7 or 191: the number
+ * needed). Numbers are in host order; the offsets are those of the wire, of sockets and of files. */
 #ifndef RM_STORAGE_H
 #define RM_STORAGE_H
 
@@ -100,9 +100,15 @@ typedef struct RM_VPORT_TARGET_LIST {
 static_assert(sizeof(RM_VPORT_ENTRY) == 24 && offsetof(RM_VPORT_LIST, entries) == 4, "travels between hosts");
 static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format");
 
+/* ---- Ports ---- */
+
+/* The names of a host's ports, by which all other calls know them. 191: there are more than the list has room for. */
+RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+/* The same for the ports of this host, whichever is named. */
+RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
+
 /* ---- Targets ---- */
 
-RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 /* The SCSI targets of a port. Clear the list first: some fields are left as they are. Too little room is 7 on this host
  * and 191 on others. */
 RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
@@ -110,7 +116,6 @@ RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* li
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
 
 /* The same for the ports of this host. */
-RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
 RM_API RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME port, int targetKind, RM_NodeInfo* list);
 RM_API RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list);

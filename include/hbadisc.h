@@ -138,6 +138,7 @@ RM_API void HBADisc_ChangeOOBDiscoveryInterval(uint32_t seconds);
 /* The number of ports (hosts), with the first one; 0: none. Then 1 with each further one, 0 at the end. */
 RM_API int HBADisc_GetFirstHba(hba_discovery_info* info);
 RM_API int HBADisc_GetNextHba(hba_discovery_info* info);
+/* GetFirstHbaV2 and GetNextHbaV2 only of libportscan. */
 RM_API int HBADisc_GetFirstHbaV2(hba_discovery_info_V2* info);
 RM_API int HBADisc_GetNextHbaV2(hba_discovery_info_V2* info);
 RM_API int HBADisc_GetFirstHbaV3(hba_discovery_info_V3* info);
@@ -147,7 +148,7 @@ RM_API int HBADisc_GetNextSystem(system_discovery_info* info);
 
 /* Each answers how many entries did not fit. */
 RM_API int HBADisc_GetTargetMappings(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
-RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count);
+RM_API int HBADisc_GetiSCSITargets(HBA_NAME port, RM_NodeInfoEntry* targets, uint32_t* count); /* of libportscan */
 RM_API int HBADisc_GetVPorts(HBA_NAME port, discovery_vport_info* vports, uint32_t* count);
 RM_API int HBADisc_GetVPortTargets(HBA_NAME port, HBA_NAME vport, RM_NodeInfoEntry* targets, uint32_t* count);
 RM_API int HBADisc_GetVirtualFunctionAddrs(HBA_NAME port, discovery_vf_addrs* addresses);
@@ -169,7 +170,7 @@ enum OobHostResult {
 #define OOB_HOST_BATCH "01010101"
 RM_API int HBADisc_AddOOBHostA(char* host);
 RM_API int HBADisc_RemoveOOBHostA(char* host); /* 1: removed */
-RM_API int HBADisc_AddOOBHostW(wchar_t* host);
+RM_API int HBADisc_AddOOBHostW(wchar_t* host); /* this and the next only of libportscan */
 RM_API int HBADisc_RemoveOOBHostW(wchar_t* host);
 RM_API int HBADisc_AddCimHost(CIMCredentials* credentials);
 RM_API int HBADisc_RemoveCimHost(CIMCredentials* credentials);
