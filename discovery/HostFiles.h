@@ -15,7 +15,13 @@
 #include "common/HostLines.h"
 #include "common/Lines.h"
 
-// ---- Lines. Their readers differ on purpose.
+// ---- Lines. The four readers of hbahosts.lst differ on purpose, as their callers rely on what each makes of odd
+// lines:
+//
+// - ParseHostEntry, to find hosts: takes a name that begins with a digit, too; a port that no agent can have is none.
+// - ParseListedHost, to show them: takes addresses alone, and leaves them as they stand, port included.
+// - CRM_ParseHostFileEntry, to change lines: takes any port; numbers that are no whole IPv4 address keep their line.
+// - ParseHostNameAndIP, for reports: takes any port; a "#" right behind an address begins no comment.
 
 struct HostEntry {
     std::string address;

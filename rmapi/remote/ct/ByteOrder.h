@@ -9,8 +9,8 @@
 #include "RmIscsi.h"
 #include "RmStorage.h"
 
-// How many 32-bit words at the start of the payload IssueMgmtCmd converts for an opcode. The request's builder converts
-// everything behind them.
+// How many 32-bit words at the start of the payload IssueMgmtCmd converts for an opcode; its caller converts everything
+// behind them. Our own requests have no use for either: they are built as they travel (CtFrame.h).
 RM_API void getSwapCounts(uint16_t opcode, uint32_t* requestWords, uint32_t* replyWords);
 
 enum SwapDirection { SWAP_TO_SEND = 0, SWAP_RECEIVED = 1 };

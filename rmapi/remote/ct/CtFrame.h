@@ -25,7 +25,8 @@ enum AdapterRefusal : uint8_t {
     ADAPTER_REBOOT_NEEDED = 0x18,
 };
 
-// Sends a request and waits for its reply; secures it when secure management is on and the opcode changes state.
+// Sends a request and waits for its reply; secures it when secure management is on and the opcode changes state. Our
+// own requests take CtExchange, which does the same without converting anything.
 //
 // The header and the payload words that ByteOrder.h counts for the opcode are in host order, in the reply too; all
 // else is as on the wire. The request comes back as it was, apart from the credentials in a secured GS4 header.

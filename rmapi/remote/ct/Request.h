@@ -80,7 +80,7 @@ struct RequestRow {
     uint32_t size = CT_REQUEST_SIZE;
     uint32_t room = CT_REPLY_SIZE;
     NamePlaces names = {};
-    uint32_t timeoutSeconds = 4;      // counts for long operations only
+    uint32_t timeoutSeconds = 4;      // of long operations, and of the second try after a lost connection
     const char* traceName = nullptr;  // where the lines behind that of the entry do not bear the builder's name
 
     // For requests whose sizes depend on their arguments, and for twins.
