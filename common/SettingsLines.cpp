@@ -9,6 +9,7 @@
 
 #include "common/Files.h"
 #include "common/SettingsNote.h"
+#include "common/locks/RootLock.h"
 
 std::string_view takeLine(std::string_view& content, size_t longest)
 {

@@ -9,6 +9,7 @@
 
 #include "common/Files.h"
 #include "common/SettingsLines.h"
+#include "common/locks/RootLock.h"
 
 namespace {
 struct NotedSetting {

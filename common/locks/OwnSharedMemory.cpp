@@ -8,6 +8,7 @@
 
 #include "common/Files.h"
 #include "common/HexText.h"
+#include "common/locks/RootLock.h"
 
 using namespace std::chrono_literals;
 

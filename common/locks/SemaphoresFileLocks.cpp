@@ -11,6 +11,7 @@
 #include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/locks/RootLock.h"
 #include "common/locks/Semaphores.h"
 
 using namespace std::chrono_literals;

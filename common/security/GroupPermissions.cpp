@@ -16,6 +16,7 @@
 #include "common/FilesLinks.h"
 #include "common/Log.h"
 #include "common/SettingsNote.h"
+#include "common/locks/RootLock.h"
 #include "common/security/SecureMgmt.h"
 
 namespace fs = std::filesystem;

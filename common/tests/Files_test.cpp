@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "common/locks/RootLock.h"
 #include "platform/testing/TestFolder.h"
 
 static std::string accessOf(const std::string& path)

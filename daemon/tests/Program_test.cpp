@@ -8,6 +8,7 @@
 #include <fstream>
 
 #include "common/Settings.h"
+#include "common/locks/RootLock.h"
 #include "daemon/tests/DaemonTest.h"
 #include "platform/adapters/Control.h"
 #include "platform/adapters/Targets.h"

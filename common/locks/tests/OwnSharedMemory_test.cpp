@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "common/Files.h"
+#include "common/locks/RootLock.h"
 #include "common/locks/tests/SemaphoresFixture.h"
 #include "platform/testing/Actor.h"
 #include "platform/testing/Processes.h"

@@ -14,6 +14,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "common/locks/RootLock.h"
 #include "platform/testing/StrangersLock.h"
 #include "platform/testing/TestAccounts.h"
 

@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "common/FilesLinks.h"
+#include "common/locks/RootLock.h"
 #include "rmapi/config/names/IOBuffer.h"
 #include "rmapi/config/names/WwnManager.h"
 

@@ -1,6 +1,7 @@
 // run: simhost --speed 50 --scenario old_and_new.scn
 #include <sys/mman.h>
 
+#include "common/locks/RootLock.h"
 #include "common/locks/Semaphores.h"
 #include "platform/adapters/Restart.h"
 #include "platform/testing/KillSweep.h"

@@ -10,13 +10,14 @@
 #include "common/Files.h"
 #include "common/Settings.h"
 #include "common/SettingsLines.h"
+#include "common/locks/RootLock.h"
 #include "platform/testing/Processes.h"
 #include "platform/testing/StrangersLock.h"
 #include "platform/testing/TestFolder.h"
 
 using namespace std::chrono_literals;
 
-TEST(FilesLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
+TEST(RootLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
 {
     {
         const RootLock lock("test", 0ms);
@@ -37,7 +38,7 @@ TEST(FilesLocks, RootsLockIsForOneOfItsThreadsAndForNobodyElse)
     EXPECT_TRUE(RootLock("test", 0ms)) << "an ended one has left it";
 }
 
-TEST(FilesLocks, NobodyKeepsRootFromChangingAFile)
+TEST(RootLocks, NobodyKeepsRootFromChangingAFile)
 {
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0755), 0);
@@ -52,7 +53,7 @@ TEST(FilesLocks, NobodyKeepsRootFromChangingAFile)
 }
 
 // None of them waits for the stranger's lock to end, so only root's own keeps them apart.
-TEST(FilesLocks, RootsProcessesLoseNoKey)
+TEST(RootLocks, RootsProcessesLoseNoKey)
 {
     constexpr int PROCESSES = 4, KEYS = 25;
     const TestFolder folder;
@@ -73,7 +74,7 @@ TEST(FilesLocks, RootsProcessesLoseNoKey)
     EXPECT_EQ(std::ranges::count(content, '\n'), PROCESSES * KEYS);
 }
 
-TEST(FilesLocks, OthersGiveUpAndWriteNothing)
+TEST(RootLocks, OthersGiveUpAndWriteNothing)
 {
     const TestFolder folder;
     ASSERT_EQ(chmod(folder.path("").c_str(), 0777), 0);
