@@ -35,9 +35,9 @@ run() {
 }
 
 expect "the host has no driver library" "" "$(ldconfig -p | grep libkdl)"
-run "Without it nothing" >/tmp/ports
+run "Without it a simulated host" >/tmp/ports
 expect "a program runs on a simulated host" 4 "$(grep -c KZ /tmp/ports)"
 
 cp "$build"/lib/lib{kdl,simadapters}.so /usr/local/lib
-run "With the driver's library" >/tmp/ports
+run "This installs the software" >/tmp/ports
 expect "two run on this host" 8 "$(grep -c KZ /tmp/ports)"
