@@ -17,11 +17,17 @@ struct Block {
     uint32_t size = ROOM;
     RM_STATUS status;
 
-    Block(HBA_NAME host, HBA_NAME port)
-        : status(RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(bytes.data()), &size))
+    Block(HBA_NAME host, HBA_NAME port, decltype(RM_GetHBAAttributes) read = RM_GetHBAAttributes)
+        : status(read(host, port, reinterpret_cast<RM_AttributeBlock*>(bytes.data()), &size))
     {
     }
     std::string content() const { return {bytes.begin(), bytes.begin() + size}; }
+    std::string value(uint32_t tag) const
+    {
+        uint16_t length = 0;
+        const void* value = RM_GetAttributeValue(bytes.data(), tag, &length, nullptr);
+        return {static_cast<const char*>(value), length};
+    }
 };
 
 class Attributes : public AdapterTest {
@@ -65,4 +71,15 @@ TEST_F(Attributes, AreTheSameFromAnotherHostAsThere)
     EXPECT_EQ(remote.status, 231u);
     EXPECT_GT(remote.size, 4u);
     EXPECT_TRUE(remote.content() == agent.ask("attributes " + textOf(name)));
+}
+
+TEST_F(Attributes, HaveTheSameFecRegistersOnBothHosts)
+{
+    const sim::TestAgent agent("api-attributes=10.43.0.2");
+    const HBA_NAME name = nameOf(port(0xF400));
+    const Block here({}, name, RM_GetPortStatistics), there(agent.host(), onSecondHost(name), RM_GetPortStatistics);
+    for (const uint32_t tag : {FecWideCounter, FecRegister01, FecRegister08, FecRegister09, FecRegister16}) {
+        EXPECT_NE(here.value(tag), "") << tag;
+        EXPECT_EQ(here.value(tag), there.value(tag)) << tag;
+    }
 }
