@@ -20,8 +20,8 @@
 //
 // - ParseHostEntry, to find hosts: takes a name that begins with a digit, too; a port that no agent can have is none.
 // - ParseListedHost, to show them: takes addresses alone, and leaves them as they stand, port included.
-// - CRM_ParseHostFileEntry, to change lines: takes any port; numbers that are no whole IPv4 address keep their line.
-// - ParseHostNameAndIP, for reports: takes any port; a "#" right behind an address begins no comment.
+// - CRM_ParseHostFileEntry, to change lines: takes any port; of "10.0.5 # name" the whole line is the address.
+// - ParseHostNameAndIP, for reports: takes any port; a name right behind the address ("10.0.0.5#name") is not seen.
 
 struct HostEntry {
     std::string address;

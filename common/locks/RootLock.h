@@ -1,4 +1,4 @@
-// Locks of files that end when others keep them for too long, and that keep root's processes apart.
+// Locks of files. They give up when others keep them for too long, and keep root's processes apart.
 #pragma once
 
 #include <chrono>
