@@ -51,9 +51,9 @@ RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAM
                             RM_WWN_STATUS* status);
 /* Both work in the background: repeat the call with the same arguments while it gives 97; the next status is the
  * result. The new names come into force with a reboot. 5: a name is malformed, 90: both are the same, 91: another port
- * has the WWPN, 89: no volatile change is possible, 64: the port is busy. A failure with
- * RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT: the names are written, but volatile ones will hide them; change them again.
- */
+ * has the WWPN, 89: no volatile change is possible, 64: the port is busy, 12: an older adapter would have to restart
+ * for it, and its firmware update has broken off (RM_ResetHBA). A failure with RM_WWN_STATUS_NON_VOLATILE_AFTER_REBOOT:
+ * the names are written, but volatile ones will hide them; change them again. */
 RM_API RM_STATUS RM_ChangeWWN(HBA_NAME host, HBA_NAME port, HBA_NAME wwpn, HBA_NAME wwnn, uint32_t kind,
                               RM_WWN_STATUS* status);
 RM_API RM_STATUS RM_RestoreWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, RM_WWN_STATUS* status);

@@ -2,6 +2,7 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/names/WwnManager.h"
 
@@ -108,6 +109,9 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
         return {failed};
     if (kind > WWN_CHANGE_NON_VOLATILE)
         return {RM_STATUS_ERROR};
+    // Adapters below SLI-4 restart to take volatile names, and to lose them.
+    if ((isVolatile || mustClear) && !mayRestart(board))
+        return {RM_STATUS_ERROR_LIBKDL};
     CRizWWN planned = before;
     planned.m_Configured = names;
     planned.m_Pending = isVolatile ? PENDING_VOLATILE : PENDING_NON_VOLATILE;

@@ -8,6 +8,7 @@
 #include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/Adapter.h"
 #include "platform/adapters/Control.h"
+#include "platform/adapters/Names.h"
 #include "platform/adapters/Restart.h"
 #include "platform/testing/Actor.h"
 #include "platform/testing/FirmwareTest.h"
@@ -35,14 +36,37 @@ RM_STATUS loopBack(HBA_NAME port)
     return resultOf(port, [&](uint32_t* handle) { return RM_DiagLoopBackTest(HERE, port, true, 2, true, handle); });
 }
 
-RM_STATUS changeVolatileNames(HBA_NAME port)
+template <typename Call>
+RM_STATUS untilDone(Call call)
 {
-    constexpr HBA_NAME PORT{{0x10, 0, 1, 2, 3, 4, 5, 6}}, NODE{{0x20, 0, 1, 2, 3, 4, 5, 6}};
     constexpr RM_STATUS GOES_ON = 97;
     RM_STATUS status = GOES_ON;
     for (RM_WWN_STATUS unused; status == GOES_ON; std::this_thread::sleep_for(std::chrono::milliseconds(100)))
-        status = RM_ChangeWWN(HERE, port, PORT, NODE, WWN_CHANGE_VOLATILE, &unused);
+        status = call(&unused);
     return status;
+}
+
+template <uint32_t KIND>
+RM_STATUS changeNames(HBA_NAME port)
+{
+    constexpr HBA_NAME PORT{{0x10, 0, 1, 2, 3, 4, 5, 6}}, NODE{{0x20, 0, 1, 2, 3, 4, 5, 6}};
+    return untilDone([&](auto* status) { return RM_ChangeWWN(HERE, port, PORT, NODE, KIND, status); });
+}
+
+template <uint32_t KIND>
+RM_STATUS restoreNames(HBA_NAME port)
+{
+    return untilDone([&](auto* status) { return RM_RestoreWWN(HERE, port, KIND, status); });
+}
+
+void setVolatileNames(sim::Port& port)
+{
+    sim::writeVolatileNames(port, {{0x10, 0, 7, 2}, {0x20, 0, 7, 2}});
+}
+
+bool knowsVolatileNames(uint16_t device)
+{
+    return device != 0xF900 && device != 0xF980;
 }
 
 RM_STATUS enable(HBA_NAME port)
@@ -97,10 +121,25 @@ const struct Restarter {
      .refused = 0,
      .restarts = [](uint16_t device) { return device == 0xFE05; }},
     {.name = "volatile names",
-     .call = changeVolatileNames,
-     .refused = 1,
-     .restarts = [](uint16_t device) { return device != 0xF900 && device != 0xF980; },
+     .call = changeNames<WWN_CHANGE_VOLATILE>,
+     .refused = 12,
+     .restarts = knowsVolatileNames,
      .elsewhere = 89},
+    {.name = "lasting names in place of volatile ones",
+     .call = changeNames<WWN_CHANGE_NON_VOLATILE>,
+     .refused = 12,
+     .prepare = setVolatileNames,
+     .restarts = knowsVolatileNames},
+    {.name = "own names in place of volatile ones",
+     .call = restoreNames<WWN_RESTORE_NON_VOLATILE>,
+     .refused = 12,
+     .prepare = setVolatileNames,
+     .restarts = knowsVolatileNames},
+    {.name = "the factory's in place of volatile ones",
+     .call = restoreNames<WWN_RESTORE_FACTORY>,
+     .refused = 12,
+     .prepare = setVolatileNames,
+     .restarts = knowsVolatileNames},
     {.name = "enabling", .call = enable, .refused = 0, .prepare = holdLinkDown},
     {.name = "any call after a killed process",
      .call = readAttributes,

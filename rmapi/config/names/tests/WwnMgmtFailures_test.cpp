@@ -5,6 +5,7 @@
 #include "common/locks/Semaphores.h"
 #include "platform/adapters/Restart.h"
 #include "platform/testing/KillSweep.h"
+#include "rmapi/adapters/flash/HalfWritten.h"
 #include "rmapi/config/names/tests/WwnTest.h"
 
 namespace {
@@ -143,6 +144,31 @@ TEST_P(NameFailures, TheFactorysNamesAreRestoredOnlyWhereThereAreNoOthers)
             EXPECT_EQ(afterReboot(adapter), NEW);
         });
     }
+}
+
+TEST_P(NameFailures, NothingIsWrittenWhereTheRestartForItIsRefused)
+{
+    if (adapter->sliMode >= 4)
+        return;  // they take and clear volatile names as they run
+    prepare(true);
+    startLocalAdapters();
+    const auto leaveHalfWritten = [&](auto change) {
+        const AdapterLock lock(adapter->board);
+        change(adapter->board, HALF_KERNEL);
+    };
+    leaveHalfWritten(beginPart);
+    inForkedProcess([&] {
+        constexpr Answer REFUSED(12, 0);
+        EXPECT_EQ(change(adapter, NEW, WWN_CHANGE_VOLATILE | WWN_UNCHECKED), REFUSED);
+        EXPECT_EQ(change(adapter, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), REFUSED);
+        EXPECT_EQ(restore(adapter, WWN_RESTORE_NON_VOLATILE), REFUSED);
+        EXPECT_EQ(restore(adapter, WWN_RESTORE_FACTORY), REFUSED);
+        EXPECT_EQ(read(adapter, WWN_READ_PENDING), Names({}, 9));
+    });
+    leaveHalfWritten(endPart);
+    EXPECT_EQ(inFlash(adapter), own);
+    EXPECT_EQ(afterReboot(adapter), namesIn(VOLATILE));
+    EXPECT_FALSE(std::filesystem::exists(dataFile()));
 }
 
 // To clear them restarts an adapter below SLI-4.
