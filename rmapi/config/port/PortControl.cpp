@@ -8,6 +8,7 @@
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/flash/Wakeup.h"
 #include "rmapi/attributes/AttributeBlocks.h"
@@ -43,17 +44,16 @@ RM_STATUS CRM_GetPhysPortState(HBA_NAME port, uint8_t* state)
     return RM_STATUS_OK;
 }
 
-// That state is one of a port in service when the driver's setting could not be read, so it counts only when a reading
-// that tells of its failures agrees. Until the driver has told what it can do, that reading knows of no setting.
-static RM_STATUS confirmState(const HBA_NAME& port, uint8_t state)
+// That state of an FC port, for who holds the port. One that could not be read is none of a port in service. Until the
+// driver has told what it can do, nobody knows of its setting.
+static RM_STATUS readStateLocked(const HBA_NAME& port, int board, uint32_t& state)
 {
-    KdlDrvInfo driver;
-    if (readDriver(RizGetBoardNumber(&port), driver) != KDL_OK)
+    uint64_t features = 0;
+    if (RizGetFCAttrInt64ByWwn(port, DriverFeatureList, &features) != RM_STATUS_OK ||
+        readPortState(board, state) != RM_STATUS_OK)
         return RM_STATUS_ERROR_LIBKDL;
-    uint32_t reading = state;
-    const RM_STATUS status = updateFCPortState(port, &reading);
-    const bool agrees = status == RM_STATUS_ERROR_NOT_SUPPORTED || (status == RM_STATUS_OK && reading == state);
-    return agrees ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
+    const RM_STATUS status = updateFCPortState(port, &state);
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_OK ? RM_STATUS_OK : RM_STATUS_ERROR_LIBKDL;
 }
 
 // Below SLI-4 the block lacks a boot BIOS that could not be read, and shows one as missing when the list of programs
@@ -109,8 +109,11 @@ static RM_STATUS holdLinkDown(int board, bool hold)
 
 // ---- Out of service and back
 
-static RM_STATUS setConvergedPortEnabled(const HBA_NAME& function, bool enable, uint8_t state, uint8_t* activation)
+static RM_STATUS setConvergedPortEnabled(const HBA_NAME& function, bool enable, uint8_t* activation)
 {
+    uint8_t state = 0;
+    if (const RM_STATUS failed = CRM_GetPhysPortState(function, &state))
+        return failed;
     if (enable != (state == FC_PORT_HELD_DOWN))
         return RM_STATUS_OK;  // as it is
     const RM_STATUS status = RIZ_CNA_SetPortEnabled(function, enable);
@@ -142,7 +145,7 @@ static RM_STATUS releaseLink(int board)
     return RM_STATUS_OK;  // the setting has changed in any case
 }
 
-static RM_STATUS changeLocked(int board, bool enable, uint8_t state, uint8_t* activation)
+static RM_STATUS changeLocked(int board, bool enable, uint32_t state, uint8_t* activation)
 {
     if (const RM_STATUS refused = checkDriver(board))
         return refused;
@@ -153,25 +156,23 @@ static RM_STATUS changeLocked(int board, bool enable, uint8_t state, uint8_t* ac
     return RM_STATUS_OK;
 }
 
-static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t state, uint8_t* activation)
+static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* activation)
 {
     constexpr char CALL[] = "CRM_SetPortEnabled";
-    if (const RM_STATUS doubt = confirmState(port, state))
-        return doubt;
-    const bool isDisabled = state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
-    if (enable != isDisabled)
-        return RM_STATUS_OK;  // as it is
     const int board = RizGetBoardNumber(&port);
     if (board < 0)
-        return RM_STATUS_ERROR_INVALID_HANDLE;
-    if (!enable)
-        if (const RM_STATUS refused = refuseBootPort(port))
-            return refused;
+        return RM_STATUS_ERROR_NOT_FOUND;
+    // This takes the port itself. It counts only if something changes.
+    const RM_STATUS refused = enable ? RM_STATUS(RM_STATUS_OK) : refuseBootPort(port);
 
     PortLock lock(board, CALL);
     if (!lock)
         return lock.status();
-    const RM_STATUS status = changeLocked(board, enable, state, activation);
+    uint32_t state = 0;
+    RM_STATUS status = readStateLocked(port, board, state);
+    const bool isDisabled = state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
+    if (status == RM_STATUS_OK && enable == isDisabled)
+        status = refused ? refused : changeLocked(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
     if (lock.release() != RM_STATUS_OK)
         trace(TRACE_SEMAPHORE, "%s: error, unable to release HBA semaphore ", CALL);
@@ -183,9 +184,6 @@ RM_STATUS CRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
     if (lacksFeature(port, FEATURE_PORTDISABLE))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
     *activation = 0;
-    uint8_t state = 0;
-    if (const RM_STATUS failed = CRM_GetPhysPortState(port, &state))
-        return failed;
     const auto setEnabled = hasFeature(port, FEATURE_CNA) ? setConvergedPortEnabled : setFcPortEnabled;
-    return setEnabled(port, uint8_t(enable) != 0, state, activation);
+    return setEnabled(port, uint8_t(enable) != 0, activation);
 }

@@ -1,4 +1,7 @@
 // run: simhost --speed 20
+#include <optional>
+#include <thread>
+
 #include "RmPortControl.h"
 #include "common/locks/Semaphores.h"
 #include "platform/testing/LocalAdapters.h"
@@ -83,6 +86,29 @@ TEST_F(PortControl, ADisabledPortStaysDownUntilItIsEnabled)
         EXPECT_EQ(restarts(port), 3u) << "only a restart brings it back";
         EXPECT_EQ(stateOf(port), ONLINE);
     }
+}
+
+// The one that waited for the port first has it first.
+TEST_F(PortControl, AResetThatComesInBetweenKeepsNoEnabledPortDown)
+{
+    constexpr std::chrono::milliseconds UNTIL_IT_WAITS(200);
+    sim::Port& port = dataPort(0xE200);
+    port->persistLinkDown = 1;
+    const auto untilItHasThePort = [](auto call) {
+        while (call() == RM_STATUS_ERROR_HBA_BUSY)
+            ;
+    };
+    std::optional<AdapterLock> otherWork(port->board);
+    uint8_t activation;
+    std::jthread enabling([&] { untilItHasThePort([&] { return enable(port, 1, activation); }); });
+    std::this_thread::sleep_for(UNTIL_IT_WAITS);
+    std::jthread reset([&] { untilItHasThePort([&] { return RM_ResetHBA(HERE, nameOf(port)); }); });
+    std::this_thread::sleep_for(UNTIL_IT_WAITS);
+    otherWork.reset();
+    enabling.join();
+    reset.join();
+    EXPECT_EQ(port->persistLinkDown, 0);
+    EXPECT_EQ(stateOf(port), HBA_PORTSTATE_ONLINE);
 }
 
 TEST_F(PortControl, APortWithoutLinkCanBeDisabled)
