@@ -130,7 +130,7 @@ static RM_STATUS refuseBootPort(const HBA_NAME& port)
 }
 
 // Between the change of the setting and the reset nothing else would tell that the link has to come up.
-static RM_STATUS releaseLink(int board)
+static RM_STATUS releaseLink(int board, uint8_t* activation)
 {
     markHeldPort(board, RESET_DUE);
     if (const RM_STATUS failed = holdLinkDown(board, false)) {
@@ -140,8 +140,10 @@ static RM_STATUS releaseLink(int board)
         return failed;
     }
     const RMDL_ResetRequest request{.board = uint32_t(board), .control = 1};
-    if (RMDL_Reset(&request) == RM_STATUS_OK)
+    const bool isReset = RMDL_Reset(&request) == RM_STATUS_OK;
+    if (isReset)
         clearHeldPort(board, RESET_DUE);
+    *activation = isReset ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
     return RM_STATUS_OK;  // the setting has changed in any case
 }
 
@@ -149,11 +151,12 @@ static RM_STATUS changeLocked(int board, bool enable, uint32_t state, uint8_t* a
 {
     if (const RM_STATUS refused = checkDriver(board))
         return refused;
-    const bool isDown = state == FC_PORT_HELD_DOWN;
-    if (const RM_STATUS failed = enable && isDown ? releaseLink(board) : holdLinkDown(board, !enable))
-        return failed;
-    *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
-    return RM_STATUS_OK;
+    if (enable && state == FC_PORT_HELD_DOWN)
+        return releaseLink(board, activation);
+    const RM_STATUS status = holdLinkDown(board, !enable);
+    if (status == RM_STATUS_OK)
+        *activation = enable ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
+    return status;
 }
 
 static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* activation)

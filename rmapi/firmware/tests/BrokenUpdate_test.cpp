@@ -4,6 +4,7 @@
 #include "RmDiag.h"
 #include "RmLibrary.h"
 #include "RmNames.h"
+#include "RmParams.h"
 #include "RmPortControl.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/Adapter.h"
@@ -69,10 +70,12 @@ bool knowsVolatileNames(uint16_t device)
     return device != 0xF900 && device != 0xF980;
 }
 
+// 0 when the port is in service at once, else what brings it back.
 RM_STATUS enable(HBA_NAME port)
 {
     uint8_t activation = 0;
-    return RM_SetPortEnabled(HERE, port, true, &activation);
+    const RM_STATUS status = RM_SetPortEnabled(HERE, port, true, &activation);
+    return status || activation == PARAM_AT_ONCE ? status : activation;
 }
 
 RM_STATUS readAttributes(HBA_NAME port)
@@ -140,7 +143,7 @@ const struct Restarter {
      .refused = 12,
      .prepare = setVolatileNames,
      .restarts = knowsVolatileNames},
-    {.name = "enabling", .call = enable, .refused = 0, .prepare = holdLinkDown},
+    {.name = "enabling", .call = enable, .refused = PARAM_AFTER_RESET, .prepare = holdLinkDown},
     {.name = "any call after a killed process",
      .call = readAttributes,
      .refused = 0,

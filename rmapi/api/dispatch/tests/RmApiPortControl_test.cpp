@@ -111,6 +111,24 @@ TEST_F(PortControl, AResetThatComesInBetweenKeepsNoEnabledPortDown)
     EXPECT_EQ(stateOf(port), HBA_PORTSTATE_ONLINE);
 }
 
+TEST_F(PortControl, APortWhoseResetFailedIsEnabledByTheNextOne)
+{
+    for (const uint16_t kind : KINDS) {
+        SCOPED_TRACE(kind);
+        sim::Port& port = dataPort(kind);
+        port->persistLinkDown = 1;
+        ASSERT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        for (const char* call : {"KDL_ResetAdapter", "SetBrdEnv"})
+            sim::inject({.board = port->board, .call = call, .result = 1});
+        uint8_t activation;
+        EXPECT_EQ(enable(port, 1, activation), 0u);
+        EXPECT_EQ(activation, PARAM_AFTER_RESET);
+        sim::withdrawAll();
+        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
+        EXPECT_EQ(stateOf(port), HBA_PORTSTATE_ONLINE);
+    }
+}
+
 TEST_F(PortControl, APortWithoutLinkCanBeDisabled)
 {
     enum { LINK_DOWN = 6, DOWN_AND_DISABLED = 21 };
