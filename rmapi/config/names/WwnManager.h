@@ -99,6 +99,7 @@ private:
     void storeAll(const std::vector<CRizWWN>& records);
     void store(uint32_t board, const CRizWWN& record);
     Result reserve(const CRizWWN& planned, CRizWWN& former);
+    std::optional<NamePair> nextNamesInFile(const CRizWWN& record);
     bool ReadExecute(CRizWWN* records, IOBuffer* buffer, size_t count);  // false: there is a file, but it is unread
     void WriteExecute(const CRizWWN* records, IOBuffer* buffer, size_t count);
 

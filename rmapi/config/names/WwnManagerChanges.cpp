@@ -95,9 +95,14 @@ std::optional<CRizWWNMgmt::Result> CRizWWNMgmt::handOff(CRizWWN& record, const N
     constexpr std::chrono::seconds KEPT_FOR_ITS_CALLER(10);
     if (record.m_ChangeDone && record.m_Change == change) {
         record.m_ChangeDone = false;
-        log("[WWNMgmtChange] Callback (change) DONE. rmStatus=", int32_t(record.m_ChangeStatus),
-            " .wwnStatus=", int32_t(record.m_ChangeWwnStatus));
-        return Result{record.m_ChangeStatus, record.m_ChangeWwnStatus};
+        // Another process may have changed the names since. Then this is a call for a new change.
+        const std::optional<NamePair> next = nextNamesInFile(record);
+        const bool isStored = !next || next == change.names || next == record.m_InFileThen;
+        if (record.m_ChangeStatus || isStored) {
+            log("[WWNMgmtChange] Callback (change) DONE. rmStatus=", int32_t(record.m_ChangeStatus),
+                " .wwnStatus=", int32_t(record.m_ChangeWwnStatus));
+            return Result{record.m_ChangeStatus, record.m_ChangeWwnStatus};
+        }
     }
     if (record.m_ChangeDone && std::chrono::steady_clock::now() - record.m_DoneAt >= KEPT_FOR_ITS_CALLER)
         record.m_ChangeDone = false;

@@ -126,6 +126,15 @@ CRizWWNMgmt::Result CRizWWNMgmt::reserve(const CRizWWN& planned, CRizWWN& former
     return {};
 }
 
+// With which the port will start. Nothing when the file does not know it, or could not be read.
+std::optional<NamePair> CRizWWNMgmt::nextNamesInFile(const CRizWWN& record)
+{
+    const CRizWWN stored = storedRecords()[record.m_Board];
+    if (!(stored == record))
+        return std::nullopt;
+    return stored.m_Pending == PENDING_NONE ? record.m_Current : stored.m_Configured;
+}
+
 void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
 {
     const CRizWWN stored = storedRecords()[record.m_Board];

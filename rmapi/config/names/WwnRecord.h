@@ -166,6 +166,8 @@ private:
     RM_STATUS m_ChangeStatus = RM_STATUS_OK;
     RM_WWN_STATUS m_ChangeWwnStatus = RM_WWN_STATUS_NONE;
     std::chrono::steady_clock::time_point m_DoneAt;
+    // What the file told then: names of an earlier change when it could not be written.
+    std::optional<NamePair> m_InFileThen;
 };
 
 // A name that was seen in the SAN.

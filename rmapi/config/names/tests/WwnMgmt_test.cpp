@@ -11,6 +11,7 @@
 #include "platform/adapters/HeldCall.h"
 #include "platform/adapters/Targets.h"
 #include "platform/testing/Actor.h"
+#include "platform/testing/FullDisk.h"
 #include "rmapi/config/names/tests/WwnTest.h"
 
 namespace {
@@ -263,6 +264,73 @@ TEST_F(PortNames, EachCallerGetsItsOwnResult)
         EXPECT_EQ(change(first, OTHER, KIND), Answer(0, 6));
         EXPECT_EQ(inFlash(first), OTHER);
     });
+}
+
+TEST_F(PortNames, ASuccessThatNobodyCollectedIsToldWhileItsNamesAreStored)
+{
+    constexpr uint32_t LASTING = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED,
+                       UNTIL_OFF = WWN_CHANGE_VOLATILE | WWN_UNCHECKED;
+    constexpr Answer LASTING_DONE(0, 6), UNTIL_OFF_DONE(0, 5);
+    const auto restoreOwn = [&] {
+        EXPECT_EQ(restore(first, WWN_RESTORE_NON_VOLATILE), LASTING_DONE);
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names({}, 9));
+    };
+    const struct {
+        const char* meanwhile;
+        uint32_t kind;
+        Answer answer;
+        std::function<void()> others;
+        bool isNew;
+    } rows[] = {
+        {"nothing", LASTING, LASTING_DONE, [] {}, false},
+        {"a look", UNTIL_OFF, UNTIL_OFF_DONE, [&] { EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 5)); }, false},
+        {"other names", LASTING, LASTING_DONE, [&] { EXPECT_EQ(change(first, OTHER, LASTING), LASTING_DONE); }, true},
+        {"volatile ones", LASTING, LASTING_DONE, [&] { EXPECT_EQ(change(first, OTHER, UNTIL_OFF), UNTIL_OFF_DONE); },
+         true},
+        {"the own ones", LASTING, LASTING_DONE, restoreOwn, true},
+        {"the own ones for volatile ones", UNTIL_OFF, UNTIL_OFF_DONE, restoreOwn, true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.meanwhile);
+        store().reset();
+        std::filesystem::remove(dataFile());
+        startLocalAdapters();
+        int changed[2], looked[2];
+        ASSERT_EQ(pipe(changed) + pipe(looked), 0);
+        char byte = 0;
+        Actor caller([&] {
+            const auto call = [&](RM_WWN_STATUS* status) {
+                return RM_ChangeWWN(HERE, nameOf(first), NEW.wwpn, NEW.wwnn, row.kind, status);
+            };
+            RM_WWN_STATUS status = 0;
+            EXPECT_EQ(call(&status), 97u);
+            while (read(first, WWN_READ_PENDING).first != NEW)
+                usleep(1000);
+            EXPECT_EQ(write(changed[1], &byte, 1), 1);
+            EXPECT_EQ(::read(looked[0], &byte, 1), 1);
+            EXPECT_EQ(untilDone(call), row.answer);
+        });
+        EXPECT_EQ(::read(changed[0], &byte, 1), 1);
+        inForkedProcess(row.others);
+        sim::resetCallCounts();
+        EXPECT_EQ(write(looked[1], &byte, 1), 1);
+        EXPECT_TRUE(caller.endsWell());
+        EXPECT_EQ(sim::callCount(first->board, "", 0x03) + sim::callCount(first->board, "", 0x32) > 0, row.isNew);
+        EXPECT_EQ(afterReboot(first), NEW);
+    }
+}
+
+TEST_F(PortNames, ASuccessIsToldAlsoWhenTheFileCannotBeWritten)
+{
+    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    inNewProcess([&] {
+        EXPECT_EQ(change(first, OTHER, KIND), Answer(0, 6));
+        const std::string before = contentOf(dataFile());
+        const FullDisk disk;
+        EXPECT_EQ(change(first, NEW, KIND), Answer(0, 6));
+        EXPECT_EQ(contentOf(dataFile()), before);
+    });
+    EXPECT_EQ(inFlash(first), NEW);
 }
 
 TEST_F(PortNames, ManyCallersAtOnce)
