@@ -29,7 +29,25 @@ void CRizWWN::clearPending()
 }
 
 // Takes over a change that is said to be pending, as far as the adapter bears it out: who made it may have been killed
-// before the adapter had the names. Where that cannot be read, the word counts.
+// before the adapter had the names.
+//
+// The file says it; where that tells of no change, this process does, which may not have been able to write its own
+// (Resync). A change that has given the port another WWPN by now is over. Else the first row that fits counts:
+//
+//     said to be pending   names in flash   next names       pending is
+//     ------------------   --------------   --------------   --------------------------------------------
+//     nothing                                                nothing
+//     lasting names        new              any              what flash holds
+//     volatile names       new              those in use     what flash holds
+//     any names            any              those in use     nothing: the adapter never got them, or has them no more
+//     any names            any              others           the next names; as lasting ones, if flash holds them too
+//     volatile names       unknown          the own ones     nothing, if this process knew of nothing: they are lost
+//     the names in use     unknown, or the next ones are     nothing: they have come into force
+//     other names          unknown, or the next ones are     what is said
+//
+// "New" are names that are neither in use nor the port's former own ones. The next names are those with which the
+// adapter says that it will start. What flash holds is unknown when it could not be read, when it keeps no names, and
+// from a change of this process until somebody has collected its result.
 void CRizWWN::takePending(uint32_t kind, NamePair names)
 {
     const bool isReadable = m_InFlash && !m_Volatile.failure;
