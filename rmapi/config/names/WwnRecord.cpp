@@ -37,10 +37,10 @@ void CRizWWN::clearPending()
 //     said to be pending   names in flash   next names       pending is
 //     ------------------   --------------   --------------   --------------------------------------------
 //     nothing                                                nothing
-//     lasting names        new              any              what flash holds
+//     lasting names        new              known            what flash holds
 //     volatile names       new              those in use     what flash holds
-//     any names            any              those in use     nothing: the adapter never got them, or has them no more
-//     any names            any              others           the next names; as lasting ones, if flash holds them too
+//     any names            known            those in use     nothing: the adapter never got them, or has them no more
+//     any names            known            others           the next names; as lasting ones, if flash holds them too
 //     volatile names       unknown          the own ones     nothing, if this process knew of nothing: they are lost
 //     the names in use     unknown, or the next ones are     nothing: they have come into force
 //     other names          unknown, or the next ones are     what is said
