@@ -93,18 +93,21 @@ CRizWWNMgmt::Result CRizWWNMgmt::queue(CRizWWN& record, const NameChange& change
 std::optional<CRizWWNMgmt::Result> CRizWWNMgmt::handOff(CRizWWN& record, const NameChange& change)
 {
     constexpr std::chrono::seconds KEPT_FOR_ITS_CALLER(10);
+    const bool isRecent = std::chrono::steady_clock::now() - record.m_DoneAt < KEPT_FOR_ITS_CALLER;
     if (record.m_ChangeDone && record.m_Change == change) {
         record.m_ChangeDone = false;
-        // Another process may have changed the names since. Then this is a call for a new change.
+        // Another process may have changed the names since. Then this is a call for a new change. That happens only
+        // once to who waits: two callers that want different names would overwrite each other's for ever.
         const std::optional<NamePair> next = nextNamesInFile(record);
         const bool isStored = !next || next == change.names || next == record.m_InFileThen;
-        if (record.m_ChangeStatus || isStored) {
+        record.m_IsRepeated = !record.m_ChangeStatus && !isStored && !(record.m_IsRepeated && isRecent);
+        if (!record.m_IsRepeated) {
             log("[WWNMgmtChange] Callback (change) DONE. rmStatus=", int32_t(record.m_ChangeStatus),
                 " .wwnStatus=", int32_t(record.m_ChangeWwnStatus));
             return Result{record.m_ChangeStatus, record.m_ChangeWwnStatus};
         }
     }
-    if (record.m_ChangeDone && std::chrono::steady_clock::now() - record.m_DoneAt >= KEPT_FOR_ITS_CALLER)
+    if (!isRecent)
         record.m_ChangeDone = false;
     if (record.m_ChangePending || record.m_ChangeDone) {
         log("[WWNMgmtChange] Callback (change) in progress. Returning RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS");

@@ -168,6 +168,7 @@ private:
     std::chrono::steady_clock::time_point m_DoneAt;
     // What the file told then: names of an earlier change when it could not be written.
     std::optional<NamePair> m_InFileThen;
+    bool m_IsRepeated = false;  // another process had overwritten the names before the result was collected
 };
 
 // A name that was seen in the SAN.

@@ -320,6 +320,36 @@ TEST_F(PortNames, ASuccessThatNobodyCollectedIsToldWhileItsNamesAreStored)
     }
 }
 
+// Each asks after its change when the other one has just made his.
+TEST_F(PortNames, TwoWhoWantDifferentNamesBothGetAnAnswer)
+{
+    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    constexpr int MOST_CALLS = 6;
+    const std::string turns(MOST_CALLS, 0);
+    startLocalAdapters();
+    int turnsOf[2][2];
+    ASSERT_EQ(pipe(turnsOf[0]) + pipe(turnsOf[1]), 0);
+    const auto caller = [&](const NamePair& names, int own) {
+        return [&, own] {
+            Answer answer(97, 0);
+            char turn;
+            for (int calls = 0; answer.first == 97 && calls < MOST_CALLS; ++calls) {
+                EXPECT_EQ(::read(turnsOf[own][0], &turn, 1), 1);
+                answer.first = RM_ChangeWWN(HERE, nameOf(first), names.wwpn, names.wwnn, KIND, &answer.second);
+                for (int wait = 0; answer.first == 97 && afterReboot(first) != names && wait < 1000; ++wait)
+                    usleep(1000);
+                EXPECT_EQ(write(turnsOf[1 - own][1], &turn, 1), 1);
+            }
+            EXPECT_EQ(answer, Answer(0, 6));
+            EXPECT_EQ(write(turnsOf[1 - own][1], turns.data(), turns.size()), ssize_t(turns.size()));
+        };
+    };
+    Actor one(caller(NEW, 0)), other(caller(OTHER, 1));
+    EXPECT_EQ(write(turnsOf[0][1], turns.data(), 1), 1);
+    EXPECT_TRUE(one.endsWell());
+    EXPECT_TRUE(other.endsWell());
+}
+
 TEST_F(PortNames, ASuccessIsToldAlsoWhenTheFileCannotBeWritten)
 {
     constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
