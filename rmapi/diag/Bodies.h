@@ -23,6 +23,7 @@ inline std::string_view patternOf(const char* text)
 void Diag_Init();
 bool SetInUse(int board, RM_DIAG_TEST kind);  // false: it was marked already
 void ClearInUse(int board, RM_DIAG_TEST kind);
+void clearAllMarks();  // in a forked child
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind);
 
 // ---- The tests

@@ -1,5 +1,6 @@
 #include "rmapi/diag/BodyFrame.h"
 
+#include <algorithm>
 #include <array>
 #include <mutex>
 #include <optional>
@@ -62,6 +63,11 @@ void ClearInUse(int board, RM_DIAG_TEST kind)
     if (kind == RM_DIAG_TEST_DPORT)
         linkTestOf(board).reset();
     inUse[board] &= ~(1u << kind);
+}
+
+void clearAllMarks()
+{
+    std::ranges::fill(inUse, 0);
 }
 
 bool IsSameTestRunning(int board, RM_DIAG_TEST kind)

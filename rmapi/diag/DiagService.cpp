@@ -6,16 +6,25 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "common/ProcessWide.h"
 #include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/UncutWork.h"
+#include "rmapi/diag/Bodies.h"
+
+static ProcessWide<CRizDiagnostics> gService;
 
 CRizDiagnostics& gMainDiagnostic()
 {
-    static auto& service = *new CRizDiagnostics;
-    return service;
+    return gService.get();
+}
+
+void abandonDiagnostics()
+{
+    gService.abandon();
+    clearAllMarks();
 }
 
 // ---- Which ports have diagnostics

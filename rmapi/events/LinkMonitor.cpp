@@ -17,6 +17,7 @@
 
 #include "common/Files.h"
 #include "common/Log.h"
+#include "common/ProcessWide.h"
 #include "rmapi/cna/mal/Mal.h"
 #include "rmapi/cna/mal/MalController.h"
 #include "rmapi/cna/mal/MalNic.h"
@@ -213,13 +214,19 @@ struct RunningMonitor {
     std::shared_ptr<Monitor> monitor;  // null: none runs
 };
 
+ProcessWide<RunningMonitor> gRunning;
+
 RunningMonitor& running()
 {
-    static auto* one = new RunningMonitor;
-    return *one;
+    return gRunning.get();
 }
 
 }  // namespace
+
+void abandonLinkMonitor()
+{
+    gRunning.abandon();
+}
 
 template <typename Call>
 static int retried(Call call)

@@ -9,6 +9,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
+#include "common/ProcessWide.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/cna/model/CnaMgmt.h"
@@ -64,11 +65,11 @@ private:
     }
 };
 
-// Lives as long as the process: threads that bring events may use it until the end.
+ProcessWide<Registry> gRegistry;
+
 Registry& registry()
 {
-    static auto* one = new Registry;
-    return *one;
+    return gRegistry.get();
 }
 
 }  // namespace
@@ -215,6 +216,12 @@ void stopPortEvents()
     lock.unlock();
     for (const Registration& each : registrations)
         UnRegisterForAdapterPortEvents(reinterpret_cast<void*>(each.number));
+}
+
+void abandonPortEvents()
+{
+    gRegistry.abandon();
+    abandonLinkMonitor();
 }
 
 // ---- Calling clients

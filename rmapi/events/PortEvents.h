@@ -10,7 +10,8 @@
 RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
                                        void** handle);
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle);
-void stopPortEvents();  // ends all registrations, and with them the threads that bring events
+void stopPortEvents();     // ends all registrations, and with them the threads that bring events
+void abandonPortEvents();  // in a forked child: they are its parent's, which has the threads
 
 // ---- Between the registrations and the sources of events
 

@@ -1,8 +1,11 @@
 // Which local port reaches a remote one.
+#include <pthread.h>
+
 #include <map>
 #include <mutex>
 
 #include "common/Bytes.h"
+#include "common/ProcessWide.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/fabric/Fabric.h"
@@ -12,13 +15,21 @@ struct RemotePort {
     std::mutex mutex;  // held during a search, so that two who look for one port do it one after the other
     int board = -1;
 };
+
+struct RemotePorts {
+    std::mutex mutex;
+    std::map<uint64_t, RemotePort> ports;  // which never leave it
+};
 }  // namespace
 
-// Ports never leave the map. Null for one that is not in it and is not to be added.
+// A search opens adapters, so no fork waits for it.
+static ProcessWide<RemotePorts> gRemotePorts;
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { gRemotePorts.abandon(); });
+
+// Null for one that is not in it and is not to be added.
 static RemotePort* findPort(const uint8_t port[8], bool add)
 {
-    static std::mutex mutex;
-    static std::map<uint64_t, RemotePort> ports;
+    auto& [mutex, ports] = gRemotePorts.get();
     const uint64_t name = loadBe<uint64_t>(port);
     std::lock_guard lock(mutex);
     return add || ports.contains(name) ? &ports[name] : nullptr;

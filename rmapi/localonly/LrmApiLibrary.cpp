@@ -1,6 +1,4 @@
 // The start and the end of the library for this host alone.
-#include <mutex>
-
 #include "RmLocalOnly.h"
 #include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -8,20 +6,19 @@
 #include "rmapi/events/PortEvents.h"
 #include "rmapi/fabric/CtMessage.h"
 
-// Users of the library in this process. One thread at a time starts or ends it.
-static int32_t gLglobalUseCount;
-static std::mutex useLock;
+static int32_t gLglobalUseCount;  // users of the library in this process
 
 RM_STATUS LRM_InitLib()
 {
     if (!IsPrivilegedUser())
         return RM_STATUS_ERROR_NOT_PRIVILEGED;
-    const std::lock_guard lock(useLock);
+    const std::lock_guard lock(gUseLock);
     if (gLglobalUseCount > 0) {
         ++gLglobalUseCount;
         return RM_STATUS_OK;
     }
 
+    const LibraryChange start(gLglobalUseCount);
     if (!readDirectories(__func__) || !readRepository(__func__))
         return RM_STATUS_ERROR;
     const bool areFound = findAdapters(__func__);
@@ -34,9 +31,10 @@ RM_STATUS LRM_InitLib()
 
 RM_STATUS LRM_ExitLib()
 {
-    const std::lock_guard lock(useLock);
+    const std::lock_guard lock(gUseLock);
     if (gLglobalUseCount == 0 || --gLglobalUseCount > 0)
         return RM_STATUS_OK;
+    const LibraryChange end(gLglobalUseCount);
     // The inventory goes with the board map, and these threads use it.
     stopPortEvents();
     endWorkAndCloseSemaphores();

@@ -1,4 +1,6 @@
 // The operating system's names of LUNs and targets.
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -8,6 +10,7 @@
 
 #include "common/Bytes.h"
 #include "common/Files.h"
+#include "common/ProcessWide.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/boards/Sysfs.h"
@@ -99,12 +102,14 @@ RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64
 
 }  // namespace
 
+// Its lock is held while an adapter is read, so no fork waits for it.
+static ProcessWide<CachedNames> gNames;
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { gNames.abandon(); });
+
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force)
 {
-    // Never destroyed: threads may still ask while the process ends.
-    static CachedNames& names = *new CachedNames;
     name[0] = '\0';
-    return names.find(port, target, fcpLun, force, name);
+    return gNames.get().find(port, target, fcpLun, force, name);
 }
 
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256])

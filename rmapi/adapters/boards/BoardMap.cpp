@@ -1,9 +1,12 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <mutex>
+#include <new>
 #include <span>
 #include <utility>
 #include <vector>
@@ -17,6 +20,7 @@
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/FeatureLog.h"
+#include "rmapi/adapters/inventory/Inventory.h"
 
 BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
@@ -26,6 +30,12 @@ static Learned<uint32_t> families[MAX_BOARDS];
 
 static std::mutex issueMgmtCmdMutex;    // opening and closing HBA API adapters
 static std::mutex getNumAdaptersMutex;  // counting them
+
+// An adapter may be silent for long, so no fork waits for these: a child gets new ones.
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
+    new (&issueMgmtCmdMutex) std::mutex;
+    new (&getNumAdaptersMutex) std::mutex;
+});
 
 BoardPlace placeOf(int board)
 {
@@ -259,6 +269,12 @@ void RizResetBoardMap()
 {
     _gBoardMapCount = 0;
     RizClearCNAMgmt();
+}
+
+void abandonBoardMap()
+{
+    _gBoardMapCount = 0;
+    abandonMainFeatureList();
 }
 
 int createHbaSemaphore(int)

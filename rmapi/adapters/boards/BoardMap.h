@@ -46,6 +46,7 @@ int enumerateAdapters();                 // the number of boards; below 0: it fa
 RM_STATUS RizInitBoardMap(int count);    // 0 also when the map stands already, else what RizInitCNAMgmt answers
 int createHbaSemaphore(int unused = 0);  // of the ports in the map (common/locks/Semaphores.h); 1: not every one has it
 void RizResetBoardMap();                 // lets the map be built anew, and the inventory with it
+void abandonBoardMap();  // the same in a forked child, whatever threads of its parent were doing to them
 
 // Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port.
 uint32_t RizGetDovoveBoardCount();

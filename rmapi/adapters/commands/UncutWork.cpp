@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "common/ProcessWide.h"
+
 namespace {
 
 struct Work {
@@ -18,10 +20,11 @@ struct Work {
     std::atomic<pid_t> process = 0;  // a child does not wait for that of its parent
 };
 
+ProcessWide<Work> gWork;
+
 Work& underWay()
 {
-    static Work& work = *new Work;  // other threads go on during exit
-    return work;
+    return gWork.get();
 }
 
 }  // namespace
@@ -82,4 +85,9 @@ void UncutWork::endAll()
 void UncutWork::allow()
 {
     underWay().isEnding = false;
+}
+
+void UncutWork::abandon()
+{
+    gWork.abandon();
 }

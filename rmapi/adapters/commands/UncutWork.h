@@ -21,9 +21,10 @@ public:
     explicit operator bool() const { return m_mayBegin; }  // false once an end has begun
     static bool mayBegin();                                // for who still waits for his port
 
-    static void forbid();  // an end begins
-    static void endAll();  // the same, and waits until none is left
-    static void allow();   // the library starts anew
+    static void forbid();   // an end begins
+    static void endAll();   // the same, and waits until none is left
+    static void allow();    // the library starts anew
+    static void abandon();  // in a forked child: all of it is its parent's
 
 private:
     sigset_t m_blockedBefore;

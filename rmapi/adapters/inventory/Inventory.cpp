@@ -1,6 +1,7 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 
 #include "common/Bytes.h"
+#include "common/ProcessWide.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
@@ -30,11 +31,16 @@ CRizFeatureList::~CRizFeatureList()
     ClearFeatureList();
 }
 
+static ProcessWide<CRizFeatureList> gMainFeatureList;
+
 CRizFeatureList& mainFeatureList()
 {
-    // Never destroyed: threads may still ask while the process ends.
-    static CRizFeatureList& list = *new CRizFeatureList;
-    return list;
+    return gMainFeatureList.get();
+}
+
+void abandonMainFeatureList()
+{
+    gMainFeatureList.abandon();
 }
 
 int CRizFeatureList::InitFeatureList()

@@ -225,6 +225,7 @@ private:
 
 // The one inventory of the process, made at the first call.
 CRizFeatureList& mainFeatureList();
+void abandonMainFeatureList();  // in a forked child: the next call makes another one
 
 const char* Feature_GetDizaVersion(void* unused);
 int is_Sriov_SupportedByOs();

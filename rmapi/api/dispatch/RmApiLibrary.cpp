@@ -1,7 +1,6 @@
 // The start and the end of the library.
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 #include <string>
 
 #include "RmCim.h"
@@ -15,9 +14,7 @@
 #include "rmapi/remote/ct/CtFrame.h"
 #include "rmapi/remote/transport/OobTransport.h"
 
-// Users of the library in this process. One thread at a time starts or ends it.
-static int32_t globalUseCount;
-static std::mutex useLock;
+static int32_t globalUseCount;  // users of the library in this process
 
 static RM_STATUS stopLibrary()
 {
@@ -28,7 +25,7 @@ static RM_STATUS stopLibrary()
 
 RM_STATUS RM_InitLib()
 {
-    std::lock_guard lock(useLock);
+    std::lock_guard lock(gUseLock);
     if (!readDirectories(__func__))  // strangers cannot read the settings at all
         return IsPrivilegedUser() ? RM_STATUS_ERROR : RM_STATUS_ERROR_NOT_PRIVILEGED;
     RM_STATUS status = SM_Init();
@@ -39,6 +36,7 @@ RM_STATUS RM_InitLib()
         return RM_STATUS_OK;
     }
 
+    const LibraryChange start(globalUseCount);
     if (!readRepository(__func__))
         return RM_STATUS_ERROR;
     snprintf(REP_DIR_DEFAULT, sizeof REP_DIR_DEFAULT, "%s", clientRepository);
@@ -60,8 +58,9 @@ RM_STATUS RM_InitLib()
 
 RM_STATUS RM_ExitLib()
 {
-    std::lock_guard lock(useLock);
+    std::lock_guard lock(gUseLock);
     if (globalUseCount == 0 || --globalUseCount > 0)
         return RM_STATUS_OK;
+    const LibraryChange end(globalUseCount);
     return stopLibrary();
 }

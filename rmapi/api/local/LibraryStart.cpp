@@ -1,7 +1,12 @@
 #include "rmapi/api/local/LibraryStart.h"
 
+#include <pthread.h>
+
+#include <atomic>
 #include <cstdio>
 #include <cstring>
+#include <new>
+#include <utility>
 
 #include "common/Log.h"
 #include "common/Settings.h"
@@ -12,6 +17,40 @@
 #include "rmapi/api/local/PortRecovery.h"
 #include "rmapi/config/names/WwnMgmt.h"
 #include "rmapi/diag/Diagnostics.h"
+#include "rmapi/events/PortEvents.h"
+
+// ---- Forks
+
+std::mutex gUseLock;
+static std::atomic<int32_t*> gChangedUseCount;  // null while the library is up or down
+static bool gHasHalfALibrary;                   // from the parent
+
+static void beginAnewInChild()
+{
+    new (&gUseLock) std::mutex;  // a thread that the child does not have may hold it
+    if (int32_t* useCount = gChangedUseCount.exchange(nullptr)) {
+        *useCount = 0;
+        gHasHalfALibrary = true;
+    }
+}
+
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, beginAnewInChild);
+
+LibraryChange::LibraryChange(int32_t& useCount)
+{
+    if (std::exchange(gHasHalfALibrary, false)) {
+        UncutWork::abandon();
+        abandonDiagnostics();
+        abandonPortEvents();
+        abandonBoardMap();
+    }
+    gChangedUseCount = &useCount;
+}
+
+LibraryChange::~LibraryChange()
+{
+    gChangedUseCount = nullptr;
+}
 
 // ---- What every start does
 

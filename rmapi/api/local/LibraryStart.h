@@ -2,6 +2,22 @@
 // under the name of the call.
 #pragma once
 
+#include <cstdint>
+#include <mutex>
+
+// Held by who starts or ends the library, or joins or leaves its users: one thread at a time.
+extern std::mutex gUseLock;
+
+// While one exists, the library is half started or half ended. That takes seconds and runs programs, so no fork waits
+// for it: a child that is forked meanwhile has no users, and begins anew. Any other child keeps the library.
+class LibraryChange {
+public:
+    explicit LibraryChange(int32_t& useCount);
+    ~LibraryChange();
+    LibraryChange(const LibraryChange&) = delete;
+    LibraryChange& operator=(const LibraryChange&) = delete;
+};
+
 bool readDirectories(const char* call);  // and builds all paths from them
 bool readRepository(const char* call);
 void openLog();

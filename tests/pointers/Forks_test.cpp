@@ -1,0 +1,200 @@
+// run: simhost --scenario small_host.scn --speed 20
+//
+// A process is forked while another of its threads starts or ends the library, or opens an adapter.
+#include <signal.h>
+#include <time.h>
+#include <unistd.h>
+
+#include <functional>
+#include <future>
+#include <set>
+
+#include "common/Files.h"
+#include "platform/adapters/CallJournal.h"
+#include "platform/adapters/HeldCall.h"
+#include "platform/testing/Actor.h"
+#include "platform/testing/Processes.h"
+#include "platform/testing/TestFolder.h"
+#include "rmapi/fabric/Fabric.h"
+#include "tests/pointers/LibrariesTest.h"
+
+namespace {
+
+class Forks : public LibrariesTest {
+protected:
+    // Its limit is no alarm, which the library's threads ignore.
+    static bool inChild(const std::function<bool()>& work)
+    {
+        return inOtherProcess([&] {
+            sigevent end{};
+            end.sigev_signo = SIGKILL;
+            const itimerspec limit{{}, {60, 0}};
+            timer_t timer;
+            if (timer_create(CLOCK_MONOTONIC, &end, &timer) != 0 || timer_settime(timer, 0, &limit, nullptr) != 0)
+                return false;
+            return work();
+        });
+    }
+
+    static uint32_t startLoopback(const Library& library, HBA_NAME port, bool isEndless)
+    {
+        uint32_t handle = 0;
+        EXPECT_EQ(LIBRARY_CALL(library, LRM_DiagLoopBackTestV2)(port, 1, 1, 0, &handle, isEndless, ""), 0u);
+        return handle;
+    }
+    static rm_diag_results resultsOf(const Library& library, HBA_NAME port, uint32_t handle)
+    {
+        rm_diag_results results{};
+        LIBRARY_CALL(library, LRM_DiagGetResults)(port, handle, &results);
+        return results;
+    }
+    static bool passesTest(const Library& library, HBA_NAME port)
+    {
+        const uint32_t handle = startLoopback(library, port, false);
+        rm_diag_results results;
+        while ((results = resultsOf(library, port, handle)).DiagState <= RM_DIAG_STATE_PAUSED)
+            usleep(1000);
+        return results.DiagState == RM_DIAG_STATE_COMPLETE && results.DiagStatus == RM_DIAG_STATUS_OK;
+    }
+    static bool hasPortEvents(const Library& library, HBA_NAME port)
+    {
+        const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
+        void* handle;
+        return LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(
+                   [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {}, port, &type, &handle) == 0;
+    }
+    static bool canReadNames(const Library& library, HBA_NAME port)
+    {
+        HBA_NAME wwpn, wwnn;
+        RM_WWN_STATUS status;
+        return LIBRARY_CALL(library, LRM_ReadWWN)(port, WWN_READ_CURRENT, &wwpn, &wwnn, &status) == 0;
+    }
+    void expectChildToBeginAnew(const Library& library) const
+    {
+        EXPECT_TRUE(inChild([&] {
+            return library.start() == 0 && library.canRead(other) && passesTest(library, other) &&
+                   canReadNames(library, other) && hasPortEvents(library, name) && library.end() == 0 &&
+                   !library.canRead(other) && library.start() == 0 && library.canRead(other);
+        }));
+    }
+
+    // Forks while the work waits in that call.
+    void forkIn(sim::Fault call, RM_STATUS (Library::*work)() const, const Library& library) const
+    {
+        sim::HeldCall held(call);
+        auto done = std::async(std::launch::async, [=, &library] { return (library.*work)(); });
+        held.waitUntilMade();
+        expectChildToBeginAnew(library);
+        held.release();
+        EXPECT_EQ(done.get(), 0u);
+    }
+    void inProgram(const std::function<void(const Library&)>& part) const
+    {
+        Actor program([&] { part(Library(GetParam())); });
+        EXPECT_TRUE(program.endsWell());
+    }
+    static bool is(const char* library) { return GetParam().library == std::string(library); }
+
+    const HBA_NAME other = nameOf(port(0xE200, 1));
+};
+
+}  // namespace
+
+TEST_P(Forks, DuringAStartBeginAnew)
+{
+    inProgram([](const Library& library) { EXPECT_EQ(library.start(), 0u); });
+    std::set<std::pair<std::string, int>> kinds;
+    for (const sim::Call& call : sim::callsMade())
+        kinds.emplace(call.name, call.command);
+    EXPECT_GT(kinds.size(), 5u);
+    for (const auto& [name, command] : kinds) {
+        SCOPED_TRACE(testing::Message() << name << ", command " << command);
+        inProgram([&](const Library& library) {
+            forkIn({.call = name.c_str(), .command = command}, &Library::start, library);
+        });
+    }
+}
+
+TEST_P(Forks, DuringAScriptOfTheStartBeginAnew)
+{
+    constexpr char SCRIPT[] = "/opt/dovove/vorevuzad/scripts/convert_conf_file.sh", HELD[] = "/tmp/held";
+    if (!is("dudivarid"))
+        GTEST_SKIP() << "it runs none";
+    const std::string former = contentOf(SCRIPT);
+    ASSERT_TRUE(
+        replaceFile(SCRIPT, "#!/bin/sh\nmkdir /tmp/held || exit 0\nwhile [ -e /tmp/held ]; do sleep 0.1; done\n"));
+    inProgram([&](const Library& library) {
+        auto status = std::async(std::launch::async, [&] { return library.start(); });
+        while (access(HELD, F_OK) != 0)
+            usleep(1000);
+        expectChildToBeginAnew(library);
+        rmdir(HELD);
+        EXPECT_EQ(status.get(), 0u);
+    });
+    ASSERT_TRUE(replaceFile(SCRIPT, former));
+}
+
+// It waits for a test, whose worker waits for the port.
+TEST_P(Forks, DuringAnEndBeginAnew)
+{
+    inProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), 0u);
+        EXPECT_TRUE(canReadNames(library, name));
+        uint32_t handle = startLoopback(library, name, true);
+        sim::HeldCall cycle({.board = port(0xE200)->board});
+        cycle.waitUntilMade();
+        auto status = std::async(std::launch::async, [&] { return library.end(); });
+        while (resultsOf(library, name, handle).DiagState != RM_DIAG_STATE_CANCELING)
+            usleep(1000);
+        expectChildToBeginAnew(library);
+        cycle.release();
+        EXPECT_EQ(status.get(), 0u);
+    });
+}
+
+TEST_P(Forks, DuringAnEndOfPortEventsBeginAnew)
+{
+    if (!is("admlocal"))
+        GTEST_SKIP() << "its end leaves them";
+    inProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), 0u);
+        EXPECT_TRUE(hasPortEvents(library, name));
+        forkIn({.call = "KDL_unRegisterForEvent"}, &Library::end, library);
+    });
+}
+
+TEST_P(Forks, DuringAnOpeningKeepTheLibrary)
+{
+    const struct {
+        const char* held;
+        std::function<bool(const Library&)> work;
+    } openings[] = {
+        {"HBA_OpenAdapter",
+         [&](const Library& library) {
+             uint32_t type;
+             return LIBRARY_CALL(library, LRM_GetDriverType)(name, &type) == 0;
+         }},
+        {"HBA_OpenAdapter",
+         [&](const Library& library) { return LIBRARY_CALL(library, MapRemoteToLocalHba)(name.wwn) < 2; }},
+        {"HBA_GetFcpTargetMapping",
+         [&](const Library& library) {
+             uint32_t block[2048], size = sizeof block;
+             return LIBRARY_CALL(library, LRM_GetLunAttributes)(
+                        name, other, 0, reinterpret_cast<RM_AttributeBlock*>(block), &size) == 0;
+         }},
+    };
+    for (const auto& [call, work] : openings) {
+        SCOPED_TRACE(call);
+        inProgram([&](const Library& library) {
+            EXPECT_EQ(library.start(), 0u);
+            sim::HeldCall held({.call = call});
+            auto isDone = std::async(std::launch::async, work, std::cref(library));
+            held.waitUntilMade();
+            EXPECT_TRUE(inChild([&] { return work(library) && library.end() == 0 && !library.canRead(name); }));
+            held.release();
+            EXPECT_TRUE(isDone.get());
+        });
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(Of, Forks, bothLibraries, nameOfLibrary);
