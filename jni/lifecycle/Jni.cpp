@@ -12,6 +12,7 @@
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
 #include "jni/discovery/JniDiscoveryQueues.h"
 #include "jni/support/JniSupport.h"
+#include "rmapi/diag/Diagnostics.h"
 
 // ---- Load and unload
 
@@ -61,6 +62,7 @@ void UnloadRmApi()
     std::lock_guard lock(loadLock);
     if (!rmapiLibraryLoaded)
         return;
+    CRM_CancelDiagnostics();  // a job may wait for the port of one that is endless
     cancelBatchJobs();
     endRememberedTests();
     HBAList_PauseDiscovery();

@@ -11,6 +11,7 @@
 #include "common/Files.h"
 #include "jni/lifecycle/Jni.h"
 #include "jni/support/JniSupport.h"
+#include "rmapi/diag/Diagnostics.h"
 
 std::atomic<int> gIgnoreSignals;
 
@@ -42,6 +43,7 @@ void rm_sig_alrm(int) {}
 // Other threads are still inside natives, so neither static objects nor the VM are taken down.
 [[noreturn]] void shutDown()
 {
+    CRM_CancelDiagnostics();  // a download may wait for the port of one that is endless
     AwaitedWork::awaitAll();
     UnloadRmApi();
     fflush(stdout);

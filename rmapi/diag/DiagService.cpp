@@ -156,10 +156,22 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     return RM_STATUS_OK;
 }
 
+bool CRizDiagnostics::IsOfParent() const
+{
+    const pid_t process = m_poolProcess;
+    return process && process != getpid();
+}
+
+void CRizDiagnostics::CancelAll()
+{
+    if (const Queues queues = KnownQueues(); queues && !IsOfParent())
+        std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
+}
+
 void CRizDiagnostics::Stop()
 {
-    if (const pid_t process = m_poolProcess; process && process != getpid())
-        return;  // the tests are those of the parent
+    if (IsOfParent())
+        return;
     std::lock_guard lock(m_poolLock);
     const Queues queues = KnownQueues();
     if (!queues)

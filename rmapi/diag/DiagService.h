@@ -19,7 +19,8 @@ public:
 
     // Learns the ports, unless it knows them; those that come later stay unknown until Stop(). It takes no semaphore.
     RM_STATUS DiagInit();
-    void Stop();  // see stopDiagnostics (Diagnostics.h)
+    void Stop();       // see stopDiagnostics (Diagnostics.h)
+    void CancelAll();  // see CRM_CancelDiagnostics
     Queue AdapterDiagnosticLookup(HBA_NAME port);
     RM_STATUS DiagAvailable(HBA_NAME port, uint32_t* version);
 
@@ -72,6 +73,7 @@ private:
     template <typename Test, typename... Arguments>
     RM_STATUS Start(uint32_t* handle, RM_STATUS noMemory, Arguments... arguments);
     Queues KnownQueues();
+    bool IsOfParent() const;  // a child has the tests, but not their workers
     Queue QueueOf(HBA_NAME port, uint32_t handle);
 
     std::mutex m_queuesLock;  // workers take it, so nobody holds it while he waits for them
@@ -80,7 +82,7 @@ private:
     std::mutex m_poolLock;                 // over queuing and stopping; taken before the other
     std::optional<CRizThreadPool> m_pool;  // from the first test until Stop()
     unsigned m_poolSize = 0;
-    std::atomic<pid_t> m_poolProcess{0};  // a child has the pool, but not its threads
+    std::atomic<pid_t> m_poolProcess{0};  // see IsOfParent()
 };
 
 // Built at first use and never destroyed: threads of the caller may outlive the library's exit.

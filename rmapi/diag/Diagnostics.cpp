@@ -65,6 +65,11 @@ void stopDiagnostics()
     gMainDiagnostic().Stop();
 }
 
+void CRM_CancelDiagnostics()
+{
+    gMainDiagnostic().CancelAll();
+}
+
 RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version)
 {
     return gMainDiagnostic().DiagAvailable(port, version);

@@ -1,8 +1,9 @@
 // run: simhost --speed 10
 //
-// The bridge is unloaded, or its process asked to end, while a job writes the first of three adapters.
+// The bridge is unloaded, or its process asked to end, while a job is under way.
 #include <csignal>
 
+#include "RmDiag.h"
 #include "jni/batch/tests/BatchJobsTest.h"
 
 namespace {
@@ -62,4 +63,18 @@ TEST_F(EndDuringABatchJob, ByASignal)
     };
     EXPECT_EXIT(interrupt(), testing::ExitedWithCode(0), "");
     expectOneAdapterToBeWhole();
+}
+
+// The download has the port once the test is cancelled. Else it would give up, long after the unload has begun.
+TEST_F(EndDuringABatchJob, CancelsTheTestThatTheJobWaitsFor)
+{
+    uint32_t test = 0;
+    ASSERT_EQ(RM_DiagLoopBackTest(HERE, here, 1, RM_DIAG_UNTIL_CANCELED, 0, &test), 0u);
+    const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(here)}));
+    eventsUntil(job, BOE_CB_PREEXEC_DONE);
+    native("JniBOEExecuteBatchJob", {job});
+    eventsUntil(job, BOE_CB_FWDL_START);
+    native("JniUnloadRmApi");
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    EXPECT_EQ(versionOf(HERE, here), NEW);
 }
