@@ -53,7 +53,6 @@ struct OpenFile {
     std::vector<int> spares;  // those of them that no hold uses; opening costs more than all the rest
     HolderLock::Slot* slots = nullptr;
     ino_t inode = 0;  // of the file that is mapped there
-    std::atomic<unsigned> forks = 0;
 };
 }  // namespace
 
@@ -66,7 +65,6 @@ static void closeInChild()
         close(descriptor);
     gFile.descriptors.clear();
     gFile.spares.clear();
-    ++gFile.forks;
     gFile.mutex.unlock();
 }
 
@@ -208,7 +206,7 @@ HolderLock::State HolderLock::take(Clock::time_point until)
     }
 }
 
-HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_number(slot), m_forks(gFile.forks)
+HolderLock::HolderLock(unsigned slot, Clock::time_point until) : m_number(slot)
 {
     if (open())
         m_state = take(until);
@@ -236,7 +234,7 @@ HolderLock::~HolderLock()
 
 bool HolderLock::isInherited() const
 {
-    return m_forks != gFile.forks;
+    return m_process != thisProcess();
 }
 
 bool HolderLock::hasRecord() const

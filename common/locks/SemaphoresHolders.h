@@ -17,6 +17,8 @@
 #include <cstdint>
 #include <optional>
 
+#include "common/ThisProcess.h"
+
 class HolderLock {
 public:
     using Clock = std::chrono::steady_clock;
@@ -58,7 +60,7 @@ private:
     bool isAnyoneWaiting(Clock::time_point from, Clock::time_point before) const;
 
     const unsigned m_number;
-    const unsigned m_forks;
+    const unsigned m_process = thisProcess();
     int m_file = -1;
     Slot* m_slot = nullptr;
     bool m_hasWaited = false;

@@ -1,12 +1,11 @@
 #include "rmapi/diag/DiagService.h"
 
-#include <unistd.h>
-
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
 #include "common/ProcessWide.h"
+#include "common/ThisProcess.h"
 #include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
@@ -148,7 +147,7 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     });
     const auto busy = unsigned(std::ranges::count_if(*KnownQueues(), &CRizAdapterDiagnostic::NeedsWorker));
     m_poolSize = std::clamp(busy, m_poolSize, MOST_WORKERS);
-    m_poolProcess = getpid();
+    m_poolProcess = thisProcess();
     if (!m_pool)
         m_pool.emplace();
     m_pool->AdjustThreadCount(m_poolSize, DiagThreadProc, this);
@@ -158,8 +157,8 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
 
 bool CRizDiagnostics::IsOfParent() const
 {
-    const pid_t process = m_poolProcess;
-    return process && process != getpid();
+    const unsigned process = m_poolProcess;
+    return process && process != thisProcess();
 }
 
 void CRizDiagnostics::CancelAll()

@@ -2,8 +2,6 @@
 // port and on at most eight ports at once. Statuses are those of the public calls (RmDiag.h).
 #pragma once
 
-#include <sys/types.h>
-
 #include <atomic>
 #include <memory>
 #include <mutex>
@@ -82,7 +80,7 @@ private:
     std::mutex m_poolLock;                 // over queuing and stopping; taken before the other
     std::optional<CRizThreadPool> m_pool;  // from the first test until Stop()
     unsigned m_poolSize = 0;
-    std::atomic<pid_t> m_poolProcess{0};  // see IsOfParent()
+    std::atomic<unsigned> m_poolProcess{0};  // see IsOfParent()
 };
 
 // Built at first use and never destroyed: threads of the caller may outlive the library's exit.

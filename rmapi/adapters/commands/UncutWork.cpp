@@ -1,7 +1,6 @@
 #include "rmapi/adapters/commands/UncutWork.h"
 
 #include <pthread.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <condition_variable>
@@ -9,6 +8,7 @@
 #include <mutex>
 
 #include "common/ProcessWide.h"
+#include "common/ThisProcess.h"
 
 namespace {
 
@@ -17,7 +17,7 @@ struct Work {
     std::condition_variable ended;
     int count = 0;
     std::atomic<bool> isEnding = false;
-    std::atomic<pid_t> process = 0;  // a child does not wait for that of its parent
+    std::atomic<unsigned> process = 0;  // a child does not wait for that of its parent
 };
 
 ProcessWide<Work> gWork;
@@ -45,7 +45,7 @@ UncutWork::UncutWork() : m_blockedBefore(blockEndingSignals())
     [[maybe_unused]] static const int waitsAtExit = atexit(endAll);
     Work& work = underWay();
     const std::lock_guard lock(work.mutex);
-    if (work.process.exchange(getpid()) != getpid())
+    if (work.process.exchange(thisProcess()) != thisProcess())
         work.count = 0;
     ++work.count;
     m_mayBegin = mayBegin();
@@ -76,7 +76,7 @@ void UncutWork::endAll()
 {
     forbid();
     Work& work = underWay();
-    if (work.process != getpid())
+    if (work.process != thisProcess())
         return;
     std::unique_lock lock(work.mutex);
     work.ended.wait(lock, [&] { return work.count == 0; });

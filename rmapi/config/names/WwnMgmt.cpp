@@ -1,11 +1,10 @@
 #include "rmapi/config/names/WwnMgmt.h"
 
-#include <unistd.h>
-
 #include <atomic>
 #include <memory>
 #include <mutex>
 
+#include "common/ThisProcess.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/names/WwnManager.h"
 
@@ -19,14 +18,14 @@ public:
         const std::lock_guard lock(m_mutex);
         if (!m_manager) {
             m_manager = std::make_shared<CRizWWNMgmt>();
-            m_process = getpid();
+            m_process = thisProcess();
         }
         return m_manager;
     }
 
     void stopThreads()
     {
-        if (m_process == getpid())  // a forked child has none to wait for
+        if (m_process == thisProcess())  // a forked child has none to wait for
             get()->Stop();
     }
 
@@ -34,14 +33,14 @@ public:
     {
         stopThreads();
         const std::lock_guard lock(m_mutex);
-        if (m_process.exchange(0) == getpid())
+        if (m_process.exchange(0) == thisProcess())
             m_manager.reset();
     }
 
 private:
     std::mutex m_mutex;
     std::shared_ptr<CRizWWNMgmt> m_manager;
-    std::atomic<pid_t> m_process = 0;
+    std::atomic<unsigned> m_process = 0;
 };
 
 MainManager& gMainWWNMgmt = *new MainManager;

@@ -1,19 +1,10 @@
 #include "rmapi/remote/transport/OobConnection.h"
 
-#include <pthread.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 
 #include <cerrno>
 #include <new>
-
-// Every request asks, so it is kept: getpid() is a system call. Set before any thread can fork.
-static pid_t gProcess = (pthread_atfork(nullptr, nullptr, [] { gProcess = getpid(); }), getpid());
-
-pid_t OobConnection::thisProcess()
-{
-    return gProcess;
-}
 
 bool OobItem::keepPayload()
 {

@@ -18,6 +18,7 @@
 #include <utility>
 #include <vector>
 
+#include "common/ThisProcess.h"
 #include "rmapi/remote/transport/OobFrame.h"
 #include "rmapi/remote/transport/OobSocket.h"
 
@@ -110,8 +111,6 @@ protected:
     OobReceiveBuffer m_received;
 
 private:
-    static pid_t thisProcess();
-
     void write();
     size_t send(iovec* parts, size_t count);
     void writeFailed(int error);
@@ -122,7 +121,7 @@ private:
     void read(OobPoller& poller);
     void useReceived();
 
-    const pid_t m_process = thisProcess();
+    const unsigned m_process = thisProcess();
 
     std::vector<uint8_t> m_rest;  // of the frame that is being written
     size_t m_restSent = 0;
