@@ -169,11 +169,16 @@ jint Java_RmApiJni_JniBOECloseBatchJob(JNIEnv* env, jobject, jint job)
     });
 }
 
+void pauseBatchJobs()
+{
+    const std::lock_guard lock(openJobs().lock);
+    for (const uint32_t job : openJobs().ids)
+        BOE_PauseBatchJob(job);
+}
+
 void cancelBatchJobs()
 {
     const std::lock_guard lock(openJobs().lock);
-    for (const uint32_t job : openJobs().ids)  // none is to go on while another is waited for
-        BOE_PauseBatchJob(job);
     for (const uint32_t job : openJobs().ids)
         BOE_CancelBatchJob(job);
 }

@@ -62,9 +62,10 @@ void UnloadRmApi()
     std::lock_guard lock(loadLock);
     if (!rmapiLibraryLoaded)
         return;
-    CRM_CancelDiagnostics();  // a job may wait for the port of one that is endless
-    cancelBatchJobs();
+    pauseBatchJobs();
+    CRM_CancelDiagnostics();  // a job may wait for the port of a test that is endless
     endRememberedTests();
+    cancelBatchJobs();
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     closeDiscEventQueues();

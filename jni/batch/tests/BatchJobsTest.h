@@ -14,6 +14,7 @@
 using namespace std::chrono_literals;
 
 constexpr char NEW[] = "14.2.1.7";
+constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the 0xE200 of storage_2.scn
 
 class BatchJobs : public LoadedJavaTest {
 protected:

@@ -1,10 +1,10 @@
-// run: simhost --speed 10
+// run: simhost --net jni-batch-end=10.183.0.1 --speed 10
 //
 // The bridge is unloaded, or its process asked to end, while a job is under way.
 #include <csignal>
 
-#include "RmDiag.h"
 #include "jni/batch/tests/BatchJobsTest.h"
+#include "platform/testing/TestAgent.h"
 
 namespace {
 
@@ -68,13 +68,18 @@ TEST_F(EndDuringABatchJob, ByASignal)
 // The download has the port once the test is cancelled. Else it would give up, long after the unload has begun.
 TEST_F(EndDuringABatchJob, CancelsTheTestThatTheJobWaitsFor)
 {
-    uint32_t test = 0;
-    ASSERT_EQ(RM_DiagLoopBackTest(HERE, here, 1, RM_DIAG_UNTIL_CANCELED, 0, &test), 0u);
-    const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(here)}));
-    eventsUntil(job, BOE_CB_PREEXEC_DONE);
-    native("JniBOEExecuteBatchJob", {job});
-    eventsUntil(job, BOE_CB_FWDL_START);
-    native("JniUnloadRmApi");
-    ASSERT_EQ(native("JniLoadRmApi"), 0);
-    EXPECT_EQ(versionOf(HERE, here), NEW);
+    const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
+    for (const auto& [host, name] : {std::pair{HERE, here}, {agent.host(), FAR}}) {
+        SCOPED_TRACE(host == HERE ? "here" : "there");
+        const Java test = make("DiagnosticTest").set("testType", 2).set("internalLoopbackFlag", 1);
+        test.set("testCycles", 1).set("infinite", true).set("testPattern", "");
+        ASSERT_EQ(native("JniRunDiagTest", {host, name, test}), 0);
+        const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(name, host)}));
+        eventsUntil(job, BOE_CB_PREEXEC_DONE);
+        native("JniBOEExecuteBatchJob", {job});
+        eventsUntil(job, BOE_CB_FWDL_START);
+        native("JniUnloadRmApi");
+        ASSERT_EQ(native("JniLoadRmApi"), 0);
+        EXPECT_EQ(versionOf(host, name), NEW);
+    }
 }

@@ -7,8 +7,6 @@
 using testing::ElementsAre;
 using testing::StartsWith;
 
-constexpr HBA_NAME FAR = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 0}};  // the 0xE200 of storage_2.scn
-
 TEST_F(BatchJobs, TwoAtOnceAreDrivenToTheirEndsAndNeitherSeesTheOthersEvents)
 {
     const sim::TestAgent agent("jni-batch=10.92.0.2", "", "storage_2.scn");
