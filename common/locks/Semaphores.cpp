@@ -119,9 +119,10 @@ RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
 
 RM_STATUS closeHbaSemaphore()
 {
+    std::vector<NamedSemaphore> closed;  // once the lock is free
     std::lock_guard lock(gTable.mutex);
     for (Port& port : gTable.ports)
-        port.semaphore = {};
+        closed.push_back(std::exchange(port.semaphore, {}));
     return RM_STATUS_OK;
 }
 

@@ -1,31 +1,55 @@
 #include "common/locks/SemaphoresNamed.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 
 #include <cerrno>
+#include <mutex>
 #include <string>
 
 #include "common/locks/OwnSharedMemory.h"
 
 using Clock = HolderLock::Clock;
 
+// The C library keeps a list of open semaphores, whose lock a child would find taken for good. Nobody takes another
+// lock while he holds this one, nor this one while he holds another that forks take.
+static std::mutex gListLock;
+static void unlockList()
+{
+    gListLock.unlock();
+}
+static const int gForkGuard = pthread_atfork([] { gListLock.lock(); }, unlockList, unlockList);
+
+template <typename... Options>
+static sem_t* openSemaphore(const char* name, Options... options)
+{
+    const std::lock_guard lock(gListLock);
+    return sem_open(name, options...);
+}
+
+static int closeSemaphore(sem_t* semaphore)
+{
+    const std::lock_guard lock(gListLock);
+    return sem_close(semaphore);
+}
+
 static sem_t* openOrMake(const char* name, unsigned slot)
 {
     const std::string file = std::string("sem.") + (name + 1);
     if (isOwnSharedMemory(file))
-        if (sem_t* present = sem_open(name, 0); present != SEM_FAILED)
+        if (sem_t* present = openSemaphore(name, 0); present != SEM_FAILED)
             return present;
     // Taken before makeOwnSharedMemory takes its own lock, which this may need, too.
     HolderLock lock(slot, Clock::now());
     const auto create = [=](const std::string& suffix) {
         constexpr mode_t MODE = 0600;
-        sem_t* made = sem_open((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, 1);
-        return made != SEM_FAILED && sem_close(made) == 0;
+        sem_t* made = openSemaphore((name + suffix).c_str(), O_CREAT | O_EXCL, MODE, 1);
+        return made != SEM_FAILED && closeSemaphore(made) == 0;
     };
     const Making making = makeOwnSharedMemory(file, create);
     if (making == Making::Done)
         lock.setRecord(false);  // it speaks of one that somebody removed
-    return making == Making::Done || making == Making::Nothing ? sem_open(name, 0) : SEM_FAILED;
+    return making == Making::Done || making == Making::Nothing ? openSemaphore(name, 0) : SEM_FAILED;
 }
 
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t))
@@ -35,7 +59,7 @@ NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFail
     if (semaphore == SEM_FAILED)
         return;
     m_semaphore.reset(semaphore, [=](sem_t* opened) {
-        if (sem_close(opened) != 0 && closeFailed)
+        if (closeSemaphore(opened) != 0 && closeFailed)
             closeFailed(slot, uintptr_t(opened));
     });
 }
