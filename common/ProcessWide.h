@@ -23,8 +23,13 @@ public:
 
     // For a forked child: its next use makes another one. The present one stays as it is, since threads that the child
     // does not have may have held its locks.
-    void abandon() { m_object = nullptr; }
+    void abandon()
+    {
+        if (T* present = m_object.exchange(nullptr))
+            m_former = present;
+    }
 
 private:
     std::atomic<T*> m_object{nullptr};
+    T* m_former = nullptr;  // for searches for leaks, which a child may make at its exit
 };

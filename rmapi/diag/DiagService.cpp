@@ -1,11 +1,12 @@
 #include "rmapi/diag/DiagService.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
 #include "common/ProcessWide.h"
-#include "common/ThisProcess.h"
 #include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
@@ -20,11 +21,11 @@ CRizDiagnostics& gMainDiagnostic()
     return gService.get();
 }
 
-void abandonDiagnostics()
-{
+// A child has none of the workers: all tests are its parent's.
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
     gService.abandon();
     clearAllMarks();
-}
+});
 
 // ---- Which ports have diagnostics
 
@@ -147,7 +148,6 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     });
     const auto busy = unsigned(std::ranges::count_if(*KnownQueues(), &CRizAdapterDiagnostic::NeedsWorker));
     m_poolSize = std::clamp(busy, m_poolSize, MOST_WORKERS);
-    m_poolProcess = thisProcess();
     if (!m_pool)
         m_pool.emplace();
     m_pool->AdjustThreadCount(m_poolSize, DiagThreadProc, this);
@@ -155,22 +155,14 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     return RM_STATUS_OK;
 }
 
-bool CRizDiagnostics::IsOfParent() const
-{
-    const unsigned process = m_poolProcess;
-    return process && process != thisProcess();
-}
-
 void CRizDiagnostics::CancelAll()
 {
-    if (const Queues queues = KnownQueues(); queues && !IsOfParent())
+    if (const Queues queues = KnownQueues(); queues)
         std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
 }
 
 void CRizDiagnostics::Stop()
 {
-    if (IsOfParent())
-        return;
     std::lock_guard lock(m_poolLock);
     const Queues queues = KnownQueues();
     if (!queues)
@@ -178,7 +170,6 @@ void CRizDiagnostics::Stop()
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::CancelAll);
     m_pool.reset();  // joins the workers
     m_poolSize = 0;
-    m_poolProcess = 0;
     std::ranges::for_each(*queues, &CRizAdapterDiagnostic::FinishAll);
 
     std::lock_guard queuesLock(m_queuesLock);

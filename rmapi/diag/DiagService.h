@@ -2,7 +2,6 @@
 // port and on at most eight ports at once. Statuses are those of the public calls (RmDiag.h).
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -71,7 +70,6 @@ private:
     template <typename Test, typename... Arguments>
     RM_STATUS Start(uint32_t* handle, RM_STATUS noMemory, Arguments... arguments);
     Queues KnownQueues();
-    bool IsOfParent() const;  // a child has the tests, but not their workers
     Queue QueueOf(HBA_NAME port, uint32_t handle);
 
     std::mutex m_queuesLock;  // workers take it, so nobody holds it while he waits for them
@@ -80,7 +78,6 @@ private:
     std::mutex m_poolLock;                 // over queuing and stopping; taken before the other
     std::optional<CRizThreadPool> m_pool;  // from the first test until Stop()
     unsigned m_poolSize = 0;
-    std::atomic<unsigned> m_poolProcess{0};  // see IsOfParent()
 };
 
 // Built at first use and never destroyed: threads of the caller may outlive the library's exit.

@@ -11,7 +11,6 @@ RM_STATUS _IntDiagInit();  // 0: the service starts by itself, at its first use
 // starts the service anew.
 void stopDiagnostics();
 RM_API void CRM_CancelDiagnostics();  // the same without waiting, and the service goes on
-void abandonDiagnostics();            // in a forked child: all tests are its parent's
 
 // 0 with the version of the tests that the port can run; 63: none, 190: unknown port.
 RM_STATUS _IntDiagAvailable(HBA_NAME port, uint32_t* version);

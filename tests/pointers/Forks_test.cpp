@@ -163,6 +163,16 @@ TEST_P(Forks, DuringAnEndOfPortEventsBeginAnew)
     });
 }
 
+TEST_P(Forks, AfterATestRunTheirOwn)
+{
+    inProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), 0u);
+        EXPECT_TRUE(passesTest(library, name));
+        EXPECT_TRUE(inChild([&] { return passesTest(library, other) && library.end() == 0; }));
+        EXPECT_EQ(library.end(), 0u);
+    });
+}
+
 TEST_P(Forks, DuringAnOpeningKeepTheLibrary)
 {
     const struct {

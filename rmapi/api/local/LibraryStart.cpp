@@ -38,13 +38,12 @@ static const int gForkGuard = pthread_atfork(nullptr, nullptr, beginAnewInChild)
 
 LibraryChange::LibraryChange(int32_t& useCount)
 {
+    gChangedUseCount = &useCount;  // first: a child may be forked meanwhile, too
     if (std::exchange(gHasHalfALibrary, false)) {
         UncutWork::abandon();
-        abandonDiagnostics();
         abandonPortEvents();
         abandonBoardMap();
     }
-    gChangedUseCount = &useCount;
 }
 
 LibraryChange::~LibraryChange()
