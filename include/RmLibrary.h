@@ -7,7 +7,7 @@
 /* Each user of the library in a process calls both; the library is up from the first start to the last end.
  * 0; 200: up, but the setting of secure management cannot be read and counts as off; 1: up, but not every adapter can
  * be used, or down for want of a directory; 65: down, only root may use it while secure management is off; 193: down.
- */
+ * A process keeps the ports that its first start has found, also when it unloads the library and loads it again. */
 RM_API RM_STATUS RM_InitLib(void);
 /* 0, or why connections to other hosts did not end well. The last one cancels the diagnostic tests of this host's ports
  * and waits for changes of names, downloads and dumps that other threads have under way there. */
