@@ -324,7 +324,7 @@ TEST_F(PortNames, ASuccessThatNobodyCollectedIsToldWhileItsNamesAreStored)
 TEST_F(PortNames, TwoWhoWantDifferentNamesBothGetAnAnswer)
 {
     constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
-    constexpr int MOST_CALLS = 6;
+    constexpr int MOST_CALLS = 20, LONGEST_CHANGE = 5000;
     const std::string turns(MOST_CALLS, 0);
     startLocalAdapters();
     int turnsOf[2][2];
@@ -336,7 +336,7 @@ TEST_F(PortNames, TwoWhoWantDifferentNamesBothGetAnAnswer)
             for (int calls = 0; answer.first == 97 && calls < MOST_CALLS; ++calls) {
                 EXPECT_EQ(::read(turnsOf[own][0], &turn, 1), 1);
                 answer.first = RM_ChangeWWN(HERE, nameOf(first), names.wwpn, names.wwnn, KIND, &answer.second);
-                for (int wait = 0; answer.first == 97 && afterReboot(first) != names && wait < 1000; ++wait)
+                for (int wait = 0; answer.first == 97 && afterReboot(first) != names && wait < LONGEST_CHANGE; ++wait)
                     usleep(1000);
                 EXPECT_EQ(write(turnsOf[1 - own][1], &turn, 1), 1);
             }

@@ -80,6 +80,14 @@ protected:
     {
         return {loadLe<HBA_NAME>(held.wwpn), loadLe<HBA_NAME>(held.wwnn)};
     }
-    static NamePair inFlash(const sim::Port& port) { return namesIn(sim::flashNames(port)); }
-    static NamePair afterReboot(const sim::Port& port) { return namesIn(sim::nextNames(port)); }
+    static NamePair inFlash(const sim::Port& port)
+    {
+        const std::lock_guard lock(port);
+        return namesIn(sim::flashNames(port));
+    }
+    static NamePair afterReboot(const sim::Port& port)
+    {
+        const std::lock_guard lock(port);
+        return namesIn(sim::nextNames(port));
+    }
 };
