@@ -1,7 +1,7 @@
 # Shared by run.sh and test.sh: installs what is missing and builds. Every failure ends with one line.
 
 packages=(g++ cmake ninja-build ccache mold libhbaapi-dev libhbaapi2 libpam0g-dev libpam-modules acl libacl1-dev
-          iproute2 login passwd openjdk-17-jdk-headless)
+          iproute2 login passwd default-jdk-headless)
 test_packages=(libgtest-dev libgmock-dev libssl-dev python3 libxml2-utils mount)
 
 fail() { echo "$0: $*" >&2; exit 1; }
