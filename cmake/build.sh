@@ -36,10 +36,12 @@ tell_progress() {
     done
 }
 
-# build FOLDER OPTION...: configures and builds into build/FOLDER.
+# build FOLDER OPTION...: configures and builds into build/FOLDER. Warnings are errors where .ci/run has built: another
+# compiler finds other things, and nobody's first build fails for them.
 build() {
     local folder=build/$1
     shift
+    [ -z "${WARNINGS_ARE_ERRORS:-}" ] || set -- -DCMAKE_COMPILE_WARNING_AS_ERROR=ON "$@"
     mkdir -p "$folder"
     local log=$folder/build.log
     echo "Building into $folder. The first time this takes some minutes; all output goes to $log."

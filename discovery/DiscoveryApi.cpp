@@ -103,7 +103,7 @@ public:
     {
         const std::thread::id caller = std::this_thread::get_id();
         std::unique_lock lock(m_lock);
-        m_end.wait(lock, [&] { return !m_walker || m_walker == caller; });
+        m_end.wait(lock, [&] { return m_walker == std::thread::id() || m_walker == caller; });
         End();  // what the caller left unfinished
         const std::shared_ptr<CHbaList> ports = gHbaDiscover().GetCurrentHbaList();
         CHbaEntry* const first = ports ? ports->GetFirstEntry() : nullptr;
@@ -174,13 +174,13 @@ private:
     {
         m_ports = nullptr;
         m_current = nullptr;
-        m_walker.reset();
+        m_walker = {};
         m_end.notify_all();
     }
 
     std::mutex m_lock;
     std::condition_variable m_end;
-    std::optional<std::thread::id> m_walker;
+    std::thread::id m_walker;           // of no thread without an iteration
     std::shared_ptr<CHbaList> m_ports;  // also without an iteration, for those who look up
     CHbaEntry* m_current = nullptr;     // null without an iteration
 };

@@ -4,6 +4,7 @@ import java.util.ArrayList;
  * The natives of the bridge. A host is its 8-byte address, all zero for this one; a result that is an int is a status,
  * unless the name says otherwise.
  */
+@SuppressWarnings("restricted")  // loading a library, since Java 24
 class RmApiJni {
     static RmApiJni load()
     {
