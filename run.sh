@@ -1,9 +1,10 @@
 #!/usr/bin/env bash
 # Builds the system into build/release (libraries in lib, programs in bin) and shows it at work on simulated hosts.
 set -u
-cd "$(dirname "$0")" || exit 1
+cd -P "$(dirname "$0")" || exit 1
 . cmake/build.sh
 
+need_hosts
 install_packages "${packages[@]}"
 build release -DCMAKE_BUILD_TYPE=Release
 programs=$PWD/build/release/bin

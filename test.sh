@@ -6,10 +6,11 @@
 #   ./test.sh bench      builds the benchmarks into build/release/bin; the head of each source tells how to run it
 # Further arguments go to ctest, such as -R common/Settings.
 set -u
-cd "$(dirname "$0")" || exit 1
+cd -P "$(dirname "$0")" || exit 1
 . cmake/build.sh
 
 if [ "${1:-}" = i386 ]; then
+    need_hosts
     install_packages "${packages[@]}" qemu-user-static
     build release -DCMAKE_BUILD_TYPE=Release
     build_i386
@@ -34,9 +35,10 @@ elif [[ ${1:--} != -* ]]; then
     fail "there is no \"$1\"; its first lines tell what there is"
 fi
 
+need_hosts
 install_packages "${packages[@]}" "${test_packages[@]}"
 build $folder -DCMAKE_BUILD_TYPE=None -DCMAKE_CXX_FLAGS="-O0 -g1" -DCMAKE_C_FLAGS="-O0 -g1" \
     -DSANITIZE=$sanitizer -DBUILD_TESTS=ON
-[ "$(id -u)" = 0 ] || sudo -v || fail "simulated hosts need root or sudo"
+need_hosts # sudo may have forgotten the password meanwhile
 exec ctest --test-dir build/$folder --parallel "${JOBS:-$(nproc)}" --output-on-failure --no-tests=error \
     "${select[@]}" "$@"

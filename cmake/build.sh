@@ -1,5 +1,7 @@
 # Shared by run.sh and test.sh: installs what is missing and builds. Every failure ends with one line.
 
+umask 022 # other accounts load the libraries
+
 packages=(g++ cmake ninja-build ccache mold libhbaapi-dev libhbaapi2 libpam0g-dev libpam-modules acl libacl1-dev
           iproute2 login passwd default-jdk-headless)
 test_packages=(libgtest-dev libgmock-dev libssl-dev python3 libxml2-utils mount)
@@ -8,6 +10,13 @@ fail() { echo "$0: $*" >&2; exit 1; }
 
 as_root() {
     if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi
+}
+
+# Ends the script where nobody can make a simulated host.
+need_hosts() {
+    [ "$(id -u)" = 0 ] || sudo true || fail "simulated hosts need root or sudo"
+    as_root unshare --mount true 2>/dev/null ||
+        fail "simulated hosts need the right to mount: start this container with it, such as by --privileged"
 }
 
 install_packages() {
@@ -20,8 +29,8 @@ install_packages() {
     [ "$(id -u)" = 0 ] || command -v sudo >/dev/null || fail "needs root or sudo to install ${missing[*]}"
     echo "Installing ${missing[*]}"
     as_root apt-get update -qq >/dev/null || fail "cannot read the list of packages"
-    DEBIAN_FRONTEND=noninteractive as_root apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null ||
-        fail "cannot install ${missing[*]}"
+    as_root env DEBIAN_FRONTEND=noninteractive \
+        apt-get install -y -qq --no-install-recommends "${missing[@]}" >/dev/null || fail "cannot install ${missing[*]}"
 }
 
 # Reads what Ninja prints, and tells each further twentieth of its work with the folder that it has come to.
@@ -42,13 +51,15 @@ build() {
     local folder=build/$1
     shift
     [ -z "${WARNINGS_ARE_ERRORS:-}" ] || set -- -DCMAKE_COMPILE_WARNING_AS_ERROR=ON "$@"
+    # After the project was moved.
+    grep -qsxF "CMAKE_HOME_DIRECTORY:INTERNAL=$PWD" "$folder/CMakeCache.txt" || set -- --fresh "$@"
     mkdir -p "$folder"
     local log=$folder/build.log
     echo "Building into $folder. The first time this takes some minutes; all output goes to $log."
     { cmake -S . -B "$folder" -G Ninja "$@" && cmake --build "$folder" ${JOBS:+--parallel "$JOBS"}; } 2>&1 |
         tee "$log" | tell_progress
     [ "${PIPESTATUS[0]}" = 0 ] && return
-    grep -aE -A12 'error:|Error |undefined reference|FAILED:|not found' "$log" | head -n 60 >&2
+    grep -aE -A12 'error:|Error[ :]|undefined reference|FAILED:|not found' "$log" | head -n 60 >&2
     fail "the build failed; all of its output is in $log"
 }
 
