@@ -6,6 +6,7 @@ project=$(cd "$(dirname "$0")/../.." && pwd)
 . "$project/platform/testing/expect.sh"
 PATH=$build/release/bin:$PATH
 cd /tmp
+ln -s "$build" builds # the host's files take no path with a blank
 
 # run WIDTH PROGRAM ARGUMENT...: replaces the shell. Not every kernel starts 32-bit programs, so an emulator does.
 run() {
@@ -16,7 +17,7 @@ run() {
 # A 32-bit process cannot use the adapters of a 64-bit one: giveHost WIDTH FOLDER makes them anew.
 giveHost() {
     (run "$1" adapterctl create "$project/platform/scenarios/lab_1.scn")
-    echo "simulated $build/$2/lib/libsimhba.so" >/etc/hba.conf
+    echo "simulated /tmp/builds/$2/lib/libsimhba.so" >/etc/hba.conf
 }
 
 sh "$project/cmake/exports.sh" "$build/i386/lib/libdudivarid.so" "$build/release/exports/dudivarid.txt"

@@ -6,6 +6,7 @@
 #include <cerrno>
 #include <vector>
 
+#include "platform/simhost/Host.h"
 #include "platform/simhost/Setup.h"
 
 namespace fs = std::filesystem;
@@ -160,7 +161,7 @@ void makeOwnDirectory(const fs::path& path)
 
 void makeDirectories(const fs::path& project, const fs::path& builds, int writable)
 {
-    int projectPlace = openPlace(project);
+    const int projectPlace = openPlace(project), buildPlace = openPlace(buildFolder());
     std::vector<int> originals;
     for (const char* path : CHANGEABLE) {
         fs::path kept = MACHINE / fs::path(path).relative_path();
@@ -178,8 +179,11 @@ void makeDirectories(const fs::path& project, const fs::path& builds, int writab
     if (move_mount(writable, "", AT_FDCWD, builds.c_str(), MOVE_MOUNT_F_EMPTY_PATH))
         fail("mounting " + builds.string());
 
+    bind(buildPlace, BUILD);  // as all else it was made read-only
+
     close(writable);
     close(projectPlace);
+    close(buildPlace);
     for (int original : originals)
         close(original);
 }

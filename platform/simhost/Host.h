@@ -7,4 +7,8 @@ namespace sim {
 // script's name and its arguments, apart by blanks.
 inline constexpr char STARTED_SCRIPTS[] = "/run/simhost/started";
 
+// The build that the host comes from, and by whose name its files know it: a path without blanks, which every account
+// can enter. Nobody can change it there.
+inline constexpr char BUILD[] = "/run/simhost/build";
+
 }  // namespace sim

@@ -26,13 +26,14 @@ std::filesystem::path buildsFolder(const std::filesystem::path& project);
 // First of all in the new mount namespace: from here on no mount reaches the machine, and none of its folders can be
 // changed. Gives back the one that still can, for makeDirectories.
 int makeRoot(const std::filesystem::path& builds);
-// Gives the mount namespace its own directories. The project's folder stays reachable.
+// Gives the mount namespace its own directories. The project's folder stays reachable, and the build has a second
+// place.
 void makeDirectories(const std::filesystem::path& project, const std::filesystem::path& builds, int writable);
 // For files of the host. It takes the place of a link of the machine that leads out of the host's own directories.
 void makeOwnDirectory(const std::filesystem::path& path);
 
 // Settings, installed files, groups and services, as on a host with the management software.
-void installSoftware(const std::filesystem::path& libraries);
+void installSoftware();
 
 // The host's place in a network, as --net names it.
 struct NetworkPlace {
@@ -52,7 +53,7 @@ void nameHost(const NetworkPlace& place);
 // How many times faster time runs where this program is; 0 on a real machine.
 int64_t presentSpeed();
 // Lets the host's time run so many times faster than the machine's; 0: as on the machine.
-void startClock(int64_t speed, const std::filesystem::path& libraries);
+void startClock(int64_t speed);
 
 // The machine's steady clock in nanoseconds, also within a host whose time runs faster.
 int64_t machineTime();

@@ -109,8 +109,8 @@ static void addGroups()
 }
 
 // Ends when the daemon's process has its name: by that a client looks for it, after a pause that --speed shortens.
-static constexpr char START_DAEMON[] = R"sh([ -x "$daemon" ] || exit 0
-"$daemon" </dev/null >/dev/null 2>&1 &
+static constexpr char START_DAEMON[] = R"sh([ -x $daemon ] || exit 0
+$daemon </dev/null >/dev/null 2>&1 &
 while read -r name </proc/$!/comm && [ "$name" != varezuderozuv ]; do sleep 0.02; done 2>/dev/null
 exit 0
 )sh";
@@ -127,11 +127,11 @@ exit 0
 
 // A stand-in notes its run and does nothing else, but for those that start and stop the discovery daemon. When that has
 // been built, it is left to process 1.
-static std::string scriptFor(const std::string& name, const std::string& daemon)
+static std::string scriptFor(const std::string& name)
 {
     const std::string script = "#!/bin/sh\necho \"" + name + "${*:+ $*}\" >>" + STARTED_SCRIPTS + "\n";
     if (name == "start_tvxdiscovery.sh")
-        return script + "daemon='" + daemon + "'\n" + START_DAEMON;
+        return script + "daemon=" + BUILD + "/bin/varezuderozuv\n" + START_DAEMON;
     return name == "stop_vorevuzad.sh" ? script + STOP_DAEMON : script;
 }
 
@@ -140,41 +140,40 @@ static void hideServiceManager()
 {
     const fs::path programs = "/opt/simhost/bin";
     fs::create_directories(programs);
-    writeFile(programs / "systemctl", scriptFor("systemctl", ""), 0755);
+    writeFile(programs / "systemctl", scriptFor("systemctl"), 0755);
     const char* path = getenv("PATH");
     setenv("PATH", (programs.string() + ":" + (path ? path : "/usr/sbin:/usr/bin:/sbin:/bin")).c_str(), 1);
 }
 
 // What other platforms and other makers bring along.
-static void installForeignSoftware(const fs::path& libraries)
+static void installForeignSoftware()
 {
     for (const char* path : {"/etc/driver/drv", "/usr/local/lib", "/usr/local/sbin"})
         makeOwnDirectory(path);
     fs::remove(seal::INSTALLED);
-    fs::create_symlink(libraries / seal::BUILT, seal::INSTALLED);
+    fs::create_symlink(fs::path(BUILD) / "lib" / seal::BUILT, seal::INSTALLED);
     // "-g MODULE" tells the options with which the driver is loaded.
     writeFile("/usr/local/sbin/esxcfg-module",
-              scriptFor("esxcfg-module", "") +
+              scriptFor("esxcfg-module") +
                   R"sh(echo "$2 enabled = 1 options = '$(sed -n "s/^options $2 //p" /etc/modprobe.d/riz-frfc.conf)'")sh"
                   "\n",
               0755);
 }
 
-void installSoftware(const fs::path& libraries)
+void installSoftware()
 {
     for (const char* path : DIRECTORIES)
         makeOwnDirectory(path);
     for (const auto& file : FILES)
         writeFile(file.path, file.content, file.mode);
     addDownloadKeys();
-    writeFile("/etc/hba.conf", "simulated " + (libraries / "libsimhba.so").string() + "\n", 0644);
+    writeFile("/etc/hba.conf", std::string("simulated ") + BUILD + "/lib/libsimhba.so\n", 0644);
 
     writeFile(STARTED_SCRIPTS, "", 0666);
-    const fs::path daemon = libraries.parent_path() / "bin/varezuderozuv";
     for (const char* script : SCRIPTS)
-        writeFile(fs::path(INSTALL_DIR) / script, scriptFor(fs::path(script).filename(), daemon), 0755);
+        writeFile(fs::path(INSTALL_DIR) / script, scriptFor(fs::path(script).filename()), 0755);
     hideServiceManager();
-    installForeignSoftware(libraries);
+    installForeignSoftware();
     addGroups();
 }
 

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "platform/clock/HostClock.h"
+#include "platform/simhost/Host.h"
 #include "platform/simhost/Setup.h"
 
 namespace sim {
@@ -36,7 +37,7 @@ int64_t presentSpeed()
     return clock.speed;
 }
 
-void startClock(int64_t speed, const std::filesystem::path& libraries)
+void startClock(int64_t speed)
 {
 #ifdef __SANITIZE_THREAD__
     speed = 0;  // its own waits would not agree with the clock
@@ -46,10 +47,10 @@ void startClock(int64_t speed, const std::filesystem::path& libraries)
     // Begins with the time that this program sees, so hosts inside hosts agree on it.
     const HostClock clock{speed, machineTime(), now(CLOCK_MONOTONIC), now(CLOCK_REALTIME)};
     writeFile(HOST_CLOCK_FILE, {reinterpret_cast<const char*>(&clock), sizeof clock}, 0644);
-    const std::filesystem::path library = libraries / "libsimclock.so";
+    const std::string library = std::string(BUILD) + "/lib/libsimclock.so";
     if (access(library.c_str(), R_OK))
-        fail("reading " + library.string());
-    writeFile("/etc/ld.so.preload", library.string() + "\n", 0644);
+        fail("reading " + library);
+    writeFile("/etc/ld.so.preload", library + "\n", 0644);
 }
 
 }  // namespace sim

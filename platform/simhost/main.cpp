@@ -179,9 +179,8 @@ static void createAdapters(const fs::path& scenario, int folder)
         fail("mounting /proc");
 
     sim::nameHost(place);
-    const fs::path libraries = sim::buildFolder() / "lib";
-    sim::installSoftware(libraries);
-    sim::startClock(speed, libraries);
+    sim::installSoftware();
+    sim::startClock(speed);
     createAdapters(options.scenario, scenarios);
     if (chdir(folder.c_str())) {  // the same folder, but reached through the host's own mounts
         errno = 0;

@@ -5,8 +5,9 @@
 #include <unistd.h>
 
 #include <cstdlib>
-#include <filesystem>
 #include <string>
+
+#include "platform/simhost/Host.h"
 
 // Runs a function in a process of its own and waits for it; true when it returned true there. Expectations of the test
 // framework count only in the test itself. The process ends at once, without giving anything back.
@@ -22,9 +23,8 @@ bool inOtherProcess(Function function)
     return child > 0 && waitpid(child, &status, 0) == child && status == 0;
 }
 
-// Runs the tool of that name, which lies beside simhost, the host's first process. Returns its exit status.
+// Runs the tool of that name, which lies beside simhost. Returns its exit status.
 inline int adapterctl(const std::string& arguments)
 {
-    const auto tool = std::filesystem::read_symlink("/proc/1/exe").replace_filename("adapterctl");
-    return WEXITSTATUS(system((tool.string() + " " + arguments).c_str()));
+    return WEXITSTATUS(system((std::string(sim::BUILD) + "/bin/adapterctl " + arguments).c_str()));
 }

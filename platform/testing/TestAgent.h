@@ -20,6 +20,7 @@
 #include "RmHost.h"
 #include "common/Files.h"
 #include "platform/agent/Agent.h"
+#include "platform/simhost/Host.h"
 #include "platform/testing/FurtherHost.h"
 
 namespace sim {
@@ -92,9 +93,8 @@ private:
     {
         int ready[2];
         ASSERT_EQ(pipe(ready), 0);
-        const std::string tools = std::filesystem::read_symlink("/proc/1/exe").parent_path();
-        const std::string command =
-            "PATH=" + tools + ":$PATH\n" + m_setup + "\nexec testagent " + std::to_string(ready[1]);
+        const std::string command = std::string("PATH=") + sim::BUILD + "/bin:$PATH\n" + m_setup + "\nexec testagent " +
+                                    std::to_string(ready[1]);
         m_host.emplace(
             std::vector<std::string>{"--net", m_network, "--scenario", m_scenario, "--", "sh", "-c", command});
         close(ready[1]);

@@ -12,6 +12,7 @@
 #include "clients/scanclient/tests/ClientTest.h"
 #include "common/Settings.h"
 #include "common/security/SecureMgmt.h"
+#include "platform/simhost/Host.h"
 #include "platform/testing/NamedProcess.h"
 #include "platform/testing/Processes.h"
 #include "rmapi/remote/transport/OobTransport.h"
@@ -44,8 +45,7 @@ protected:
     }
     static std::string daemonWithPort(int port)
     {
-        return std::filesystem::read_symlink("/proc/self/exe").replace_filename("directed/varezuderozuv").string() +
-               " " + std::to_string(port) + " &\n";
+        return std::string(sim::BUILD) + "/tests/directed/varezuderozuv " + std::to_string(port) + " &\n";
     }
     static size_t starts()
     {

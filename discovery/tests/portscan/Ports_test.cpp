@@ -3,6 +3,7 @@
 #include "discovery/tests/portscan/PortscanTest.h"
 #include "discovery/tests/portscan/WholeList.h"
 #include "platform/adapters/Targets.h"
+#include "platform/simhost/Host.h"
 
 namespace {
 
@@ -120,8 +121,7 @@ TEST_F(Ports, TellWhatTheySee)
 TEST_F(Ports, AreTheSameThroughTheDaemon)
 {
     start();
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe").replace_filename("clientlist");
-    ASSERT_EQ(system((program + " 3 > /tmp/list").c_str()), 0);
+    ASSERT_EQ(system((std::string(sim::BUILD) + "/tests/clientlist 3 > /tmp/list").c_str()), 0);
     std::string list;
     readWholeFile("/tmp/list", list);
     EXPECT_GT(list.size(), 3 * sizeof(hba_discovery_info_V3));

@@ -148,7 +148,7 @@ TEST(HostClock, IsTheSameForAllProcesses)
 {
     std::this_thread::sleep_for(10s);  // by now the machine's time is behind
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
-    for (const std::string& host : {std::string(), simhost.string() + " --scenario none -- "}) {
+    for (const std::string& host : {std::string(), "'" + simhost.string() + "' --scenario none -- "}) {
         const time_t before = time(nullptr);
         FILE* date = popen((host + "date +%s").c_str(), "r");
         long other = 0;

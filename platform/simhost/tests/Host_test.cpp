@@ -75,7 +75,8 @@ TEST(SimulatedHost, ChangesNothingButItsOwnAndTheBuild)
     for (const char* folder : {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"})
         own.insert(fs::canonical(folder));
 
-    ASSERT_EQ(system((build + "/bin/simhost --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()), 0);
+    ASSERT_EQ(system(("'" + build + "/bin/simhost' --scenario none -- cat /proc/self/mountinfo >/tmp/mounts").c_str()),
+              0);
     for (const char* mounts : {"/proc/self/mountinfo", "/tmp/mounts"}) {
         std::multiset<std::string> others = changeablePlaces(contentOf(mounts));
         for (const std::string& place : own)
@@ -114,12 +115,22 @@ TEST(SimulatedHost, ShowsTheProjectWhereverItLies)
     EXPECT_TRUE(fs::exists("/opt/builds/some/result"));
 }
 
+TEST(SimulatedHost, EveryAccountReachesItsLibraries)
+{
+    copyBuild("/tmp/for me alone/build");
+    fs::permissions("/tmp/for me alone", fs::perms::owner_all);
+    EXPECT_EQ(system("'/tmp/for me alone/build/bin/simhost' --speed 2 -- setpriv --reuid 65534 --clear-groups sh -c '"
+                     "read -r name library </etc/hba.conf && [ -r $library ] && [ -r $(cat /etc/ld.so.preload) ] && "
+                     "[ -r /usr/local/lib/libsealClient.so ] && date 2>&1 | grep -vq preload'"),
+              0);
+}
+
 TEST(SimulatedHost, DoesNotWorkInAnotherFolderThanItWasStartedIn)
 {
     const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
     fs::create_directories("/tmp/only/here");
     const std::string command =
-        "cd /tmp/only/here && " + (build / "bin/simhost").string() + " -- touch /tmp/only/started 2>/tmp/told";
+        "cd /tmp/only/here && '" + (build / "bin/simhost").string() + "' -- touch /tmp/only/started 2>/tmp/told";
     EXPECT_EQ(WEXITSTATUS(system(command.c_str())), 125);
     EXPECT_NE(contentOf("/tmp/told").find("no folder /tmp/only/here"), std::string::npos) << contentOf("/tmp/told");
 }
@@ -131,9 +142,9 @@ TEST(SimulatedHost, LeavesSoftwareBehindALinkAlone)
     fs::create_directories("/other-disk/vorevuzad");
     fs::create_directories("/tmp/machine");
     fs::create_symlink("/other-disk", "/tmp/machine/dovove");
-    const std::string command = "unshare -m sh -c 'mount --bind /tmp/machine /run/simhost/machine/opt && exec " +
+    const std::string command = "unshare -m sh -c 'mount --bind /tmp/machine /run/simhost/machine/opt && exec \"" +
                                 simhost.string() +
-                                " --scenario none -- test -x /opt/dovove/vorevuzad/scripts/start_vorevuzad.sh'";
+                                "\" --scenario none -- test -x /opt/dovove/vorevuzad/scripts/start_vorevuzad.sh'";
     EXPECT_EQ(system(command.c_str()), 0);
     EXPECT_TRUE(fs::is_empty("/other-disk/vorevuzad"));
 }

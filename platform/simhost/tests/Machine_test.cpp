@@ -57,7 +57,7 @@ TEST(Simhost, TakesItsProcessesAlongWhenItIsKilled)
 {
     const fs::path simhost = fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "bin/simhost";
     const std::string script =
-        "exec " + simhost.string() + " --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000'";
+        "exec '" + simhost.string() + "' --scenario none -- sh -c 'setsid sleep 1000 & echo started; sleep 1000'";
     int output[2];
     ASSERT_EQ(pipe2(output, O_CLOEXEC), 0);
     const pid_t host = fork();

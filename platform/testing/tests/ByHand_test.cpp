@@ -17,8 +17,7 @@ protected:
     // Runs a shell's command, which knows $build and $tests. Returns its status and what it prints.
     static std::string run(const std::string& command)
     {
-        const std::filesystem::path build = std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path();
-        const std::string places = "build=" + build.string() + " tests=$build/tests/common_security_tests; ";
+        const std::string places = std::string("build=") + sim::BUILD + " tests=$build/tests/common_security_tests; ";
         FILE* output = popen((places + command + " 2>&1").c_str(), "r");
         std::string printed;
         for (int next; (next = fgetc(output)) != EOF;)

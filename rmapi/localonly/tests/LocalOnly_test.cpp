@@ -11,6 +11,7 @@
 #include "common/HexText.h"
 #include "platform/adapters/HeldCall.h"
 #include "platform/images/Images.h"
+#include "platform/simhost/Host.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/LivingThreads.h"
 #include "platform/testing/SystemLog.h"
@@ -169,7 +170,7 @@ TEST_F(LocalOnly, OnlyRootMayStartItAlsoWhenItIsUp)
 
 TEST_F(LocalOnly, ItHasTheLocalCallsOfTheWholeLibraryAndReadsTheSame)
 {
-    const fs::path build = fs::read_symlink("/proc/self/exe").parent_path().parent_path();
+    const fs::path build = sim::BUILD;
     std::ifstream exports(build / "exports/dudivarid.txt");
     int local = 0;
     for (std::string name; getline(exports, name);) {

@@ -5,6 +5,7 @@
 
 #include "RmDiag.h"
 #include "RmFirmwareLog.h"
+#include "platform/simhost/Host.h"
 #include "platform/testing/ConvergedTest.h"
 #include "rmapi/diag/dumps/tests/DumpFiles.h"
 
@@ -212,7 +213,7 @@ TEST_F(DumpRequests, OfTwoHostsThatFetchAtOnceNeitherGetsTheOthersBytes)
     };
     start(make("a", 10) + make("b", 2000));
     agent->tell("late 110 100");  // so the other's file would take minutes
-    const std::string program = std::filesystem::read_symlink("/proc/self/exe").replace_filename("fetchdump");
+    const std::string program = std::string(sim::BUILD) + "/tests/fetchdump";
     sim::FurtherHost other({"--net", "rrm-dumps=10.73.0.3", "--scenario", "none", "--", "sh", "-c",
                             program + " " + hex(host) + " b; test $? = 1 && test -z \"$(ls " + pathOf("") + ")\""});
     while (agent->received().empty())
