@@ -21,6 +21,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <vector>
 
 #include "platform/adapters/Store.h"
@@ -208,6 +209,20 @@ static void createAdapters(const fs::path& scenario, int folder)
     fail("needs root, or sudo");
 }
 
+// Who kills the program that he has started kills sudo alone. That this one comes from there, only the parent's name
+// tells: the host's processes inherit sudo's variables.
+static void endWithSudo()
+{
+    const pid_t parent = getppid();
+    std::string name;
+    std::getline(std::ifstream("/proc/" + std::to_string(parent) + "/comm"), name);
+    if (name != "sudo")
+        return;
+    prctl(PR_SET_PDEATHSIG, SIGKILL);
+    if (getppid() != parent)
+        _exit(sim::STATUS_FAILED);  // it ended before the line above
+}
+
 int main(int, char** arguments)
 {
     Options options;
@@ -217,6 +232,7 @@ int main(int, char** arguments)
     }
     if (geteuid() != 0)
         becomeRoot(arguments);
+    endWithSudo();
 
     sigset_t signals, originalSignals;
     sigemptyset(&signals);
