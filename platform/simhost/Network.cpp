@@ -5,6 +5,7 @@
 #include <linux/magic.h>
 #include <net/if.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/file.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
@@ -35,11 +36,24 @@ NetworkPlace parseNetwork(const std::string& text)
     char network[64], address[64], address6[64] = "::";
     in6_addr binary;
     if (sscanf(text.c_str(), "%63[^=/]=%63[^,],%63s", network, address, address6) < 2 ||
-        inet_pton(AF_INET, address, &binary) != 1 || inet_pton(AF_INET6, address6, &binary) != 1) {
+        inet_pton(AF_INET, address, &binary) != 1 || inet_pton(AF_INET6, address6, &binary) != 1 ||
+        IN6_IS_ADDR_V4MAPPED(&binary)) {
         errno = 0;
         fail("--net wants NAME=ADDRESS[,ADDRESS6], not " + text);
     }
     return {network, address, address6};
+}
+
+// Between two looks at what others have to do. The one who asks the host to end does not wait for them.
+static void waitAMoment()
+{
+    sigset_t ends;
+    sigemptyset(&ends);
+    sigaddset(&ends, SIGINT);
+    sigaddset(&ends, SIGTERM);
+    const timespec moment{0, 1'000'000};
+    if (const int signal = sigtimedwait(&ends, nullptr, &moment); signal > 0)
+        _exit(128 + signal);
 }
 
 // Runs commands of ip(8) in the present namespace, one per line.
@@ -139,7 +153,7 @@ static void claimAddress(const NetworkPlace& place)
     sockaddr_un name{AF_UNIX};
     place.address.copy(name.sun_path + 1, sizeof name.sun_path - 1);
     const auto waitWhile = [&](int64_t limit, const auto& isTaken) {
-        for (const int64_t end = machineTime() + limit; isTaken(); usleep(5000)) {
+        for (const int64_t end = machineTime() + limit; isTaken(); waitAMoment()) {
             errno = 0;
             if (machineTime() > end)
                 fail("network " + place.network + " has a host " + place.address + " already");
@@ -168,7 +182,7 @@ static void waitForLink(const std::string& interface)
     ifreq request{};
     interface.copy(request.ifr_name, IFNAMSIZ - 1);
     while (ioctl(socket, SIOCGIFFLAGS, &request) == 0 && !(request.ifr_flags & IFF_RUNNING))
-        usleep(1000);
+        waitAMoment();
     close(socket);
 }
 
@@ -179,7 +193,7 @@ static void waitForAddress6(const std::string& address)
     sockaddr_in6 name{AF_INET6};
     inet_pton(AF_INET6, address.c_str(), &name.sin6_addr);
     while (bind(socket, reinterpret_cast<sockaddr*>(&name), sizeof name) && errno == EADDRNOTAVAIL)
-        usleep(1000);
+        waitAMoment();
     close(socket);
 }
 

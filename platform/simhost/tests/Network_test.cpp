@@ -55,6 +55,12 @@ TEST(SimulatedNetwork, HostsReachEachOther)
     close(server);
 }
 
+TEST(SimulatedNetwork, AHostThatWaitsForItsAddressCanBeEnded)
+{
+    FurtherHost twin({"--net", "simhost-test=10.9.0.1", "--scenario", "none", "--", "true"});
+    EXPECT_EQ(twin.end(), 128 + SIGTERM);
+}
+
 TEST(SimulatedNetwork, HostsHaveCables)
 {
     const int server = listenAt(7000);
