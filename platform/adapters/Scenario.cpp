@@ -258,6 +258,8 @@ void Reader::read(const std::string& file, const Place& from)
             fail(place, "a value without a key");
         current.entries.push_back({key, trim(line.substr(sign + 1)), place});
     }
+    if (in.bad())  // it is a folder
+        fail(from, "cannot read " + file);
     section(current);
     --m_depth;
 }

@@ -27,6 +27,7 @@ TEST(Scenario, ErrorsNameTheirLine)
         {"sli = 4\n", ":1: a key outside any section"},
         {"[kind a]\n[adapter a]\nlink\n", ":3: expected KEY = VALUE"},
         {"# more\ninclude nowhere.scn\n", ":2: cannot read /run/nowhere.scn"},
+        {"# a folder\ninclude ../run\n", ":2: cannot read /run/../run"},
         {"[kind a]\n[adapter a]\ncount = 301\n", ":3: \"301\" does not fit \"count\""},
     };
     for (const auto& row : cases) {

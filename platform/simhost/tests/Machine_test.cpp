@@ -82,6 +82,8 @@ TEST(Simhost, EndsAsItsCommandDoes)
     EXPECT_EQ(FurtherHost({"--scenario", "none", "--", "sh", "-c", "kill -9 $$"}).wait(), 128 + 9);
     EXPECT_EQ(FurtherHost({"--scenario", "no-such-scenario", "--", "true"}).wait(), 125);
     EXPECT_EQ(FurtherHost({"--network", "lab=10.0.0.1", "--", "true"}).wait(), 125);
+    EXPECT_EQ(FurtherHost({"--scenario", ".", "--", "true"}).wait(), 125);
     EXPECT_EQ(FurtherHost({"--net", "lab=10.0.0", "--", "true"}).wait(), 125);
+    EXPECT_EQ(FurtherHost({"--net", "lab=10.0.0.1,::ffff:1.2.3.4", "--", "true"}).wait(), 125);
     EXPECT_EQ(FurtherHost({"--speed", "fast", "--", "true"}).wait(), 125);
 }
