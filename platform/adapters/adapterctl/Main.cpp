@@ -1,4 +1,6 @@
 // adapterctl: what tests do to the adapters of a simulated host, from a shell on that host.
+#include <dlfcn.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -13,6 +15,7 @@
 #include "platform/adapters/Scenario.h"
 #include "platform/adapters/Targets.h"
 #include "platform/adapters/VirtualPorts.h"
+#include "platform/simhost/Host.h"
 
 namespace {
 
@@ -156,8 +159,18 @@ bool setFault(sim::Fault& fault, const std::string& key, uint32_t value)
     return false;
 }
 
+bool isCall(const char* name)
+{
+    for (const std::string& library : {std::string(sim::BUILD) + "/lib/libkdl.so", std::string("libHBAAPI.so.2")})
+        if (void* const calls = dlopen(library.c_str(), RTLD_LAZY); calls && dlsym(calls, name))
+            return true;
+    return false;
+}
+
 bool failCall(Arguments arguments)
 {
+    if (!isCall(arguments[0]))
+        return false;
     sim::Fault fault{.call = arguments[0]};
     for (const std::string argument : arguments.subspan(1)) {
         const size_t sign = argument.find('=');

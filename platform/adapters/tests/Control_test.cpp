@@ -52,7 +52,7 @@ TEST_F(Control, FromTheShell)
     EXPECT_EQ(adapterctl("heal"), 0);
     EXPECT_FALSE(sim::faultFor(2, "IssueMbox", 0x17, fault));
 
-    for (const char* wrong :
-         {"", "link 2", "link 99 up", "link 2 upwards", "fail IssueMbox colour=1", "reboot warm", "add-target 2 50:00"})
+    for (const char* wrong : {"", "link 2", "link 99 up", "link 2 upwards", "fail IssueMbox colour=1", "fail IssueMBox",
+                              "reboot warm", "add-target 2 50:00"})
         EXPECT_EQ(adapterctl(std::string(wrong) + " 2>/dev/null"), 2) << wrong;
 }
