@@ -125,5 +125,6 @@ RM_STATUS generateAntiReplayHash(const char* credentials, uint32_t length, const
     for (int i = 0; i < REPETITIONS; ++i)
         SHA1Update(&context, block, uint32_t(blockSize));
     SHA1Final(digest, &context);
+    explicit_bzero(block, sizeof block);
     return RM_STATUS_OK;
 }
