@@ -61,6 +61,8 @@ static std::multiset<std::string> changeablePlaces(const std::string& mounts)
     std::istringstream lines(mounts);
     for (std::string line, skipped, place, options; std::getline(lines, line);) {
         std::istringstream(line) >> skipped >> skipped >> skipped >> skipped >> place >> options;
+        for (size_t blank; (blank = place.find("\\040")) != place.npos;)
+            place.replace(blank, 4, " ");
         if (options.starts_with("rw"))
             places.insert(place);
     }
