@@ -111,6 +111,8 @@ TEST_F(FrontEndTest, TheVmIsHeardComplaining)
 {
     native("JniValidateWwn", {NAME});
     EXPECT_THAT(takeComplaints(), HasSubstr("without checking exceptions"));
+    if (environment()->GetVersion() > JNI_VERSION_10)
+        return;  // newer VMs do not count references
     native("JniRizSleep", {100});
     EXPECT_THAT(takeComplaints(), HasSubstr("local refs"));
 }
