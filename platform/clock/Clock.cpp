@@ -45,6 +45,8 @@ public:
         return function;
     }
 
+    bool isFound() const { return m_function.load(std::memory_order_relaxed); }
+
     template <typename... Arguments>
     auto operator()(Arguments... arguments)
     {
@@ -88,7 +90,10 @@ static timespec timeOf(int64_t nanoseconds)
 static int64_t machineTime(clockid_t clock)
 {
     timespec time;
-    real_clock_gettime(clock, &time);
+    if (real_clock_gettime.isFound())
+        real_clock_gettime(clock, &time);
+    else  // a look-up frees memory, and for that a sanitizer asks for the time: no second one may begin within it
+        syscall(SYS_clock_gettime, clock, &time);
     return nanoseconds(time);
 }
 
