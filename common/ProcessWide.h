@@ -1,7 +1,7 @@
 // An object that a process has one of:
 //
-//     static ProcessWide<Inventory> gInventory;
-//     gInventory.get().find(port);
+//     static ProcessWide<FoundPorts, InChild::BeginsAnew> gFoundPorts;
+//     gFoundPorts.get().add(port);
 //
 // It is made at first use and never destroyed, since threads may outlive main.
 #pragma once
@@ -9,27 +9,51 @@
 #include <atomic>
 #include <memory>
 
-template <typename T>
+#include "common/ThisProcess.h"
+
+// What a forked child finds. An object that is kept has its locks as the fork met them: a thread that the child does
+// not have may hold one for good.
+enum class InChild { BeginsAnew, IsKept };
+
+template <typename T, InChild inChild>
 class ProcessWide {
 public:
     T& get()
     {
-        T* object = m_object.load(std::memory_order_acquire);
-        if (object)
-            return *object;
-        auto made = std::make_unique<T>();  // two threads may both make one: the first stays
-        return m_object.compare_exchange_strong(object, made.get()) ? *made.release() : *object;
+        Made* last = m_last.load(std::memory_order_acquire);
+        if (isPresent(last))
+            return last->object;
+        auto made = std::make_unique<Made>();  // two threads may both make one: the first stays
+        made->former = last;
+        return m_last.compare_exchange_strong(last, made.get()) ? made.release()->object : last->object;
     }
 
-    // For a forked child: its next use makes another one. The present one stays as it is, since threads that the child
-    // does not have may have held its locks.
-    void abandon()
+    // Null where there is none yet: a fork handler makes nothing.
+    T* find()
     {
-        if (T* present = m_object.exchange(nullptr))
-            m_former = present;
+        Made* last = m_last.load(std::memory_order_acquire);
+        return isPresent(last) ? &last->object : nullptr;
+    }
+
+    // For a child that was forked while one that is kept was half made: its next use makes another one.
+    void abandon() requires(inChild == InChild::IsKept)
+    {
+        if (Made* last = m_last)
+            last->isAbandoned = true;
     }
 
 private:
-    std::atomic<T*> m_object{nullptr};
-    T* m_former = nullptr;  // for searches for leaks, which a child may make at its exit
+    struct Made {
+        T object;
+        const unsigned process = thisProcess();
+        std::atomic<bool> isAbandoned = false;
+        Made* former = nullptr;  // stays as it is; for searches for leaks, which a child may make at its exit
+    };
+
+    static bool isPresent(const Made* made)
+    {
+        return made && !made->isAbandoned && (inChild == InChild::IsKept || made->process == thisProcess());
+    }
+
+    std::atomic<Made*> m_last{nullptr};
 };

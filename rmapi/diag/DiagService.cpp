@@ -14,18 +14,14 @@
 #include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/diag/Bodies.h"
 
-static ProcessWide<CRizDiagnostics> gService;
+// A child has none of the workers: all tests are its parent's.
+static ProcessWide<CRizDiagnostics, InChild::BeginsAnew> gService;
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, clearAllMarks);
 
 CRizDiagnostics& gMainDiagnostic()
 {
     return gService.get();
 }
-
-// A child has none of the workers: all tests are its parent's.
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
-    gService.abandon();
-    clearAllMarks();
-});
 
 // ---- Which ports have diagnostics
 

@@ -214,7 +214,7 @@ struct RunningMonitor {
     std::shared_ptr<Monitor> monitor;  // null: none runs
 };
 
-ProcessWide<RunningMonitor> gRunning;
+ProcessWide<RunningMonitor, InChild::IsKept> gRunning;
 
 RunningMonitor& running()
 {

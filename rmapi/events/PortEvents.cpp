@@ -65,7 +65,7 @@ private:
     }
 };
 
-ProcessWide<Registry> gRegistry;
+ProcessWide<Registry, InChild::IsKept> gRegistry;
 
 Registry& registry()
 {

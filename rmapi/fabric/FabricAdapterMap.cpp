@@ -1,6 +1,4 @@
 // Which local port reaches a remote one.
-#include <pthread.h>
-
 #include <map>
 #include <mutex>
 
@@ -23,8 +21,7 @@ struct RemotePorts {
 }  // namespace
 
 // A search opens adapters, so no fork waits for it.
-static ProcessWide<RemotePorts> gRemotePorts;
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { gRemotePorts.abandon(); });
+static ProcessWide<RemotePorts, InChild::BeginsAnew> gRemotePorts;
 
 // Null for one that is not in it and is not to be added.
 static RemotePort* findPort(const uint8_t port[8], bool add)

@@ -1,6 +1,4 @@
 // The operating system's names of LUNs and targets.
-#include <pthread.h>
-
 #include <algorithm>
 #include <cstring>
 #include <ctime>
@@ -103,8 +101,7 @@ RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64
 }  // namespace
 
 // Its lock is held while an adapter is read, so no fork waits for it.
-static ProcessWide<CachedNames> gNames;
-static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { gNames.abandon(); });
+static ProcessWide<CachedNames, InChild::BeginsAnew> gNames;
 
 RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force)
 {

@@ -20,7 +20,7 @@ struct Work {
     std::atomic<unsigned> process = 0;  // a child does not wait for that of its parent
 };
 
-ProcessWide<Work> gWork;
+ProcessWide<Work, InChild::IsKept> gWork;
 
 Work& underWay()
 {

@@ -31,7 +31,7 @@ CRizFeatureList::~CRizFeatureList()
     ClearFeatureList();
 }
 
-static ProcessWide<CRizFeatureList> gMainFeatureList;
+static ProcessWide<CRizFeatureList, InChild::IsKept> gMainFeatureList;
 
 CRizFeatureList& mainFeatureList()
 {
