@@ -22,9 +22,22 @@ namespace {
 
 class Forks : public LibrariesTest {
 protected:
+    // A sanitizer's allocator does not let go of its locks in a child, so no other thread may be in it at the fork.
+    static void waitUntilOthersSleep()
+    {
+        const auto isAwake = [](const std::string& thread) {
+            std::string state;
+            readWholeFile(("/proc/self/task/" + thread + "/stat").c_str(), state);
+            return thread != std::to_string(gettid()) && state.find(") S ") == std::string::npos && !state.empty();
+        };
+        while (std::ranges::any_of(directoryEntries("/proc/self/task"), isAwake))
+            usleep(1000);
+    }
+
     // Its limit is no alarm, which the library's threads ignore.
     static bool inChild(const std::function<bool()>& work)
     {
+        waitUntilOthersSleep();
         return inOtherProcess([&] {
             sigevent end{};
             end.sigev_signo = SIGKILL;
@@ -68,6 +81,16 @@ protected:
         HBA_NAME wwpn, wwnn;
         RM_WWN_STATUS status;
         return LIBRARY_CALL(library, LRM_ReadWWN)(port, WWN_READ_CURRENT, &wwpn, &wwnn, &status) == 0;
+    }
+    static bool canChangeNames(const Library& library, HBA_NAME port)
+    {
+        constexpr HBA_NAME WWPN = {{0x10, 0, 1, 2, 3, 4, 5, 6}}, WWNN = {{0x20, 0, 1, 2, 3, 4, 5, 6}};
+        RM_STATUS result;
+        RM_WWN_STATUS status;
+        while ((result = LIBRARY_CALL(library, LRM_ChangeWWN)(port, WWPN, WWNN, WWN_CHANGE_NON_VOLATILE, &status)) ==
+               RM_STATUS_ERROR_WWN_MGMT_IN_PROGRESS)
+            usleep(1000);
+        return result == 0;
     }
     void expectChildToBeginAnew(const Library& library) const
     {
@@ -170,6 +193,18 @@ TEST_P(Forks, AfterATestRunTheirOwn)
         EXPECT_TRUE(passesTest(library, name));
         EXPECT_TRUE(inChild([&] { return passesTest(library, other) && library.end() == 0; }));
         EXPECT_EQ(library.end(), 0u);
+    });
+}
+
+// The manager of names reads all other ports on a thread of its own.
+TEST_P(Forks, WhileNamesAreReadChangeTheirOwn)
+{
+    inProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), 0u);
+        sim::HeldCall held({.board = port(0xE200, 1)->board, .call = "KDL_GetDrvInfo"});
+        EXPECT_TRUE(canReadNames(library, name));
+        held.waitUntilMade();
+        EXPECT_TRUE(inChild([&] { return canReadNames(library, other) && canChangeNames(library, other); }));
     });
 }
 

@@ -1,49 +1,51 @@
 #include "rmapi/config/names/WwnMgmt.h"
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 
-#include "common/ThisProcess.h"
+#include "common/ProcessWide.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/names/WwnManager.h"
 
 namespace {
 
-// The manager of this process, made at its first use. Who is in a call keeps his own alive.
+// The manager, made at its first use after each start. Who is in a call keeps his own alive.
 class MainManager {
 public:
-    std::shared_ptr<CRizWWNMgmt> get()
+    std::shared_ptr<CRizWWNMgmt> manager()
     {
         const std::lock_guard lock(m_mutex);
-        if (!m_manager) {
+        if (!m_manager)
             m_manager = std::make_shared<CRizWWNMgmt>();
-            m_process = thisProcess();
-        }
         return m_manager;
     }
 
     void stopThreads()
     {
-        if (m_process == thisProcess())  // a forked child has none to wait for
-            get()->Stop();
+        if (const std::shared_ptr<CRizWWNMgmt> manager = present())
+            manager->Stop();
     }
 
     void end()
     {
         stopThreads();
         const std::lock_guard lock(m_mutex);
-        if (m_process.exchange(0) == thisProcess())
-            m_manager.reset();
+        m_manager.reset();
     }
 
 private:
+    std::shared_ptr<CRizWWNMgmt> present()
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_manager;
+    }
+
     std::mutex m_mutex;
     std::shared_ptr<CRizWWNMgmt> m_manager;
-    std::atomic<unsigned> m_process = 0;
 };
 
-MainManager& gMainWWNMgmt = *new MainManager;
+// A child has none of its threads.
+ProcessWide<MainManager, InChild::BeginsAnew> gMainWWNMgmt;
 
 }  // namespace
 
@@ -51,14 +53,14 @@ static std::shared_ptr<CRizWWNMgmt> mainWWNMgmt()
 {
     // Only its threads end with the process or the library: other threads may still ask it then.
     static const struct Stopper {
-        ~Stopper() { gMainWWNMgmt.stopThreads(); }
+        ~Stopper() { gMainWWNMgmt.get().stopThreads(); }
     } stopper;
-    return gMainWWNMgmt.get();
+    return gMainWWNMgmt.get().manager();
 }
 
 void stopWWNMgmt()
 {
-    gMainWWNMgmt.end();
+    gMainWWNMgmt.get().end();
 }
 
 static RM_STATUS checkPort(const HBA_NAME& port)
