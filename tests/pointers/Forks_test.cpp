@@ -208,12 +208,12 @@ TEST_P(Forks, WhileNamesAreReadChangeTheirOwn)
     });
 }
 
-TEST_P(Forks, DuringAnOpeningKeepTheLibrary)
+TEST_P(Forks, DuringACallKeepTheLibrary)
 {
     const struct {
         const char* held;
         std::function<bool(const Library&)> work;
-    } openings[] = {
+    } calls[] = {
         {"HBA_OpenAdapter",
          [&](const Library& library) {
              uint32_t type;
@@ -227,8 +227,13 @@ TEST_P(Forks, DuringAnOpeningKeepTheLibrary)
              return LIBRARY_CALL(library, LRM_GetLunAttributes)(
                         name, other, 0, reinterpret_cast<RM_AttributeBlock*>(block), &size) == 0;
          }},
+        {"KDL_GetDrvInfo",
+         [&](const Library& library) {
+             uint32_t value;
+             return LIBRARY_CALL(library, LRM_GetHBAFeature)(name, FEATURE_NVME_SUPPORTED, &value) == 0;
+         }},
     };
-    for (const auto& [call, work] : openings) {
+    for (const auto& [call, work] : calls) {
         SCOPED_TRACE(call);
         inProgram([&](const Library& library) {
             EXPECT_EQ(library.start(), 0u);

@@ -1,5 +1,9 @@
 #include "rmapi/adapters/inventory/Inventory.h"
 
+#include <pthread.h>
+
+#include <new>
+
 #include "common/Bytes.h"
 #include "common/ProcessWide.h"
 #include "common/Settings.h"
@@ -41,6 +45,20 @@ CRizFeatureList& mainFeatureList()
 void abandonMainFeatureList()
 {
     gMainFeatureList.abandon();
+}
+
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
+    if (CRizFeatureList* inventory = gMainFeatureList.find())
+        inventory->RenewLocks();
+});
+
+void CRizFeatureList::RenewLocks()
+{
+    new (&m_Lock) CRizThreadLock;
+    m_Builder = std::thread::id();
+    if (const InventoryContents* contents = m_Contents.get())
+        for (const auto& port : contents->ports)
+            new (&port->m_CommandLock) std::mutex;
 }
 
 int CRizFeatureList::InitFeatureList()

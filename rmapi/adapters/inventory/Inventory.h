@@ -187,6 +187,7 @@ public:
     // only when no other thread uses the old one.
     int InitCNAMgmt(uint8_t recreate);
     int ClearFeatureList();
+    void RenewLocks();  // in a forked child: an adapter may be silent for long, so no fork waits for them
 
     // Null: no such port.
     HbaPort* GetHbaPortObject(HBA_NAME port) const;
