@@ -1,6 +1,7 @@
 #include "platform/adapters/Store.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -136,6 +137,14 @@ void initLock(pthread_mutex_t& mutex)
     pthread_mutexattr_destroy(&attributes);
 }
 
+// Held to open the store, and over what of it is mapped.
+std::mutex g_mutex;
+void unlockStore()
+{
+    g_mutex.unlock();
+}
+const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlockStore, unlockStore);
+
 }  // namespace
 
 struct StoreFiles {
@@ -147,8 +156,7 @@ struct StoreFiles {
 
     char* base = nullptr;
     std::vector<Port> ports;
-    std::mutex mutex;                          // over records
-    std::vector<std::vector<Record>> records;  // by port; the last ones are the host's
+    std::vector<std::vector<Record>> records;  // by port; the last ones are the host's; under g_mutex
     StoreFiles* previous = nullptr;            // of a process that made several: its callers may still hold ports
 
     Header& header() const { return *reinterpret_cast<Header*>(base); }
@@ -180,7 +188,7 @@ struct StoreFiles {
 
 void* StoreFiles::map(size_t owner, const std::string& directory, const char* name, size_t size)
 {
-    std::lock_guard lock(mutex);
+    std::lock_guard lock(g_mutex);
     for (const Record& record : records[owner]) {
         if (record.name != name)
             continue;
@@ -210,7 +218,6 @@ void* StoreFiles::map(size_t owner, const std::string& directory, const char* na
 
 namespace {
 
-std::mutex g_opening;
 std::atomic<Store*> g_store{nullptr};
 
 // Of the file "ports".
@@ -257,7 +264,7 @@ Store* Store::get()
 {
     if (Store* store = g_store.load(std::memory_order_acquire))
         return store;
-    std::lock_guard lock(g_opening);
+    std::lock_guard lock(g_mutex);
     if (Store* store = g_store.load(std::memory_order_acquire))
         return store;
 

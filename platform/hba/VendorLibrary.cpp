@@ -1,9 +1,12 @@
 #include "platform/hba/VendorLibrary.h"
 
+#include <pthread.h>
+
 #include <cstdlib>
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <new>
 #include <string>
 #include <vector>
 
@@ -19,8 +22,18 @@ struct OpenAdapter {
     bool stale;
 };
 
+using OpenAdapters = std::map<HBA_HANDLE, OpenAdapter>;
+
+// Threads may outlive main, so the map is never destroyed; it is empty when the library is freed.
+alignas(OpenAdapters) char g_place[sizeof(OpenAdapters)];
+OpenAdapters& g_open = *new (g_place) OpenAdapters;
+
 std::mutex g_mutex;
-std::map<HBA_HANDLE, OpenAdapter> g_open;
+void unlock()
+{
+    g_mutex.unlock();
+}
+const int g_forkGuard = pthread_atfork([] { g_mutex.lock(); }, unlock, unlock);
 
 std::vector<void (*)(HBA_ENTRYPOINTSV2&)>& subjects()
 {
