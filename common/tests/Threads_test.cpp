@@ -131,11 +131,17 @@ TEST(Threads, ThreadMayEndAndDeleteItself)
         std::this_thread::yield();
 }
 
-TEST(Threads, AlarmDoesNotEndTheProcess)
+TEST(Threads, AlarmEndsNoProcessAndReachesTheHandlerOfTheProgram)
 {
     signal(SIGALRM, SIG_DFL);
-    CRizThread thread;
+    CRizThread first;
     raise(SIGALRM);
+
+    static std::atomic<int> alarms = 0;
+    signal(SIGALRM, [](int) { ++alarms; });
+    CRizThread second;
+    raise(SIGALRM);
+    EXPECT_EQ(alarms, 1);
 }
 
 namespace {
