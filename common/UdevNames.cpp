@@ -13,11 +13,18 @@
 #include <string_view>
 
 #include "common/FilesLinks.h"
+#include "common/ProcessWide.h"
 #include "common/Settings.h"
 
-// From a device's name to the one that udev gives it.
-static std::map<std::string, std::string> udev_table;
-static std::mutex tableLock;
+namespace {
+struct UdevTable {
+    std::mutex mutex;  // held while a script runs, so no fork waits for it
+    std::once_flag loaded;
+    std::map<std::string, std::string> names;  // from a device's name to the one that udev gives it
+};
+}  // namespace
+
+static ProcessWide<UdevTable, InChild::BeginsAnew> gTable;
 
 // What a script of the install directory prints; it is kept in the file too. Members of the management groups may
 // write where the file lies, so nothing that is there already is used. Nothing when the script or the file fails.
@@ -54,19 +61,20 @@ static std::string_view entryOf(std::string_view line)
 }
 
 // False when the rest of the list cannot be trusted either.
-static bool addEntry(std::string_view entry)
+static bool addEntry(std::string_view entry, std::map<std::string, std::string>& names)
 {
     const size_t colon = entry.find(':');
     if (colon == std::string_view::npos || !entry.ends_with('\n'))
         return false;
     entry.remove_suffix(1);
-    udev_table.emplace(entry.substr(0, colon), entry.substr(colon + 1));
+    names.emplace(entry.substr(0, colon), entry.substr(colon + 1));
     return true;
 }
 
 RM_STATUS establish_udev_hash_table(void)
 {
-    const std::lock_guard lock(tableLock);
+    auto& [mutex, loaded, names] = gTable.get();
+    const std::lock_guard lock(mutex);
     const auto output = outputOf({"get_udev_name.pl"}, std::string(DIREZE_INSTALL_DIR) + "udev.txt");
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
@@ -77,7 +85,7 @@ RM_STATUS establish_udev_hash_table(void)
         const std::string_view line = rest.substr(0, end + 1);
         if (line.size() < 2 || line.size() > 255)
             status = RM_STATUS_ERROR;
-        else if (!addEntry(entryOf(line)))
+        else if (!addEntry(entryOf(line), names))
             return RM_STATUS_ERROR;
     }
     return status;
@@ -85,7 +93,7 @@ RM_STATUS establish_udev_hash_table(void)
 
 RM_STATUS find_udev_name(char* device, char* name)
 {
-    static std::once_flag loaded;
+    auto& [mutex, loaded, names] = gTable.get();
     std::call_once(loaded, establish_udev_hash_table);
 
     const size_t length = strlen(device);
@@ -93,9 +101,9 @@ RM_STATUS find_udev_name(char* device, char* name)
         return RM_STATUS_ERROR;
     std::transform(device, device + length, device, [](uint8_t c) { return tolower(c); });
 
-    const std::lock_guard lock(tableLock);
-    const auto found = udev_table.find(device);
-    if (found == udev_table.end() || found->second.empty() || found->second.size() > 254)
+    const std::lock_guard lock(mutex);
+    const auto found = names.find(device);
+    if (found == names.end() || found->second.empty() || found->second.size() > 254)
         return RM_STATUS_ERROR;
     strcpy(name, found->second.c_str());
     return RM_STATUS_OK;

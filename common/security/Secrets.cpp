@@ -10,6 +10,7 @@
 
 #include "common/Lines.h"
 #include "common/Log.h"
+#include "common/ProcessWide.h"
 #include "common/Settings.h"
 
 static bool parseKey(std::string_view text, std::span<uint8_t> key)
@@ -35,13 +36,19 @@ static std::string textOfKey(const std::string& name)
     return line == lines.end() ? "" : line->substr(start.size(), line->find_first_of("\r\n") - start.size());
 }
 
+namespace {
+struct KnownKeys {
+    std::mutex mutex;  // held while the file is read
+    std::map<std::string, std::vector<uint8_t>, std::less<>> keys;
+};
+}  // namespace
+
+static ProcessWide<KnownKeys, InChild::BeginsAnew> gKnown;
+
 bool getSecretKey(const char* name, std::span<uint8_t> key)
 {
-    static std::mutex lock;
-    static auto& known =
-        *new std::map<std::string, std::vector<uint8_t>, std::less<>>;  // stays for threads that outlive main
-
-    std::lock_guard guard(lock);
+    auto& [mutex, known] = gKnown.get();
+    std::lock_guard guard(mutex);
     if (auto found = known.find(std::string_view(name)); found != known.end() && found->second.size() == key.size()) {
         std::ranges::copy(found->second, key.begin());
         return true;

@@ -1,9 +1,12 @@
 // Both ends of a secured request.
+#include <pthread.h>
+
 #include <algorithm>
 #include <array>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
+#include <new>
 #include <string>
 
 #include "common/Bytes.h"
@@ -136,6 +139,9 @@ static constexpr RequestKey NO_REQUEST_KEY{};
 
 static std::mutex requestKeyLock;
 static RequestKey gCurrentRequestKey;  // the one issued last, until a request has used it
+
+// A secret may be read from its file meanwhile, so no fork waits for the lock: a child gets a new one.
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] { new (&requestKeyLock) std::mutex; });
 
 RM_STATUS SM_GetSecureRequestKey(int mode, uint8_t key[4])
 {

@@ -10,6 +10,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
+#include "platform/testing/Processes.h"
 #include "platform/testing/TestFolder.h"
 
 static const std::string INSTALL = "/opt/dovove/vorevuzad/";
@@ -77,6 +78,20 @@ TEST_F(UdevNames, TableHoldsWhatTheScriptPrints)
     EXPECT_EQ(find("sdk"), "sdk=k");
     unlink((INSTALL + "get_udev_name.pl").c_str());
     EXPECT_EQ(establish_udev_hash_table(), 178u);
+}
+
+TEST_F(UdevNames, AForkedChildReadsATableOfItsOwn)
+{
+    install("get_udev_name.pl", "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdx:x\n");
+    auto status = std::async(std::launch::async, establish_udev_hash_table);
+    while (access("/tmp/held", F_OK) != 0)
+        usleep(1000);
+    EXPECT_TRUE(inOtherProcess([] {
+        alarm(60);
+        return find("sdx") == "sdx=x";
+    }));
+    rmdir("/tmp/held");
+    EXPECT_EQ(status.get(), 0u);
 }
 
 TEST_F(UdevNames, AsksForOneDevice)
