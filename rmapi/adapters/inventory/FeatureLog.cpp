@@ -47,9 +47,9 @@ static Descriptor openLog(const std::string& path)
 
 HBAFeatureLogFile::HBAFeatureLogFile(const std::string& path) : m_File(openLog(path)) {}
 
+// The kernel appends a block as a whole. A lock would stay held in a child that is forked meanwhile.
 void HBAFeatureLogFile::write(const std::string& block)
 {
-    std::lock_guard lock(m_Lock);
     writeAll(m_File.get(), block);  // a full disk costs the log, nothing else
 }
 

@@ -6,7 +6,6 @@
 
 #include "RmTypes.h"
 #include "common/Files.h"
-#include "common/Threads.h"
 
 std::string logsDirectory();
 // The debug options must hold one very text, anywhere in so many characters at the begin of a line.
@@ -27,7 +26,6 @@ public:
 private:
     void write(const std::string& block);
 
-    CRizThreadLock m_Lock;
     Descriptor m_File;
 };
 

@@ -5,8 +5,10 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "common/Settings.h"
+#include "platform/testing/Processes.h"
 #include "platform/testing/TestFolder.h"
 
 namespace fs = std::filesystem;
@@ -28,6 +30,26 @@ TEST(FeatureLog, BlocksAreWrittenWhole)
     EXPECT_EQ(text.substr(0, start.size()), start);
     EXPECT_EQ(text.substr(start.size() + 24), end);  // behind the date
     EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_read | fs::perms::owner_write);
+}
+
+TEST(FeatureLog, AForkedChildWritesBehindWhatAThreadIsWriting)
+{
+    const TestFolder folder;
+    const std::string path = folder.write("feature.log", "");
+    HBAFeatureLogFile log(path);
+    const std::string large(64 << 20, 'x');  // takes a while
+    std::jthread writer([&] { log.entry(large); });
+    while (fs::file_size(path) == 0)
+        std::this_thread::yield();
+    EXPECT_TRUE(inOtherProcess([&] {
+        alarm(60);
+        log.entry("of the child");
+        return true;
+    }));
+    writer.join();
+    std::string text;
+    EXPECT_TRUE(readWholeFile(path.c_str(), text, 2 * large.size()));
+    EXPECT_TRUE(text == large + "\nof the child\n");
 }
 
 TEST(FeatureLog, TrapsAreLeftAlone)
