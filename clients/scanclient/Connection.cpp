@@ -40,12 +40,14 @@ static bool startByAgent()
     return true;
 }
 
+// Only a connection tells whether the daemon has come up: where orphans go to another process than 1, as in a desktop's
+// terminal, its process is not found.
 static bool startByScript()
 {
     if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
         return false;
     riz_usleep(START_BY_SCRIPT);
-    return GetDiscServerPid() != 0;
+    return true;
 }
 
 static bool startDaemon()

@@ -3,6 +3,7 @@
 #include "clients/scanclient/Connection.h"
 
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 
@@ -82,6 +83,17 @@ TEST_F(Connection, StartsAMissingDaemonAndGoesOnWithTheNextOne)
     killDaemon();
     HBADisc_Terminate();
     EXPECT_EQ(starts(), 1u) << "neither does the end";
+}
+
+// As in a desktop's terminal. The script waits until the daemon listens.
+TEST_F(Connection, StartsADaemonThatIsNoChildOfProcess1)
+{
+    writeScript(daemonWithPort(1) +
+                "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n");
+    EXPECT_TRUE(inOtherProcess([] {
+        return prctl(PR_SET_CHILD_SUBREAPER, 1) == 0 && ConnectToServer(DISC_REQ_GET_LIST) && GetDiscServerPid() == 0;
+    }));
+    EXPECT_EQ(starts(), 1u);
 }
 
 TEST_F(Connection, FailsWhenNoDaemonComes)
