@@ -23,6 +23,7 @@ bool DiscoveryClient::Startup()
     configLogging(g_pLogFp, g_nLogMode);
     const uint32_t generation = m_generation;
     setState(STATE_CALLBACKS | STATE_PENDING);
+    const uint64_t number = ++m_lastNumber;
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
     if (!socket) {
         LogErr(0, "Startup: ConnectToServer failed");
@@ -33,17 +34,20 @@ bool DiscoveryClient::Startup()
         LogErr(0, "Startup: ReadDiscoveryData failed");
         return false;
     }
-    return UpdateDiscoveryLists(generation, std::move(push.ports));
+    return UpdateDiscoveryLists(generation, number, std::move(push.ports));
 }
 
 // The first list of a generation starts the client threads.
-bool DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, DiscoveryList ports)
+bool DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryList ports)
 {
     DiscoveryListPtr list = std::make_shared<DiscoveryList>(std::move(ports));
     std::lock_guard lock(m_lock);
     if (!isCurrent(generation))
         return false;
-    m_list.swap(list);
+    if (number > m_number) {
+        m_list.swap(list);
+        m_number = number;
+    }
     m_started = true;
     m_change.notify_all();
     return true;

@@ -69,7 +69,7 @@ private:
     int ProcessDiscoveryData(const Registration& self, bool isRenewed);
     void handlePush(uint32_t generation, Push push, bool first);
     bool takePending(uint32_t reason, bool first);
-    bool UpdateDiscoveryLists(uint32_t generation, DiscoveryList ports);
+    bool UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryList ports);
     void DoCallBack(uint32_t generation, uint32_t pushed, bool pending);
 
     int ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push);
@@ -84,11 +84,14 @@ private:
     std::atomic<uint32_t> m_state = 0;
     // Raised by each termination; what was begun under another one ends.
     std::atomic<uint32_t> m_generation = 0;
+    // A list has its number from when it is asked for, a pushed one from when it comes. None replaces a later one.
+    std::atomic<uint64_t> m_lastNumber = 0;
 
     std::mutex m_lock;                 // over what follows; not held while reading, writing or calling back
     std::condition_variable m_change;  // started, registered, terminated, or a thread has ended
     bool m_started = false;
     DiscoveryListPtr m_list = std::make_shared<DiscoveryList>();
+    uint64_t m_number = 0;  // of that list
     std::vector<Registration*> m_registrations;
     HbaDiscCallBack m_callback = nullptr;
     uint32_t m_mask = 0;

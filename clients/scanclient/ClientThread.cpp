@@ -145,7 +145,8 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
     const bool pending = takePending(push.reason, first);
     if (!changed && !directed && !pending)
         return;
-    if (UpdateDiscoveryLists(generation, std::move(push.ports)) && (directed || pending || m_state & STATE_CALLBACKS))
+    if (UpdateDiscoveryLists(generation, ++m_lastNumber, std::move(push.ports)) &&
+        (directed || pending || m_state & STATE_CALLBACKS))
         DoCallBack(generation, push.reason, pending);
 }
 

@@ -150,6 +150,21 @@ TEST_F(ClientThread, ARequestJustAfterARestartDoesNotEndUnheard)
     }
 }
 
+TEST_F(ClientThread, LateAnswerReplacesNoNewerList)
+{
+    ScriptedDaemon daemon({portBytes(1)});
+    start(daemon, 4);
+    daemon.holdNextList();
+    std::thread secondStart([] { EXPECT_TRUE(HBADisc_Startup(0)); });
+    ASSERT_TRUE(daemon.waitForHeldList());
+    daemon.setPorts({portBytes(2)});
+    daemon.push(5);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {2}}}));
+    EXPECT_TRUE(daemon.sendHeldList());
+    secondStart.join();
+    EXPECT_EQ(listedPorts(), std::vector{2});
+}
+
 TEST_F(ClientThread, PushThatEndsEarlyChangesNothing)
 {
     ScriptedDaemon daemon(

@@ -16,6 +16,7 @@
 #include <optional>
 #include <string>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "common/Files.h"
@@ -111,6 +112,25 @@ public:
                 usleep(1000);
     }
 
+    // The next list that is asked for is made then, but waits.
+    void holdNextList()
+    {
+        std::lock_guard lock(m_lock);
+        m_isNextListHeld = true;
+    }
+    // False when nobody asks for it, which takes long.
+    bool waitForHeldList()
+    {
+        std::unique_lock lock(m_lock);
+        return m_change.wait_for(lock, PATIENCE, [&] { return bool(m_asker); });
+    }
+    // False when the client does not wait for it any more.
+    bool sendHeldList()
+    {
+        std::lock_guard lock(m_lock);
+        return write(std::exchange(m_asker, Descriptor()), m_heldList);
+    }
+
     void closeRegistrations()
     {
         std::lock_guard lock(m_lock);
@@ -176,7 +196,10 @@ private:
 
     void answer(Descriptor connection, int32_t code, const std::string& fields)
     {
-        if (code == 1) {
+        if (code == 1 && std::exchange(m_isNextListHeld, false)) {
+            m_heldList = list(0);
+            m_asker = std::move(connection);
+        } else if (code == 1) {
             write(connection, list(0));
         } else if (code == 3) {
             write(connection, bytesOf(++m_lastId));
@@ -206,9 +229,9 @@ private:
         return bytes;
     }
 
-    static void write(const Descriptor& connection, const std::string& bytes)
+    static bool write(const Descriptor& connection, const std::string& bytes)
     {
-        (void)!send(connection.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL);
+        return send(connection.get(), bytes.data(), bytes.size(), MSG_NOSIGNAL) == ssize_t(bytes.size());
     }
 
     Descriptor m_listener;
@@ -218,5 +241,8 @@ private:
     std::map<uint64_t, Descriptor> m_registrations;
     uint64_t m_lastId = FIRST_ID;
     std::optional<int32_t> m_answer = 1;
+    bool m_isNextListHeld = false;
+    std::string m_heldList;
+    Descriptor m_asker;  // who waits for it
     std::thread m_thread;
 };
