@@ -30,11 +30,7 @@ static std::string bytesOf(PushedPort& port)
 {
     if (hasIscsiNames(port.info))
         logIscsiNames(port.iscsiNames);
-    std::string bytes;
-    transferPort(port, [&](PushPiece, const void* data, size_t size) {
-        bytes.append(static_cast<const char*>(data), size);
-        return true;
-    });
+    std::string bytes = pushedBytes(port);
     bytes.shrink_to_fit();  // a slow client keeps it for long
     return bytes;
 }

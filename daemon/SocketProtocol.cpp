@@ -7,6 +7,16 @@
 #include <cstdio>
 #include <cstring>
 
+std::string pushedBytes(PushedPort& port)
+{
+    std::string bytes;
+    transferPort(port, [&](PushPiece, const void* data, size_t size) {
+        bytes.append(static_cast<const char*>(data), size);
+        return true;
+    });
+    return bytes;
+}
+
 sockaddr_un daemonAddress(socklen_t& length)
 {
     sockaddr_un address{};

@@ -21,7 +21,8 @@
 // A text counts its NUL. Whatever the daemon cannot read or does not serve it answers by closing.
 //
 // A list push is the reason (uint32_t, HbaDiscReason), the number of ports (uint32_t), and each port as transferPort()
-// tells. A push of CIM hosts is the reason, the number of hosts and as many CIMCredentials.
+// tells. To one who asks for the list, the reason is that of the latest callback: 0, as long as the first cycle goes
+// on. A push of CIM hosts is the reason, the number of hosts and as many CIMCredentials.
 #pragma once
 
 #include <sys/socket.h>
@@ -30,6 +31,7 @@
 #include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <vector>
 
 #include "hbadisc.h"
@@ -130,6 +132,9 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
     }
     return true;
 }
+
+// The port as it travels.
+std::string pushedBytes(PushedPort& port);
 
 // The address to bind and connect to, and its length.
 sockaddr_un daemonAddress(socklen_t& length);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <system_error>
 #include <thread>
+#include <utility>
 
 #include "clients/scanclient/Connection.h"
 #include "daemon/SocketLog.h"
@@ -34,23 +35,22 @@ bool DiscoveryClient::Startup()
         LogErr(0, "Startup: ReadDiscoveryData failed");
         return false;
     }
-    return UpdateDiscoveryLists(generation, number, std::move(push.ports));
+    UpdateDiscoveryLists(generation, number, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    return isCurrent(generation);
 }
 
 // The first list of a generation starts the client threads.
-bool DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryList ports)
+DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list)
 {
-    DiscoveryListPtr list = std::make_shared<DiscoveryList>(std::move(ports));
     std::lock_guard lock(m_lock);
     if (!isCurrent(generation))
-        return false;
-    if (number > m_number) {
-        m_list.swap(list);
-        m_number = number;
-    }
+        return nullptr;
     m_started = true;
     m_change.notify_all();
-    return true;
+    if (number < m_number)
+        return nullptr;
+    m_number = number;
+    return std::exchange(m_list, std::move(list));
 }
 
 DiscoveryListPtr DiscoveryClient::currentList()
@@ -130,8 +130,9 @@ void DiscoveryClient::endThreads(uint32_t generation)
     std::unique_lock lock(m_lock);
     const auto ended = [=](const Registration* registration) { return registration->generation <= generation; };
     for (const Registration* registration : m_registrations)
-        if (ended(registration) && registration->connection)
-            shutdown(registration->connection.get(), SHUT_RDWR);
+        if (ended(registration))
+            for (const Descriptor* connection : {&registration->connection, &registration->question})
+                shutdown(connection->get(), SHUT_RDWR);
     if (!m_onClientThread)
         m_change.wait_for(lock, END_OF_THREADS, [&] { return std::ranges::none_of(m_registrations, ended); });
 }

@@ -48,6 +48,7 @@ private:
         explicit Registration(uint32_t begun) : generation(begun) {}
         const uint32_t generation;
         Descriptor connection;
+        Descriptor question;  // for the list
         RegistrationId id = 0;
     };
     struct Push {
@@ -62,14 +63,17 @@ private:
     Descriptor waitForServer(uint32_t generation);
     bool receivePushes(Registration& self, Descriptor socket, bool isRenewed);
     void askAgain();
-    void setConnection(Registration& self, Descriptor connection);
+    void catchUp(Registration& self);
+    bool readMissedList(Registration& self);
+    void setConnection(Descriptor& place, Descriptor connection);
     static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);
     int RegListAdd(Registration& self, RegistrationId id);
 
     int ProcessDiscoveryData(const Registration& self, bool isRenewed);
     void handlePush(uint32_t generation, Push push, bool first);
     bool takePending(uint32_t reason, bool first);
-    bool UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryList ports);
+    // Returns the list that this one replaces, or null when it comes too late.
+    DiscoveryListPtr UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list);
     void DoCallBack(uint32_t generation, uint32_t pushed, bool pending);
 
     int ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push);

@@ -1,4 +1,6 @@
 // What a registration does from its start to its end.
+#include <poll.h>
+
 #include <algorithm>
 
 #include "clients/scanclient/Client.h"
@@ -6,7 +8,7 @@
 #include "daemon/SocketLog.h"
 
 constexpr int MAX_REGISTRATIONS = 64;
-constexpr auto RECONNECT_PAUSE = std::chrono::milliseconds(500);
+constexpr std::chrono::milliseconds RECONNECT_PAUSE(500);
 
 thread_local bool DiscoveryClient::m_onClientThread = false;
 
@@ -56,19 +58,21 @@ Descriptor DiscoveryClient::waitForServer(uint32_t generation)
 // Returns when the connection is lost; false when the registration cannot go on with another one.
 bool DiscoveryClient::receivePushes(Registration& self, Descriptor socket, bool isRenewed)
 {
-    setConnection(self, std::move(socket));
+    setConnection(self.connection, std::move(socket));
     bool accepted = true;
     RegistrationId id;
     if (isCurrent(self.generation) && readRegistrationId(self.connection, id)) {
         accepted = RegListAdd(self, id) == 0;
         if (accepted && isRenewed)
             askAgain();
-        if (accepted)
+        if (accepted) {
+            catchUp(self);
             ProcessDiscoveryData(self, isRenewed);
-        else
+        } else {
             LogErr(0, "ClientThread: RegListAdd failed");
+        }
     }
-    setConnection(self, Descriptor());
+    setConnection(self.connection, Descriptor());
     return accepted;
 }
 
@@ -83,10 +87,43 @@ void DiscoveryClient::askAgain()
         readn(socket.get(), &isStarted, sizeof isStarted);
 }
 
-void DiscoveryClient::setConnection(Registration& self, Descriptor connection)
+// What was pushed between the last list and the registration has not come here, and where no cycles are scheduled
+// nothing else may come for long. So the list is read once. As long as it cannot be had, a push will do as well.
+void DiscoveryClient::catchUp(Registration& self)
+{
+    pollfd push{self.connection.get(), POLLIN, 0};
+    while (!readMissedList(self) && poll(&push, 1, int(RECONNECT_PAUSE.count())) <= 0) {
+    }
+}
+
+static bool isSame(const DiscoveryList& one, const DiscoveryList& other)
+{
+    const auto bytes = [](PushedPort port) { return pushedBytes(port); };
+    return std::ranges::equal(one, other, {}, bytes, bytes);
+}
+
+// False when it did not come whole. What is pending stays so: this is no answer to it.
+bool DiscoveryClient::readMissedList(Registration& self)
+{
+    const uint64_t number = ++m_lastNumber;
+    setConnection(self.question, ConnectToRunningServer(DISC_REQ_GET_LIST));
+    Push push;
+    const bool isRead =
+        isCurrent(self.generation) && self.question && ReadDiscoveryData(self.question, self.generation, push) == 0;
+    setConnection(self.question, Descriptor());
+    if (!isRead || !push.reason)  // the first cycle goes on, and its end will be pushed
+        return isRead;
+    const auto list = std::make_shared<DiscoveryList>(std::move(push.ports));
+    const DiscoveryListPtr former = UpdateDiscoveryLists(self.generation, number, list);
+    if (former && !isSame(*former, *list) && m_state & STATE_CALLBACKS)
+        DoCallBack(self.generation, DISC_REASON_CHANGED, false);
+    return true;
+}
+
+void DiscoveryClient::setConnection(Descriptor& place, Descriptor connection)
 {
     std::lock_guard lock(m_lock);
-    self.connection = std::move(connection);
+    place = std::move(connection);
 }
 
 bool DiscoveryClient::readRegistrationId(const Descriptor& socket, RegistrationId& id)
@@ -145,8 +182,8 @@ void DiscoveryClient::handlePush(uint32_t generation, Push push, bool first)
     const bool pending = takePending(push.reason, first);
     if (!changed && !directed && !pending)
         return;
-    if (UpdateDiscoveryLists(generation, ++m_lastNumber, std::move(push.ports)) &&
-        (directed || pending || m_state & STATE_CALLBACKS))
+    UpdateDiscoveryLists(generation, ++m_lastNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    if (directed || pending || m_state & STATE_CALLBACKS)
         DoCallBack(generation, push.reason, pending);
 }
 

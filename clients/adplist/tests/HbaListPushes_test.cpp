@@ -24,7 +24,7 @@ protected:
         HBAList_EnumHbas(hear, this);
         EXPECT_EQ(next(2), Types(2, HBALIST_ADDED));
         EXPECT_TRUE(daemon.waitForRegistrations(1));
-        EXPECT_EQ(nextRequest() + nextRequest(), DISC_REQ_GET_LIST + DISC_REQ_REGISTER);
+        EXPECT_EQ(nextRequest(), DISC_REQ_REGISTER);
         daemon.push(1);  // answers the start
         daemon.push(1);
         daemon.waitUntilRead();

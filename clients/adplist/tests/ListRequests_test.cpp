@@ -3,6 +3,7 @@
 
 #include "clients/adplist/tests/ListTest.h"
 #include "platform/testing/Actor.h"
+#include "platform/testing/Processes.h"
 
 namespace {
 
@@ -84,4 +85,31 @@ TEST(ListRequests, OfTwoProcessesHaveTheirEnds)
     EXPECT_TRUE(first.endsWell());
     EXPECT_TRUE(second.endsWell());
     sim::DaemonOnRequest::end();
+}
+
+// The new daemon looks only on request, so it pushes nothing more.
+TEST(ListRequests, OfOthersReachAClientThatRegistersAfterTheirEnds)
+{
+    const sim::DaemonOnRequest daemon;
+    Actor client([] {
+        EXPECT_EQ(RM_InitLib(), 0u);
+        Listener heard;
+        HBAList_EnumHbasV5(Listener::callback, &heard);
+        EXPECT_TRUE(heard.waitFor(HBALIST_ADDED, 2));
+        raise(SIGSTOP);
+        EXPECT_TRUE(heard.waitFor(HBALIST_TARGETS_CHANGED, 1));
+    });
+    ASSERT_EQ(waitpid(client.process(), nullptr, WUNTRACED), client.process());
+    sim::DaemonOnRequest::end();
+    adapterctl("add-target 0 50:00:00:00:00:00:00:09 1");
+    Actor other([] {
+        EXPECT_EQ(RM_InitLib(), 0u);
+        Listener heard;
+        HBAList_EnumHbasV5(Listener::callback, &heard);
+        HBAList_DoDiscoveryNow();
+        EXPECT_TRUE(heard.waitFor(HBALIST_ON_DEMAND_CYCLE_DONE, 1));
+    });
+    EXPECT_TRUE(other.endsWell());
+    kill(client.process(), SIGCONT);
+    EXPECT_TRUE(client.endsWell());
 }

@@ -150,19 +150,71 @@ TEST_F(ClientThread, ARequestJustAfterARestartDoesNotEndUnheard)
     }
 }
 
+// As when the first cycle ends between the start and the registration, or before a new daemon gets that. No cycles are
+// scheduled, so nothing is pushed afterwards.
+TEST_F(ClientThread, HearsOfWhatWasPushedBeforeItWasRegistered)
+{
+    std::optional<ScriptedDaemon> daemon(std::in_place, std::vector{portBytes(1)}, 7);
+    ASSERT_TRUE(HBADisc_Startup(0));
+    daemon->setPorts({portBytes(2)});
+    HBADisc_RegisterCallBack(Callbacks::callback, 14, &m_callbacks);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {2}}}));
+    daemon.emplace(std::vector{portBytes(3)}, 7);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {3}}}));
+    daemon->push(1);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{2, {3}}})) << "the answer to the start was still to come";
+
+    // A list that does not come whole is asked for again, and the end waits for none.
+    daemon->holdNextList();
+    HBADisc_RegisterCallBack(Callbacks::callback, 14, &m_callbacks);
+    ASSERT_TRUE(daemon->waitForHeldList());
+    daemon->setPorts({portBytes(4)});
+    EXPECT_TRUE(daemon->sendHeldList(100));
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {4}}}));
+    daemon->holdNextList();
+    HBADisc_RegisterCallBack(Callbacks::callback, 14, &m_callbacks);
+    ASSERT_TRUE(daemon->waitForHeldList());
+    HBADisc_Terminate();
+    EXPECT_FALSE(daemon->sendHeldList());
+}
+
 TEST_F(ClientThread, LateAnswerReplacesNoNewerList)
 {
-    ScriptedDaemon daemon({portBytes(1)});
-    start(daemon, 4);
-    daemon.holdNextList();
-    std::thread secondStart([] { EXPECT_TRUE(HBADisc_Startup(0)); });
-    ASSERT_TRUE(daemon.waitForHeldList());
+    ScriptedDaemon daemon({portBytes(1)}, 7);
+    const auto startLate = [&] {
+        daemon.holdNextList();
+        std::thread thread([] { EXPECT_TRUE(HBADisc_Startup(0)); });
+        EXPECT_TRUE(daemon.waitForHeldList());
+        return thread;
+    };
+    std::thread late = startLate();
+    const auto expectAfterIt = [&](int port) {
+        EXPECT_TRUE(daemon.sendHeldList());
+        late.join();
+        EXPECT_EQ(listedPorts(), std::vector{port});
+    };
     daemon.setPorts({portBytes(2)});
+    HBADisc_RegisterCallBack(Callbacks::callback, 4, &m_callbacks);
+    EXPECT_TRUE(HBADisc_Startup(0));
+    expectAfterIt(2);
+    ASSERT_TRUE(daemon.waitForRegistrations(1));
+    daemon.push(7);
+    EXPECT_EQ(m_callbacks.take(1).size(), 1u);
+
+    late = startLate();
+    daemon.setPorts({portBytes(3)});
     daemon.push(5);
-    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {2}}}));
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {3}}}));
+    expectAfterIt(3);
+
+    daemon.holdNextList();
+    HBADisc_RegisterCallBack(Callbacks::callback, 4, &m_callbacks);
+    ASSERT_TRUE(daemon.waitForHeldList());
+    daemon.setPorts({portBytes(4)});
+    daemon.push(5);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {4}}}));
     EXPECT_TRUE(daemon.sendHeldList());
-    secondStart.join();
-    EXPECT_EQ(listedPorts(), std::vector{2});
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {4}}})) << "the push, which comes to both";
 }
 
 TEST_F(ClientThread, PushThatEndsEarlyChangesNothing)
@@ -249,7 +301,7 @@ TEST_F(ClientThread, AtMost64Registrations)
     daemon.push(5);
     EXPECT_EQ(m_callbacks.take(64).size(), 64u);
     EXPECT_TRUE(m_callbacks.take(0).empty());
-    for (int i = 0; i < 66; ++i)
+    for (int i = 0; i < 65; ++i)
         EXPECT_NE(daemon.nextRequest(), "");
     HBADisc_Terminate();
     for (int i = 0; i < 64; ++i)

@@ -73,10 +73,10 @@ TEST(DiscoveryRequests, DirectedUpdateComesAfterARegistrationUnderWay)
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_DIRECTED, &callbacks);
         EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, 0), 1);
         std::string codes;
-        for (int request = 0; request < 3; ++request)
+        for (int request = 0; request < 2; ++request)
             codes += daemon.nextRequest().substr(0, 4);
         HBADisc_Terminate();
-        ASSERT_EQ(codes, bytesOf(1) + bytesOf(3) + bytesOf(13)) << round;
+        ASSERT_EQ(codes, bytesOf(3) + bytesOf(13)) << round;
     }
 }
 

@@ -65,7 +65,9 @@ class ScriptedDaemon {
 public:
     static constexpr std::chrono::minutes PATIENCE{5};  // it only ends the wait for what never comes
 
-    explicit ScriptedDaemon(std::vector<std::string> ports = {}) : m_ports(std::move(ports))
+    // The reason goes with each list that a client asks for; 0: the first cycle goes on.
+    explicit ScriptedDaemon(std::vector<std::string> ports = {}, uint32_t reason = 0)
+        : m_ports(std::move(ports)), m_reason(reason)
     {
         sockaddr_un address{AF_UNIX, "/tmp/varezuderozuv_sock"};
         unlink(address.sun_path);
@@ -124,11 +126,11 @@ public:
         std::unique_lock lock(m_lock);
         return m_change.wait_for(lock, PATIENCE, [&] { return bool(m_asker); });
     }
-    // False when the client does not wait for it any more.
-    bool sendHeldList()
+    // Only its first bytes when a limit is given. False when the client does not wait for it any more.
+    bool sendHeldList(size_t limit = std::string::npos)
     {
         std::lock_guard lock(m_lock);
-        return write(std::exchange(m_asker, Descriptor()), m_heldList);
+        return write(std::exchange(m_asker, Descriptor()), m_heldList.substr(0, limit));
     }
 
     void closeRegistrations()
@@ -150,7 +152,8 @@ public:
         return m_change.wait_for(lock, PATIENCE, [&] { return m_registrations.empty(); });
     }
 
-    // The next request, whole, that was not taken yet; empty when that takes too long.
+    // The next request, whole, that was not taken yet; empty when that takes too long. Clients ask for the list at any
+    // time, so that does not count.
     std::string nextRequest()
     {
         std::unique_lock lock(m_lock);
@@ -177,7 +180,8 @@ private:
             memcpy(&code, request.data(), request.size());
             request += readFields(connection, code);
             std::lock_guard lock(m_lock);
-            m_requests.push_back(request);
+            if (code != 1)
+                m_requests.push_back(request);
             answer(std::move(connection), code, request.substr(4));
             m_change.notify_all();
         }
@@ -197,10 +201,10 @@ private:
     void answer(Descriptor connection, int32_t code, const std::string& fields)
     {
         if (code == 1 && std::exchange(m_isNextListHeld, false)) {
-            m_heldList = list(0);
+            m_heldList = list(m_reason);
             m_asker = std::move(connection);
         } else if (code == 1) {
-            write(connection, list(0));
+            write(connection, list(m_reason));
         } else if (code == 3) {
             write(connection, bytesOf(++m_lastId));
             m_registrations[m_lastId] = std::move(connection);
@@ -238,6 +242,7 @@ private:
     std::mutex m_lock;
     std::condition_variable m_change;
     std::vector<std::string> m_ports, m_requests;
+    const uint32_t m_reason;
     std::map<uint64_t, Descriptor> m_registrations;
     uint64_t m_lastId = FIRST_ID;
     std::optional<int32_t> m_answer = 1;
