@@ -102,14 +102,22 @@ static bool isSame(const DiscoveryList& one, const DiscoveryList& other)
     return std::ranges::equal(one, other, {}, bytes, bytes);
 }
 
+// A daemon that has no descriptor left answers nobody, but still pushes to those who are registered.
+static bool isAnsweredBeforePush(const Descriptor& question, const Descriptor& pushes)
+{
+    pollfd sources[] = {{question.get(), POLLIN, 0}, {pushes.get(), POLLIN, 0}};
+    return poll(sources, 2, -1) > 0 && sources[0].revents;
+}
+
 // False when it did not come whole. What is pending stays so: this is no answer to it.
 bool DiscoveryClient::readMissedList(Registration& self)
 {
     const uint64_t number = ++m_lastNumber;
     setConnection(self.question, ConnectToRunningServer(DISC_REQ_GET_LIST));
     Push push;
-    const bool isRead =
-        isCurrent(self.generation) && self.question && ReadDiscoveryData(self.question, self.generation, push) == 0;
+    const bool isRead = isCurrent(self.generation) && self.question &&
+                        isAnsweredBeforePush(self.question, self.connection) &&
+                        ReadDiscoveryData(self.question, self.generation, push) == 0;
     setConnection(self.question, Descriptor());
     if (!isRead || !push.reason)  // the first cycle goes on, and its end will be pushed
         return isRead;

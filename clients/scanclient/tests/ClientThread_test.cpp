@@ -194,27 +194,24 @@ TEST_F(ClientThread, LateAnswerReplacesNoNewerList)
         EXPECT_EQ(listedPorts(), std::vector{port});
     };
     daemon.setPorts({portBytes(2)});
-    HBADisc_RegisterCallBack(Callbacks::callback, 4, &m_callbacks);
     EXPECT_TRUE(HBADisc_Startup(0));
     expectAfterIt(2);
-    ASSERT_TRUE(daemon.waitForRegistrations(1));
-    daemon.push(7);
-    EXPECT_EQ(m_callbacks.take(1).size(), 1u);
+    daemon.setPorts({portBytes(3)});
+    HBADisc_RegisterCallBack(Callbacks::callback, 4, &m_callbacks);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {3}}}));
 
     late = startLate();
-    daemon.setPorts({portBytes(3)});
+    daemon.setPorts({portBytes(4)});
     daemon.push(5);
-    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {3}}}));
-    expectAfterIt(3);
+    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {4}}}));
+    expectAfterIt(4);
 
     daemon.holdNextList();
     HBADisc_RegisterCallBack(Callbacks::callback, 4, &m_callbacks);
     ASSERT_TRUE(daemon.waitForHeldList());
-    daemon.setPorts({portBytes(4)});
+    daemon.setPorts({portBytes(5)});
     daemon.push(5);
-    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {4}}}));
-    EXPECT_TRUE(daemon.sendHeldList());
-    EXPECT_EQ(m_callbacks.take(1), (std::vector<Call>{{4, {4}}})) << "the push, which comes to both";
+    EXPECT_EQ(m_callbacks.take(2), (std::vector<Call>{{4, {5}}, {4, {5}}})) << "no push waits for an answer";
 }
 
 TEST_F(ClientThread, PushThatEndsEarlyChangesNothing)
