@@ -12,6 +12,7 @@
 
 #include "common/DiscSettings.h"
 #include "common/HexText.h"
+#include "common/ProcessWide.h"
 
 static constexpr size_t LONGEST_LINE = 511;
 
@@ -44,8 +45,8 @@ static void writeLog(const char* text, size_t length)
 
 void OpenDiscoLog()
 {
-    static std::mutex opening;
-    std::lock_guard lock(opening);
+    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> opening;
+    std::lock_guard lock(opening.get());
     if (gLogMode)
         return;
     int32_t mode;

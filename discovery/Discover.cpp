@@ -1,5 +1,7 @@
 #include "discovery/Discover.h"
 
+#include <pthread.h>
+
 #include <system_error>
 #include <thread>
 
@@ -9,14 +11,49 @@
 #include "RmLibrary.h"
 #include "common/Bytes.h"
 #include "common/DiscSettings.h"
+#include "common/ProcessWide.h"
 #include "discovery/DiscLog.h"
 #include "discovery/DiscoveryRun.h"
 
 CHbaDiscover& gHbaDiscover()
 {
-    static CHbaDiscover& engine = *new CHbaDiscover;
-    return engine;
+    static constinit ProcessWide<CHbaDiscover, InChild::BeginsAnew> engine;
+    return engine.get();
 }
+
+// ---- What a forked child reads
+
+// The run whose ports are told. To a child it is no more than its main list; the parent's engine, which nobody
+// destroys, keeps the rest.
+static std::mutex gRunLock;
+static std::shared_ptr<DiscoveryRun>& gToldRun = *new std::shared_ptr<DiscoveryRun>;  // for threads after main
+
+static std::shared_ptr<DiscoveryRun> getToldRun()
+{
+    std::lock_guard lock(gRunLock);
+    return gToldRun;
+}
+
+// A fork finds the list whole. All these locks are held for a moment only, and taken in the order of HbaList.h.
+static void lockPorts()
+{
+    gRunLock.lock();
+    if (gToldRun)
+        gToldRun->GetMainList()->lock();
+    for (std::mutex* lock : {&g_TargetLock, &g_VFListLock, &g_VPortLock, &g_VPTargetLock})
+        lock->lock();
+}
+
+static void unlockPorts()
+{
+    for (std::mutex* lock : {&g_VPTargetLock, &g_VPortLock, &g_VFListLock, &g_TargetLock})
+        lock->unlock();
+    if (gToldRun)
+        gToldRun->GetMainList()->unlock();
+    gRunLock.unlock();
+}
+
+static const int gForkGuard = pthread_atfork(lockPorts, unlockPorts, unlockPorts);
 
 // ---- Start and end
 
@@ -61,18 +98,20 @@ CHbaDiscover::CHbaDiscover() : m_common(std::make_shared<DiscoveryCommon>())
 
 CHbaDiscover::~CHbaDiscover()
 {
-    Terminate();
+    if (GetRun())
+        Terminate();
 }
 
 std::shared_ptr<DiscoveryRun> CHbaDiscover::GetRun() const
 {
-    std::lock_guard lock(m_runLock);
+    std::lock_guard lock(gRunLock);
     return m_run;
 }
 
 std::shared_ptr<DiscoveryRun> CHbaDiscover::ReplaceRun(std::shared_ptr<DiscoveryRun> run)
 {
-    std::lock_guard lock(m_runLock);
+    std::lock_guard lock(gRunLock);
+    gToldRun = run;
     return std::exchange(m_run, std::move(run));
 }
 
@@ -181,7 +220,7 @@ static void showThroughAgent(CHbaList& ports, uint16_t agentPort)
 
 std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 {
-    const auto run = GetRun();
+    const auto run = getToldRun();
     if (!run)
         return nullptr;
     const std::shared_ptr<CHbaList> copies = run->GetMainList()->CopyList();
@@ -195,7 +234,7 @@ std::shared_ptr<CHbaList> CHbaDiscover::GetCurrentHbaList()
 
 CSystemList CHbaDiscover::GetCurrentSystemList()
 {
-    const auto run = GetRun();
+    const auto run = getToldRun();
     if (!run)
         return {};
     const auto mainList = run->GetMainList();
@@ -208,7 +247,7 @@ bool CHbaDiscover::GetiSCSINames(HBA_NAME name, discovery_iscsi_names* names)
     if (!names)
         return false;
     *names = {};
-    const auto run = GetRun();
+    const auto run = getToldRun();
     const auto port = run ? run->GetMainList()->CopyEntry(name) : std::nullopt;
     if (!port || !(port->GetSpecialFeatures() & FUNCTION_ISCSI))
         return false;

@@ -13,7 +13,7 @@ struct DiscoveryCommon;
 class CHbaDiscover {
 public:
     CHbaDiscover();   // reads the settings and opens the log; nothing runs yet
-    ~CHbaDiscover();  // as Terminate
+    ~CHbaDiscover();  // ends what was started
     CHbaDiscover(const CHbaDiscover&) = delete;
     CHbaDiscover& operator=(const CHbaDiscover&) = delete;
 
@@ -31,7 +31,8 @@ public:
     void ChangeDiscoveryInterval(uint32_t seconds);
     void ChangeOOBDiscoveryInterval(uint32_t seconds);
 
-    // Copies for the caller, as clients may see them. No ports: null before Startup, else an empty list.
+    // Copies for the caller, as clients may see them. No ports: null before Startup, else an empty list. A forked child
+    // reads what its parent had found until it starts or ends discovery itself.
     std::shared_ptr<CHbaList> GetCurrentHbaList();
     CSystemList GetCurrentSystemList();
     bool GetiSCSINames(HBA_NAME port, discovery_iscsi_names* names);  // false: no iSCSI function with this name
@@ -49,9 +50,9 @@ private:
 
     const std::shared_ptr<DiscoveryCommon> m_common;
     std::mutex m_startLock;  // one start or end at a time
-    mutable std::mutex m_runLock;
     std::shared_ptr<DiscoveryRun> m_run;
 };
 
-// The engine of this process. Built at the first call, and never destroyed: its threads may outlast main().
+// The engine of this process. Built at the first call, and never destroyed: its threads may outlast main(). A forked
+// child has its own.
 CHbaDiscover& gHbaDiscover();

@@ -3,6 +3,7 @@
 #include <optional>
 #include <thread>
 
+#include "common/ProcessWide.h"
 #include "discovery/Discover.h"
 #include "discovery/DiscoveryOwner.h"
 #include "discovery/DiscoveryRecords.h"
@@ -224,17 +225,16 @@ private:
 };
 }  // namespace
 
-// Never destroyed: callbacks may read the list after main().
 static PortIteration& ports()
 {
-    static PortIteration& iteration = *new PortIteration;
-    return iteration;
+    static constinit ProcessWide<PortIteration, InChild::BeginsAnew> iteration;
+    return iteration.get();
 }
 
 static HostIteration& hosts()
 {
-    static HostIteration& iteration = *new HostIteration;
-    return iteration;
+    static constinit ProcessWide<HostIteration, InChild::BeginsAnew> iteration;
+    return iteration.get();
 }
 
 void HBADisc_Terminate()

@@ -73,7 +73,8 @@ private:
     std::optional<Key> m_last;
 };
 
-// Guard the lists inside all entries, one lock for each kind. g_VPortLock comes before g_VPTargetLock.
+// Guard the lists inside all entries, one lock for each kind. g_VPortLock comes before g_VPTargetLock. A fork takes
+// them all, after the main list's (Discover.cpp).
 extern std::mutex g_TargetLock;
 extern std::mutex g_VPortLock;
 extern std::mutex g_VFListLock;

@@ -7,6 +7,7 @@
 #include "RmIscsi.h"
 #include "RmStorage.h"
 #include "RmVirtualPorts.h"
+#include "common/ProcessWide.h"
 #include "discovery/DiscLog.h"
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
@@ -113,8 +114,8 @@ private:
 
 static SeenStorage& allDiscoPorts()
 {
-    static SeenStorage& ports = *new SeenStorage;  // never destroyed: threads may outlast main()
-    return ports;
+    static constinit ProcessWide<SeenStorage, InChild::BeginsAnew> ports;
+    return ports.get();
 }
 
 // False when the port cannot tell them now.

@@ -14,6 +14,7 @@
 #include "common/Bytes.h"
 #include "common/CallAnswers.h"
 #include "common/CallList.h"
+#include "common/ProcessWide.h"
 #include "common/Threads.h"
 #include "discovery/DiscLog.h"
 #include "discovery/HbaList.h"
@@ -40,10 +41,12 @@ RM_STATUS askAgain(const CRizTpThread* worker, int tries, std::chrono::milliseco
 
 using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
-// Ports of this host are read one after the other, those of other hosts side by side.
-inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, std::mutex& mutex)
+// Ports of this host are read one after the other, those of other hosts side by side. A reading may take long, so no
+// fork waits for it.
+using LocalPortsLock = ProcessWide<std::mutex, InChild::BeginsAnew>;
+inline std::unique_lock<std::mutex> lockIfLocal(const CHbaEntry& port, LocalPortsLock& mutex)
 {
-    return port.IsLocalPort() ? std::unique_lock(mutex) : std::unique_lock<std::mutex>();
+    return port.IsLocalPort() ? std::unique_lock(mutex.get()) : std::unique_lock<std::mutex>();
 }
 
 // The bits of log lines about a port.

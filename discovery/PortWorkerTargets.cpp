@@ -9,8 +9,8 @@
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 
-static std::mutex gs_LocalTargetDiscoveryLock;
-static std::mutex gs_LocaliSCSITargetDiscoveryLock;
+static LocalPortsLock gs_LocalTargetDiscoveryLock;
+static LocalPortsLock gs_LocaliSCSITargetDiscoveryLock;
 
 // What the last port had and one more, so that the first call for the next one is likely to be enough.
 static std::atomic<uint32_t> gs_LastTargetCount = 16;

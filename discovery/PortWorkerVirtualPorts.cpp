@@ -4,7 +4,7 @@
 #include "discovery/PortWorker.h"
 #include "discovery/PortWorkerCalls.h"
 
-static std::mutex gs_LocalVPortDiscoveryLock;
+static LocalPortsLock gs_LocalVPortDiscoveryLock;
 
 // ---- Virtual ports
 

@@ -1,8 +1,6 @@
 // run: simhost --scenario small_host.scn --speed 20
 //
 // A process is forked while another of its threads starts or ends the library, or opens an adapter.
-#include <signal.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <functional>
@@ -13,7 +11,7 @@
 #include "platform/adapters/CallJournal.h"
 #include "platform/adapters/HeldCall.h"
 #include "platform/testing/Actor.h"
-#include "platform/testing/Processes.h"
+#include "platform/testing/ForkedChild.h"
 #include "platform/testing/TestFolder.h"
 #include "rmapi/fabric/Fabric.h"
 #include "tests/pointers/LibrariesTest.h"
@@ -22,33 +20,6 @@ namespace {
 
 class Forks : public LibrariesTest {
 protected:
-    // A sanitizer's allocator does not let go of its locks in a child, so no other thread may be in it at the fork.
-    static void waitUntilOthersSleep()
-    {
-        const auto isAwake = [](const std::string& thread) {
-            std::string state;
-            readWholeFile(("/proc/self/task/" + thread + "/stat").c_str(), state);
-            return thread != std::to_string(gettid()) && state.find(") S ") == std::string::npos && !state.empty();
-        };
-        while (std::ranges::any_of(directoryEntries("/proc/self/task"), isAwake))
-            usleep(1000);
-    }
-
-    // Its limit is no alarm, which the library's threads ignore.
-    static bool inChild(const std::function<bool()>& work)
-    {
-        waitUntilOthersSleep();
-        return inOtherProcess([&] {
-            sigevent end{};
-            end.sigev_signo = SIGKILL;
-            const itimerspec limit{{}, {60, 0}};
-            timer_t timer;
-            if (timer_create(CLOCK_MONOTONIC, &end, &timer) != 0 || timer_settime(timer, 0, &limit, nullptr) != 0)
-                return false;
-            return work();
-        });
-    }
-
     static uint32_t startLoopback(const Library& library, HBA_NAME port, bool isEndless)
     {
         uint32_t handle = 0;

@@ -1,0 +1,34 @@
+// run: simhost --scenario small_host.scn
+#include "discovery/Discover.h"
+#include "platform/testing/AdapterTest.h"
+#include "platform/testing/ForkedChild.h"
+
+using ForkedDiscover = AdapterTest;
+
+// They are held while entries are copied or changed.
+TEST_F(ForkedDiscover, FindsNoLockHeldInsideThePortsOfItsParent)
+{
+    CHbaDiscover engine;
+    const auto readsAll = [&] {
+        const auto ports = engine.GetCurrentHbaList();
+        uint32_t targets = 0;
+        for (const auto& [name, port] : *ports)
+            targets += port.GetTargetCount() + port.GetVPortCount() + port.GetVFCount();
+        return ports->GetCount() == 2 && targets;
+    };
+    ASSERT_TRUE(engine.Startup(0, DISC_NO_OUT_OF_BAND, true));
+    while (!readsAll())
+        usleep(1000);
+    for (std::mutex* const lock : {&g_TargetLock, &g_VPortLock, &g_VFListLock}) {
+        std::atomic<bool> isHeld = false;
+        std::thread holder([&] {
+            const std::lock_guard held(*lock);
+            isHeld = true;
+            usleep(300'000);
+        });
+        while (!isHeld)
+            usleep(1000);
+        EXPECT_TRUE(inChild(readsAll));
+        holder.join();
+    }
+}
