@@ -1,23 +1,49 @@
 #include "clients/scanclient/Client.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <system_error>
 #include <thread>
 #include <utility>
 
 #include "clients/scanclient/Connection.h"
+#include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
 constexpr auto END_OF_THREADS = std::chrono::seconds(5);
 constexpr auto REGISTRATION_LIMIT = std::chrono::seconds(5);
 constexpr uint32_t ALL_REASONS = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
-// Never destroyed: its threads may still run while the process ends.
 DiscoveryClient& DiscoveryClient::get()
 {
-    static DiscoveryClient& client = *new DiscoveryClient;
-    return client;
+    static constinit ProcessWide<DiscoveryClient, InChild::BeginsAnew> client;
+    return client.get();
 }
+
+// ---- The current list, which a child keeps
+
+static std::mutex gListLock;
+static DiscoveryListPtr& gList = *new DiscoveryListPtr(std::make_shared<DiscoveryList>());  // for threads after main
+static void unlockList()
+{
+    gListLock.unlock();
+}
+static const int gForkGuard = pthread_atfork([] { gListLock.lock(); }, unlockList, unlockList);
+
+static DiscoveryListPtr replaceList(DiscoveryListPtr list)
+{
+    const std::lock_guard lock(gListLock);
+    return std::exchange(gList, std::move(list));
+}
+
+DiscoveryListPtr DiscoveryClient::currentList()
+{
+    const std::lock_guard lock(gListLock);
+    return gList;
+}
+
+// ---- Start and registrations
 
 bool DiscoveryClient::Startup()
 {
@@ -50,13 +76,7 @@ DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint
     if (number < m_number)
         return nullptr;
     m_number = number;
-    return std::exchange(m_list, std::move(list));
-}
-
-DiscoveryListPtr DiscoveryClient::currentList()
-{
-    std::lock_guard lock(m_lock);
-    return m_list;
+    return replaceList(std::move(list));
 }
 
 void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument)
@@ -99,7 +119,7 @@ void DiscoveryClient::Terminate()
         std::lock_guard lock(m_lock);
         ended = m_generation++;
         m_started = false;
-        m_list = std::make_shared<DiscoveryList>();
+        replaceList(std::make_shared<DiscoveryList>());
         for (const Registration* registration : m_registrations)
             if (registration->id)
                 ids.push_back(registration->id);
@@ -133,6 +153,6 @@ void DiscoveryClient::endThreads(uint32_t generation)
         if (ended(registration))
             for (const Descriptor* connection : {&registration->connection, &registration->question})
                 shutdown(connection->get(), SHUT_RDWR);
-    if (!m_onClientThread)
+    if (m_served != this)
         m_change.wait_for(lock, END_OF_THREADS, [&] { return std::ranges::none_of(m_registrations, ended); });
 }

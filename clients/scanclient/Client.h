@@ -36,8 +36,8 @@ public:
     // Until the daemon calls back for all that was registered: what it is asked to do then does not end unheard.
     void waitForRegistrations();
 
-    // Empty before the start and after the termination.
-    DiscoveryListPtr currentList();
+    // Empty before the start and after the termination. A forked child reads on in its parent's until either.
+    static DiscoveryListPtr currentList();
 
     void setState(uint32_t bits) { m_state |= bits; }
     void clearState(uint32_t bits) { m_state &= ~bits; }
@@ -55,8 +55,6 @@ private:
         uint32_t reason = 0;
         DiscoveryList ports;
     };
-
-    DiscoveryClient() = default;
 
     void ClientThread(Registration& self);
     bool waitForStartup(uint32_t generation);
@@ -83,7 +81,7 @@ private:
     void endThreads(uint32_t generation);
     bool isCurrent(uint32_t generation) const { return m_generation == generation; }
 
-    static thread_local bool m_onClientThread;
+    static thread_local const DiscoveryClient* m_served;  // by this thread
 
     std::atomic<uint32_t> m_state = 0;
     // Raised by each termination; what was begun under another one ends.
@@ -94,8 +92,7 @@ private:
     std::mutex m_lock;                 // over what follows; not held while reading, writing or calling back
     std::condition_variable m_change;  // started, registered, terminated, or a thread has ended
     bool m_started = false;
-    DiscoveryListPtr m_list = std::make_shared<DiscoveryList>();
-    uint64_t m_number = 0;  // of that list
+    uint64_t m_number = 0;  // of the current list
     std::vector<Registration*> m_registrations;
     HbaDiscCallBack m_callback = nullptr;
     uint32_t m_mask = 0;

@@ -10,11 +10,11 @@
 constexpr int MAX_REGISTRATIONS = 64;
 constexpr std::chrono::milliseconds RECONNECT_PAUSE(500);
 
-thread_local bool DiscoveryClient::m_onClientThread = false;
+thread_local const DiscoveryClient* DiscoveryClient::m_served = nullptr;
 
 void DiscoveryClient::ClientThread(Registration& self)
 {
-    m_onClientThread = true;
+    m_served = this;
     LogMsg("ClientThread: Waiting for Startup to be finish...");
     if (waitForStartup(self.generation)) {
         LogMsg("ClientThread: Calling ConnectToServer with request of %x...", DISC_REQ_REGISTER);

@@ -5,6 +5,7 @@
 #include <ranges>
 
 #include "clients/scanclient/Client.h"
+#include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
 // One for the process: a new iteration ends that of another thread.
@@ -14,11 +15,10 @@ struct Iteration {
     size_t position = 0;
 };
 
-// Never destroyed: threads may still use it while the process ends.
 static Iteration& iteration()
 {
-    static Iteration& iteration = *new Iteration;
-    return iteration;
+    static constinit ProcessWide<Iteration, InChild::BeginsAnew> iteration;
+    return iteration.get();
 }
 
 // ---- Port by port
@@ -37,7 +37,7 @@ static int getFirst(Record* record)
 {
     Iteration& current = iteration();
     std::lock_guard lock(current.lock);
-    current.list = DiscoveryClient::get().currentList();
+    current.list = DiscoveryClient::currentList();
     current.position = 0;
     if (!current.list->empty())
         copyRecord(current.list->front(), record);

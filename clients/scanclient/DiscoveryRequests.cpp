@@ -5,6 +5,7 @@
 
 #include "clients/scanclient/Client.h"
 #include "clients/scanclient/Connection.h"
+#include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
 constexpr int REQUEST_FAILED = 2;  // what changes of the host lists give when the daemon could not be asked
@@ -113,8 +114,8 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 // Changes of the host lists connect one after the other, so that they do not each start a daemon.
 static Descriptor connectAlone(DaemonRequest request)
 {
-    static constinit std::mutex connecting;
-    std::lock_guard lock(connecting);
+    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> connecting;
+    std::lock_guard lock(connecting.get());
     return ConnectToServer(request);
 }
 
