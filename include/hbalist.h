@@ -70,7 +70,8 @@ typedef void (*HbaListCallBackV3)(uint32_t type, hbalist_entry_info_v3* entry, v
 typedef void (*HbaListCallBackV4)(uint32_t type, hbalist_entry_info_v4* entry, void* userData);
 typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, void* userData);
 
-/* Each takes the place of the callback before, and has every port told anew as added. All but the first take 2 s. */
+/* Each takes the place of the callback before, and has every port told anew as added. All but the first take 2 s. Start
+ * after daemon(): a forked child is told nothing until it calls one of them itself. */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);

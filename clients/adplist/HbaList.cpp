@@ -4,14 +4,16 @@
 #include <algorithm>
 #include <utility>
 
+#include "common/ProcessWide.h"
+
 namespace adplist {
 
 using namespace std::chrono_literals;
 
 CHbaList& g_HbaList()
 {
-    static CHbaList& list = *new CHbaList;
-    return list;
+    static constinit ProcessWide<CHbaList, InChild::BeginsAnew> list;
+    return list.get();
 }
 
 // ---- Calling back

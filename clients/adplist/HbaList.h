@@ -113,7 +113,8 @@ private:
     std::atomic<bool> m_isCycleDue = false;      // that one has ended, and the expiry thread asks again
 };
 
-// Built at first use, and never destroyed: its threads may still run while the process ends.
+// Built at first use, and never destroyed: its threads may still run while the process ends. A forked child has its
+// own.
 CHbaList& g_HbaList();
 
 }  // namespace adplist
