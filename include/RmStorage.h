@@ -110,7 +110,7 @@ RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 /* ---- Targets ---- */
 
 /* The SCSI targets of a port. Clear the list first: some fields are left as they are. Too little room is 7 on this host
- * and 191 on others. */
+ * and 191 on others. 64: the port is busy. */
 RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
 /* The same for a kind of targets: 1 SCSI, 2 NVMe (122 for another host), 3 both. */
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);

@@ -137,7 +137,7 @@ TEST_F(NodeTest, TellsWhyThereIsNoList)
     {
         const AdapterLock lock(m_port->board);
         EXPECT_EQ(GetSolarisAllNodeInfo(m_name, m_port->board, list), 64u);
-        EXPECT_EQ(read(), 185u) << "nor can the driver's type be read";
+        EXPECT_EQ(read(), 64u);
         EXPECT_EQ(list->NumberOfEntries, 0u);
     }
     list->NumberOfEntries = 8;
