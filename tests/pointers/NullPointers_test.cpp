@@ -1,4 +1,4 @@
-// run: simhost --scenario storage.scn --net pointers=10.98.0.1 --speed 20
+// run: simhost --scenario storage_and_trunks.scn --net pointers=10.98.0.1 --speed 20
 //
 // Whatever function of the public headers gets a null pointer, it answers. The build makes the table of functions.
 #include <dlfcn.h>
@@ -181,11 +181,13 @@ protected:
     }
 
     const sim::TestAgent agent{"pointers=10.98.0.2", "", "storage_2.scn"};
-    const HBA_NAME here = nameOf(port(0xE200)), there = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
+    const HBA_NAME here = nameOf(port(0xE200)), trunk = nameOf(port(0xF400)),
+                   there = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
     // Functions take a host and a port, or ports alone.
-    const Values values[8] = {
+    const Values values[12] = {
         {{}, here, 0},     {here, here, 0},     {agent.host(), there, 0},     {there, there, 0},
-        {{}, here, 60000}, {here, here, 60000}, {agent.host(), there, 60000}, {there, there, 60000}};
+        {{}, here, 60000}, {here, here, 60000}, {agent.host(), there, 60000}, {there, there, 60000},
+        {{}, trunk, 0},    {trunk, trunk, 0},   {{}, trunk, 60000},           {trunk, trunk, 60000}};
     Place& place = *new (newMemory(sizeof(Place), MAP_SHARED)) Place();
 };
 
