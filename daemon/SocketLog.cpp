@@ -1,5 +1,8 @@
 #include "daemon/SocketLog.h"
 
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <cerrno>
 #include <cstdarg>
 #include <cstring>
@@ -12,14 +15,18 @@ std::atomic<int32_t> g_nLogMode = 0;
 
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
 {
-    if (file)
-        return;
     int32_t wanted;
     Descriptor opened = openConfiguredLog("LOG_MODE", "LOG_PATH", wanted);
-    file = opened ? fdopen(opened.get(), "a") : nullptr;
-    if (file)
-        opened.release();
-    mode = file ? wanted : 0;
+    bool isOpen = false;
+    if (FILE* const stream = file; opened && stream) {
+        isOpen = dup3(opened.get(), fileno(stream), O_CLOEXEC) >= 0;
+    } else if (opened) {
+        file = fdopen(opened.get(), "a");
+        isOpen = file != nullptr;
+        if (isOpen)
+            opened.release();
+    }
+    mode = isOpen ? wanted : 0;
 }
 
 static void writeTime(FILE* file)

@@ -16,8 +16,8 @@ extern const LogBeginnings LOG_BEGINNINGS;
 extern std::atomic<FILE*> g_pLogFp;      // null: off
 extern std::atomic<int32_t> g_nLogMode;  // 0: off
 
-// Reads the settings and opens the file, which stays open for the life of the process: once it is open, later calls
-// change nothing.
+// Logs from now on as the settings say. The first stream stays for the life of the process, since other threads may be
+// writing: later calls put another file under it.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
 
 inline bool logging()

@@ -106,4 +106,29 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("secret")));
 }
 
+TEST(DiscoveryRequests, AreLoggedAsTheSettingsSayAtEachStart)
+{
+    const struct {
+        const char *mode, *path;
+        std::vector<std::string> written;
+    } starts[] = {{"1", "/tmp/first.log", {"/tmp/first.log"}},
+                  {"1", "/tmp/second.log", {"/tmp/second.log"}},
+                  {"0", "/tmp/second.log", {}},
+                  {"1", "/tmp/first.log", {"/tmp/first.log"}},
+                  {"1", "/tmp/missing/file.log", {}}};
+    ScriptedDaemon daemon;
+    for (const auto& start : starts) {
+        SCOPED_TRACE(testing::Message() << start.mode << ' ' << start.path);
+        replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", start.mode);
+        replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", start.path);
+        std::ofstream("/tmp/first.log"), std::ofstream("/tmp/second.log");
+        ASSERT_TRUE(HBADisc_Startup(0));
+        std::vector<std::string> written;
+        for (const char* log : {"/tmp/first.log", "/tmp/second.log"})
+            if (!contentOf(log).empty())
+                written.push_back(log);
+        EXPECT_EQ(written, start.written);
+    }
+}
+
 }  // namespace
