@@ -171,7 +171,7 @@ CRizWWNMgmt::Result CRizWWNMgmt::checkChange(const CRizWWN& record, const NameCh
             return refuse("No volatile change allowed when volatile is pending. ");
         if (toFactory)
             return refuse("Restore Defaults with Volatile flag. ", RM_WWN_STATUS_SAME_AS_FACTORY);
-        if (toOwn)
+        if (toOwn || record.cannotBeVolatile(change.names))
             return refuse("Restore NV with Volatile flag. ", RM_WWN_STATUS_SAME_AS_NON_VOLATILE);
         if (!record.m_VolatileSupported)
             return refuse("");

@@ -121,7 +121,12 @@ CRizWWNMgmt::Result CRizWWNMgmt::reserve(const CRizWWN& planned, CRizWWN& former
             return {RM_STATUS_ERROR_WWN_DUPLICATE, RM_WWN_STATUS_DUPLICATE};
         }
     }
-    former = std::exchange(stored[planned.m_Board], planned);
+    CRizWWN& own = stored[planned.m_Board];
+    if (planned.m_Pending == PENDING_VOLATILE && own == planned && own.cannotBeVolatile(planned.m_Configured)) {
+        log("[WWNMgmtChange] Restore NV with Volatile flag. Returning RM_STATUS_ERROR_WWN_NOT_SUPPORTED");
+        return {RM_STATUS_ERROR_WWN_NOT_SUPPORTED, RM_WWN_STATUS_SAME_AS_NON_VOLATILE};
+    }
+    former = std::exchange(own, planned);
     storeAll(stored);
     return {};
 }

@@ -8,6 +8,7 @@
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
+#include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/FeatureLog.h"
 #include "rmapi/config/names/IOBuffer.h"
 
@@ -20,6 +21,11 @@ void CRizWWN::SetAdapterAddress(uint32_t board, HBA_NAME wwpn)
 bool CRizWWN::operator==(const CRizWWN& other) const
 {
     return m_Board == other.m_Board && m_Current.wwpn == other.m_Current.wwpn;
+}
+
+bool CRizWWN::cannotBeVolatile(const NamePair& names) const
+{
+    return m_Pending == PENDING_NON_VOLATILE && m_Configured == names && !RizIsSli4(int(m_Board));
 }
 
 void CRizWWN::clearPending()

@@ -127,6 +127,9 @@ private:
     {
         return m_VolatileSupported && m_Volatile.valid && m_NonVolatile.valid;
     }
+    // They wait in flash, and below SLI-4 the same ones as volatile names could not be told from them: nobody would
+    // clear those for later names.
+    bool cannotBeVolatile(const NamePair& names) const;
     void clearPending();
     void takePending(uint32_t kind, NamePair names);
     // A change to these names needs no check: the port had them before.

@@ -197,6 +197,21 @@ TEST_P(NameFailures, APendingVolatileChangeIsClearedUntilThatWorks)
     EXPECT_EQ(afterReboot(adapter), NEW);
 }
 
+// Below SLI-4 nobody could tell them from those in flash, and they would be back after each warm reboot.
+TEST_P(NameFailures, NoVolatileNamesComeBackInPlaceOfLaterLastingOnes)
+{
+    constexpr uint32_t LASTING = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED,
+                       UNTIL_OFF = WWN_CHANGE_VOLATILE | WWN_UNCHECKED;
+    const Answer answer = adapter->sliMode < 4 ? Answer(89, 12) : Answer(0, 5);
+    inNewProcess([&] {
+        EXPECT_EQ(change(adapter, NEW, LASTING), Answer(0, 6));
+        EXPECT_EQ(change(adapter, NEW, UNTIL_OFF), answer);
+    });
+    inNewProcess([&] { EXPECT_EQ(change(adapter, OTHER, LASTING), Answer(0, 6)); });
+    sim::reboot(false);
+    EXPECT_EQ(running(adapter), OTHER);
+}
+
 TEST_P(NameFailures, NothingIsWrittenWhileOthersKeepTheFile)
 {
     startLocalAdapters();

@@ -181,6 +181,41 @@ TEST_F(PortNames, OfTwoProcessesThatWantOneNameTheSecondIsRefused)
     EXPECT_EQ(inFlash(second), running(second));
 }
 
+// Below SLI-4 they could not be told apart, and the volatile ones would hide each later change.
+TEST_F(PortNames, OfTwoProcessesThatWantTheSameNamesTheOneForVolatileOnesIsRefused)
+{
+    const sim::Port& old = port(0xF100);
+    startLocalAdapters();
+    sim::resetCallCounts();
+    inForkedProcess([&] { read(old, WWN_READ_CURRENT); });
+    constexpr int DUMP = 0x17;
+    sim::HeldCall beforeItReserves(
+        {.board = old->board, .command = DUMP, .skip = 2 * sim::callCount(old->board, "", DUMP)});
+    int ready[2], go[2];
+    ASSERT_EQ(pipe(ready) + pipe(go), 0);
+    char byte = 0;
+    Actor late([&] {
+        const auto call = [&](RM_WWN_STATUS* status) {
+            return RM_ChangeWWN(HERE, nameOf(old), NEW.wwpn, NEW.wwnn, WWN_CHANGE_VOLATILE | WWN_UNCHECKED, status);
+        };
+        RM_WWN_STATUS status = 0;
+        read(old, WWN_READ_CURRENT);
+        EXPECT_EQ(write(ready[1], &byte, 1), 1);
+        EXPECT_EQ(::read(go[0], &byte, 1), 1);
+        EXPECT_EQ(call(&status), 97u);
+        EXPECT_EQ(write(ready[1], &byte, 1), 1);
+        EXPECT_EQ(untilDone(call), Answer(89, 12));
+    });
+    EXPECT_EQ(::read(ready[0], &byte, 1), 1);
+    Actor early([&] { EXPECT_EQ(change(old, NEW, WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED), Answer(0, 6)); });
+    beforeItReserves.waitUntilMade();
+    EXPECT_EQ(write(go[1], &byte, 1), 1);
+    EXPECT_EQ(::read(ready[0], &byte, 1), 1);
+    beforeItReserves.release();
+    EXPECT_TRUE(early.endsWell());
+    EXPECT_TRUE(late.endsWell());
+}
+
 TEST_F(PortNames, ANameThatNoAdapterGotIsFreeAgain)
 {
     constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
