@@ -154,16 +154,26 @@ void CRizWWNMgmt::Resync(CRizWWN& record, bool isPortHeld)
         if (isCredible && CRizWWN::CheckFormat(former.wwpn, former.wwnn))
             record.m_NonVolatile.names = former;
         record.takePending(stored.m_Pending, stored.m_Configured);
+        record.m_IsInFile = true;
     } else if (isActive) {
         record.clearPending();
     } else if (wasPending) {
-        record.takePending(record.m_Pending, record.m_Configured);  // the file could not be written
+        // Either another process has ended what the file told of, or this one could not write it.
+        const bool isOver = isSamePort && record.m_IsInFile;
+        record.takePending(record.m_Pending, isOver ? record.m_Current : record.m_Configured);
     } else {
         return;
     }
     if (record.m_Pending != PENDING_NONE)
         return;
 
+    // Read before another process ended the change, these hold no longer. Other names may wait behind volatile ones.
+    if (wasPending && stored.m_Pending != PENDING_VOLATILE) {
+        if (!isPortHeld)
+            record.m_InFlash.reset();
+        if (!isPortHeld || record.m_Volatile.failure)
+            record.m_Volatile.names = record.m_Current;
+    }
     if (record.m_InFlash)
         record.m_NonVolatile.names = *record.m_InFlash;
     else if (wasPending)

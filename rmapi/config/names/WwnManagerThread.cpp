@@ -123,6 +123,7 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
         record.m_Pending = planned.m_Pending;
         record.m_RebootNeeded = true;
         record.m_InFileThen = nextNamesInFile(record);
+        record.m_IsInFile = record.m_InFileThen == names;
         logComment(m_pLog.get(),
                    "Write objects to file. (after a name change or restore). Time: ", LogFile::todayDate());
         logRecords();

@@ -37,8 +37,8 @@ void CRizWWN::clearPending()
 // Takes over a change that is said to be pending, as far as the adapter bears it out: who made it may have been killed
 // before the adapter had the names.
 //
-// The file says it; where that tells of no change, this process does, which may not have been able to write its own
-// (Resync). A change that has given the port another WWPN by now is over. Else the first row that fits counts:
+// The file says it, or this process does, which may not have been able to write its own change (Resync). A change that
+// has given the port another WWPN by now is over. Else the first row that fits counts:
 //
 //     said to be pending   names in flash   next names       pending is
 //     ------------------   --------------   --------------   --------------------------------------------

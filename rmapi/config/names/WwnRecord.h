@@ -153,6 +153,7 @@ private:
     std::optional<NamePair> m_InFlash;
     NamePair m_Configured;  // of the pending change
     uint32_t m_Pending = PENDING_NONE;
+    bool m_IsInFile = false;  // the data file has told of it
     uint32_t m_VolatileSupported = 0;
     uint32_t m_RunningVolatile = 0;
     bool m_RebootNeeded = true;

@@ -212,6 +212,52 @@ TEST_P(NameFailures, NoVolatileNamesComeBackInPlaceOfLaterLastingOnes)
     EXPECT_EQ(running(adapter), OTHER);
 }
 
+TEST_P(NameFailures, AChangeThatAnotherProcessHasEndedIsOver)
+{
+    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    const sim::Port& second = port(GetParam() == 0xF100 ? 0xE200 : 0xF100);
+    enum Trouble { UNCOLLECTED, SILENT, BUSY };
+    for (const Trouble trouble : {UNCOLLECTED, SILENT, BUSY})
+        for (const bool isTold : {false, true}) {
+            SCOPED_TRACE(testing::Message()
+                         << "trouble " << trouble << ", the file tells of the own names: " << isTold);
+            setNames(false);
+            sim::reloadDriver();
+            startLocalAdapters();
+            int changed[2], ended[2];
+            ASSERT_EQ(pipe(changed) + pipe(ended), 0);
+            char byte = 0;
+            Actor longLived([&] {
+                RM_WWN_STATUS status = 0;
+                EXPECT_EQ(RM_ChangeWWN(HERE, nameOf(adapter), NEW.wwpn, NEW.wwnn, KIND, &status), 97u);
+                if (trouble != UNCOLLECTED) {
+                    EXPECT_EQ(change(adapter, NEW, KIND), Answer(0, 6));
+                }
+                while (read(adapter, WWN_READ_PENDING) != Names(NEW, 6))
+                    usleep(1000);
+                EXPECT_EQ(write(changed[1], &byte, 1), 1);
+                EXPECT_EQ(::read(ended[0], &byte, 1), 1);
+                if (trouble == SILENT)
+                    sim::inject({.board = adapter->board, .times = 0, .result = 1, .status = 1});
+                std::optional<AdapterLock> held;
+                if (trouble == BUSY)
+                    held.emplace(adapter->board);
+                EXPECT_EQ(read(adapter, WWN_READ_PENDING), Names({}, 9));
+                EXPECT_EQ(change(second, {NEW.wwpn, OTHER.wwnn}, WWN_CHANGE_NON_VOLATILE), Answer(0, 6));
+            });
+            EXPECT_EQ(::read(changed[0], &byte, 1), 1);
+            inForkedProcess([&] {
+                EXPECT_EQ(restore(adapter, WWN_RESTORE_NON_VOLATILE), Answer(0, 6));
+                if (!isTold) {
+                    EXPECT_EQ(read(adapter, WWN_READ_PENDING), Names({}, 9));
+                }
+            });
+            EXPECT_EQ(write(ended[1], &byte, 1), 1);
+            EXPECT_TRUE(longLived.endsWell());
+            sim::withdrawAll();
+        }
+}
+
 TEST_P(NameFailures, NothingIsWrittenWhileOthersKeepTheFile)
 {
     startLocalAdapters();

@@ -398,6 +398,22 @@ TEST_F(PortNames, ASuccessIsToldAlsoWhenTheFileCannotBeWritten)
     EXPECT_EQ(inFlash(first), NEW);
 }
 
+TEST_F(PortNames, AChangeThatTheFileNeverToldOfIsPendingAllTheSame)
+{
+    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+    inNewProcess([&] {
+        EXPECT_EQ(change(first, OTHER, KIND), Answer(0, 6));
+        EXPECT_EQ(restore(first, WWN_RESTORE_NON_VOLATILE), Answer(0, 6));
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names({}, 9));
+        {
+            const FullDisk disk;
+            EXPECT_EQ(change(first, NEW, KIND), Answer(0, 6));
+        }
+        sim::inject({.board = first->board, .call = "KDL_IssueDumpMBox", .times = 0, .result = 1});
+        EXPECT_EQ(read(first, WWN_READ_PENDING), Names(NEW, 6));
+    });
+}
+
 TEST_F(PortNames, ManyCallersAtOnce)
 {
     inNewProcess([&] {
