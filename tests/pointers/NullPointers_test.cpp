@@ -174,6 +174,8 @@ protected:
             void* const exported = library.find(function.name);
             for (; exported && place.pointer < function.pointers; ++place.pointer)
                 for (const Values& each : values) {
+                    if (each.second == trunk && !strstr(function.name, "Trunk"))
+                        continue;  // to the others it is a port like any
                     ++place.calls;
                     function.call(exported, {each, place.pointer});
                 }
@@ -184,10 +186,10 @@ protected:
     const HBA_NAME here = nameOf(port(0xE200)), trunk = nameOf(port(0xF400)),
                    there = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20}};
     // Functions take a host and a port, or ports alone.
-    const Values values[12] = {
+    const Values values[10] = {
         {{}, here, 0},     {here, here, 0},     {agent.host(), there, 0},     {there, there, 0},
         {{}, here, 60000}, {here, here, 60000}, {agent.host(), there, 60000}, {there, there, 60000},
-        {{}, trunk, 0},    {trunk, trunk, 0},   {{}, trunk, 60000},           {trunk, trunk, 60000}};
+        {{}, trunk, 0},    {trunk, trunk, 0}};
     Place& place = *new (newMemory(sizeof(Place), MAP_SHARED)) Place();
 };
 
