@@ -8,6 +8,7 @@
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
+#include "rmapi/adapters/flash/LoadList.h"
 #include "rmapi/firmware/FlashCommands.h"
 #include "rmapi/firmware/Keys.h"
 #include "rmapi/firmware/checks/Compatibility.h"
@@ -379,6 +380,20 @@ static uint32_t activate(int board, const WakeupRecord& record, const ProgramLis
     return 0;
 }
 
+// An overlay was deleted for another one, which then found no room. Whole firmware may come without: the adapter starts
+// with it once the record no longer names what is gone.
+static uint32_t forgetDeletedOverlays(int board, const ProgramList& brought, WakeupRecord& record)
+{
+    ProgramList inFlash;
+    if (const uint32_t failed = readFlashIds(board, inFlash))
+        return failed;
+    for (ProgramId* overlay : {&record.sli1, &record.sli2, &record.sli3}) {
+        if (!std::ranges::count(inFlash, *overlay) && !std::ranges::count(brought, *overlay))
+            *overlay = {};
+    }
+    return 0;
+}
+
 uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, int checksumKind,
                              ProgramList* programList, uint8_t* securityFlag)
 {
@@ -406,8 +421,14 @@ uint32_t StartAbsDownload2Mb(const FitRules& rules, int fileKind, FILE* file, in
     }
     if (images.end() == ImageWalker::UNREADABLE)
         return IMAGE_FILE_ERROR;
+    const bool forgetsOverlays = robust && halfWrittenParts(rules.board) & ALL_OVERLAYS &&
+                                 std::ranges::count(*programList, PROGRAM_FIRMWARE, &ProgramId::type);
+    if (const uint32_t failed = forgetsOverlays ? forgetDeletedOverlays(rules.board, *programList, record) : 0)
+        return failed;
     if (const uint32_t failed = record == before ? 0 : activate(rules.board, record, *programList, robust))
         return failed;
+    if (forgetsOverlays)
+        endPart(rules.board, ALL_OVERLAYS);
     for (const ProgramId& program : *programList)
         endPart(rules.board, robust ? partOf(program) : ALL_PROGRAMS);
     return 0;

@@ -10,15 +10,16 @@
 
 bool mayRestart(int board)
 {
-    if (!halfWrittenParts(board))
+    const uint8_t parts = halfWrittenParts(board);
+    if (!parts)
         return true;
     HBA_NAME port{};
     RizGetWwpn(board, &port);
     CRM_SystemLog(
         LOG_ERR,
         "Adapter %s is not restarted: a firmware update has broken off, and the adapter would not start again. "
-        "Download the whole firmware to it first.",
-        upperCase(nameText(port)).c_str());
+        "Download the whole firmware %sto it first.",
+        upperCase(nameText(port)).c_str(), parts == HALF_BOOT_CODE ? "with its boot code " : "");
     return false;
 }
 

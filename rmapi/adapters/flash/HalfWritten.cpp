@@ -13,7 +13,7 @@ uint8_t partOf(const Aif_header& area)
         case FILE_TYPE_DWC:
             return HALF_PROGRAMS;
         case FILE_TYPE_BWC:
-            return 0x04;
+            return HALF_BOOT_CODE;
         default:
             return 0x08;
     }

@@ -12,8 +12,8 @@
 
 #include "rmapi/adapters/flash/Images.h"
 
-constexpr uint8_t HALF_KERNEL = 0x01, HALF_PROGRAMS = 0x02;  // two of the areas
-constexpr uint8_t ALL_PROGRAMS = 0xF0 | HALF_PROGRAMS, ALL_PARTS = 0xFF;
+constexpr uint8_t HALF_KERNEL = 0x01, HALF_PROGRAMS = 0x02, HALF_BOOT_CODE = 0x04;  // three of the areas
+constexpr uint8_t ALL_OVERLAYS = 0xE0, ALL_PROGRAMS = 0xF0 | HALF_PROGRAMS, ALL_PARTS = 0xFF;
 
 uint8_t partOf(const Aif_header& area);
 uint8_t partOf(const ProgramId& program);  // 0: the adapter comes up without one of this type

@@ -143,6 +143,18 @@ TEST_F(DownloadSweep, Areas)
            [](const sim::Port& port) { copyText(port->firmwareVersion, "2.02a1"); }, 2});
 }
 
+// A single overlay found no room, although the old one was deleted for it. Whole firmware without one is the cure.
+TEST_F(DownloadSweep, WithoutADeletedOverlay)
+{
+    const auto loseOverlay = [&](const sim::Port& port) {
+        port.changeSetting("flash-capacity", "0x1000");
+        ASSERT_EQ(download(port, "sli1.prg", image::prg({Sli1, 0x73, "3.21a5"})), 1u);
+        port.changeSetting("flash-capacity", "0x400000");
+        ASSERT_FALSE(wouldComeUp(port));
+    };
+    sweep({0xF100, "a.dwc", image::dwc(0xF100, SMALL), IN_PLACE, "3.21a5", "6.13b2", loseOverlay});
+}
+
 // When an update has failed, or its reset was refused, the version before it still runs. Another process then downloads
 // the chain of that version, and the adapter has all of it again.
 TEST_F(DownloadSweep, WayBack)

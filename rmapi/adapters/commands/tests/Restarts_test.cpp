@@ -5,6 +5,7 @@
 
 #include "platform/adapters/CallJournal.h"
 #include "platform/testing/LocalAdapters.h"
+#include "platform/testing/SystemLog.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/commands/Guards.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
@@ -34,4 +35,21 @@ TEST_F(Restarts, ARefusedRestartLeavesTheAdapterAlone)
     endPart(board, HALF_KERNEL);
     EXPECT_EQ(ExclusiveAccess(board).enter(), KDL_OK);
     EXPECT_EQ(sim::callCount(board, "SetBrdEnv"), 2u);
+}
+
+TEST_F(Restarts, ARefusalTellsWhatToDownload)
+{
+    const int board = port(0xF100)->board;
+    const AdapterLock lock(board);
+    const sim::SystemLog log;
+    for (const auto& [part, advice] :
+         {std::pair{HALF_KERNEL, "Download the whole firmware to it first."},
+          {HALF_BOOT_CODE, "Download the whole firmware with its boot code to it first."}}) {
+        beginPart(board, part);
+        EXPECT_FALSE(mayRestart(board));
+        endPart(board, part);
+        const auto lines = log.take();
+        ASSERT_EQ(lines.size(), 1u);
+        EXPECT_THAT(lines[0].text, testing::EndsWith(advice));
+    }
 }
