@@ -71,6 +71,20 @@ bool writeAll(int fd, std::string_view content)
     return true;
 }
 
+bool tryLock(int fd, short type)
+{
+    struct flock whole {};
+    whole.l_type = type;
+    return fcntl(fd, F_OFD_SETLK, &whole) == 0;
+}
+
+bool isBeingWritten(int fd)
+{
+    struct flock whole {};
+    whole.l_type = F_RDLCK;
+    return fcntl(fd, F_OFD_GETLK, &whole) == 0 && whole.l_type == F_WRLCK;
+}
+
 static Descriptor openAt(const FilePlace& place, const std::string& name, int flags)
 {
     return Descriptor(openat(place.directory.get(), name.c_str(), flags | O_NOFOLLOW | O_CLOEXEC, 0600));
@@ -81,20 +95,13 @@ static Descriptor openAt(const FilePlace& place, const std::string& name, int fl
 static constexpr char TEMPORARY_MARK[] = ".%";  // between the name of the file and six characters
 static constexpr size_t TEMPORARY_CHARACTERS = 6;
 
-static bool tryLock(const Descriptor& file, short type)
-{
-    struct flock whole {};
-    whole.l_type = type;
-    return fcntl(file.get(), F_OFD_SETLK, &whole) == 0;
-}
-
 static void removeLeftTemporaries(const FilePlace& place)
 {
     const std::string stem = place.name + TEMPORARY_MARK;
     for (const std::string& name : directoryEntries(place.directory)) {
         if (!name.starts_with(stem) || name.size() != stem.size() + TEMPORARY_CHARACTERS)
             continue;
-        if (const Descriptor file = openAt(place, name, O_RDONLY | O_NONBLOCK); file && tryLock(file, F_RDLCK))
+        if (const Descriptor file = openAt(place, name, O_RDONLY | O_NONBLOCK); file && tryLock(file.get(), F_RDLCK))
             unlinkat(place.directory.get(), name.c_str(), 0);
     }
 }
@@ -103,7 +110,8 @@ static void removeLeftTemporaries(const FilePlace& place)
 static bool claim(const Descriptor& temporary)
 {
     struct stat status;
-    return (tryLock(temporary, F_WRLCK) || errno != EAGAIN) && fstat(temporary.get(), &status) == 0 && status.st_nlink;
+    return (tryLock(temporary.get(), F_WRLCK) || errno != EAGAIN) && fstat(temporary.get(), &status) == 0 &&
+           status.st_nlink;
 }
 
 static Descriptor makeTemporary(const FilePlace& place, std::string& name)

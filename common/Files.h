@@ -48,6 +48,11 @@ bool writeAll(int fd, std::string_view content);
 // The names in a directory but "." and ".."; none when it cannot be read.
 std::vector<std::string> directoryEntries(const char* path);
 
+// The lock of a file (F_WRLCK, F_RDLCK, F_UNLCK). Unless it is given back, it stays until the last copy of its
+// descriptor is closed, also by a forked child.
+bool tryLock(int fd, short type);
+bool isBeingWritten(int fd);  // somebody has it locked for writing
+
 // Replaces a file's content so that readers see the old text or the new one, never a part, and a failure (a full
 // disk too) leaves the old file: writes a temporary file beside it, gives it the old one's owner, mode and access
 // list, checks write and close, renames. Follows a symbolic link to the file behind it, but no foreign one (see below).

@@ -357,7 +357,8 @@ RM_API RM_STATUS RM_GetDumpDirectoryW(HBA_NAME host, HBA_NAME port, wchar_t* dir
 RM_API RM_STATUS RM_SetDumpDirectory(HBA_NAME host, HBA_NAME port, const char* directory);
 /* 148, and all stay: which are the adapter's own cannot be told while its serial number cannot be read. */
 RM_API RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port);
-/* All files of the host's dump directory. 191: there are more than the list has room for. */
+/* All files of the host's dump directory, but those of a dump that is still being written. 191: there are more than the
+ * list has room for. */
 RM_API RM_STATUS RM_GetDumpFileNames(HBA_NAME host, HBA_NAME port, RM_DUMP_FILE_LIST* list);
 /* Writes a dump into the directory of the port's host; an older adapter is out of service meanwhile. When another host
  * takes too long to answer, the dump counts once its file is listed there, or the time-out is told after 90 s. */

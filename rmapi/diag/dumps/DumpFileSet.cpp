@@ -1,5 +1,6 @@
 #include "rmapi/diag/dumps/DumpFileSet.h"
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -30,8 +31,10 @@ static RM_STATUS createSet(const std::string& id, FILE** text, FILE** records, F
     std::vector<FILE*> files;
     if (std::ranges::count(streams, nullptr) || createDumpFiles(withHost(id) + "_", extensions, base, files))
         return RM_STATUS_ERROR_CREATE_DUMP;
-    for (size_t i = 0; i < files.size(); ++i)
+    for (size_t i = 0; i < files.size(); ++i) {
+        tryLock(fileno(files[i]), F_WRLCK);
         *streams[i] = files[i];
+    }
     if (const uint32_t begin = SID_BEGIN; hasRecords)
         Dump_WriteBufferToDmpFile(*records, &begin, sizeof begin, 0);
     return RM_STATUS_OK;
@@ -59,9 +62,14 @@ RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint
 RM_STATUS Dump_CloseDumpFiles(FILE* text, FILE* records, FILE* chipLog, FILE* image, uint32_t)
 {
     RM_STATUS status = RM_STATUS_OK;
-    for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image})
-        if (file && fclose(file) != 0)
+    for (FILE* file : {text, gDumpType != DUMP_FOR_TEMPERATURE ? records : nullptr, chipLog, image}) {
+        if (!file)
+            continue;
+        const bool isWhole = fflush(file) == 0;  // from the unlocking on, others may copy it
+        tryLock(fileno(file), F_UNLCK);
+        if (fclose(file) != 0 || !isWhole)
             status = RM_STATUS_ERROR_DUMP_NOT_CLOSED;
+    }
     return status;
 }
 

@@ -62,6 +62,17 @@ RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port)
     return Dump_DeleteDumpFiles(port);
 }
 
+static bool isListed(const Descriptor& directory, const char* name)
+{
+    struct stat state;
+    if (fstatat(directory.get(), name, &state, AT_SYMLINK_NOFOLLOW) != 0)
+        return errno != ENOENT;
+    if (!S_ISREG(state.st_mode))
+        return !S_ISDIR(state.st_mode);
+    const Descriptor file(openat(directory.get(), name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    return file ? !isBeingWritten(file.get()) : errno != ENOENT;
+}
+
 RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t room, uint32_t skip, uint32_t* stored)
 {
     if (!list || !stored)
@@ -71,8 +82,7 @@ RM_STATUS CRM_GetDumpFileNames(HBA_NAME, RM_DUMP_FILE_LIST* list, uint32_t room,
     if (!directory)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
     for (const std::string& name : directoryEntries(directory)) {
-        struct stat state;
-        if (fstatat(directory.get(), name.c_str(), &state, AT_SYMLINK_NOFOLLOW) == 0 && S_ISDIR(state.st_mode))
+        if (!isListed(directory, name.c_str()))
             continue;
         if (list->count++ >= skip && *stored < room)
             copyText(list->names[(*stored)++], name);

@@ -10,7 +10,8 @@ RM_API RM_STATUS CRM_GetDumpDirectoryW(wchar_t* directory, int32_t size);  // 1
 RM_API RM_STATUS CRM_SetDumpDirectory(const char* directory);              // 2
 RM_API RM_STATUS CRM_DeleteDumpFiles(HBA_NAME port);
 
-// Of all ports. The list counts all files, and holds stored names from the one behind skip on. 178: no directory.
+// Of all ports, but not of a dump that is still being written. The list counts all files, and holds stored names from
+// the one behind skip on. 178: no directory.
 RM_API RM_STATUS CRM_GetDumpFileNames(HBA_NAME port, RM_DUMP_FILE_LIST* list, uint32_t room, uint32_t skip,
                                       uint32_t* stored);
 

@@ -4,6 +4,10 @@
 #include <sys/stat.h>
 #include <utime.h>
 
+#include <future>
+
+#include "platform/adapters/HeldCall.h"
+#include "platform/testing/Actor.h"
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/diag/dumps/DumpFileSet.h"
 #include "rmapi/diag/dumps/DumpSettings.h"
@@ -202,6 +206,28 @@ TEST_F(DumpDirectory, SettingsAndNames)
     EXPECT_EQ(RM_GetDumpFileNames(HERE, {}, list), 191u);
     EXPECT_EQ(list->count, 3u);
     EXPECT_THAT(list->names[1], testing::MatchesRegex("[abc]"));
+}
+
+// Other hosts take a dump that is listed for done, and copy its files.
+TEST_F(DumpDirectory, ADumpIsListedOnceItIsWritten)
+{
+    const auto listed = [] {
+        std::vector<uint32_t> room(2 + 2 * 64);
+        auto* list = reinterpret_cast<RM_DUMP_FILE_LIST*>(room.data());
+        list->count = 2;
+        EXPECT_EQ(RM_GetDumpFileNames(HERE, {}, list), 0u);
+        return list->count;
+    };
+    sim::HeldCall memory({.call = "KDL_GetDriverDumpRegion"});
+    auto status = std::async(std::launch::async, RM_GenerateDump, HERE, nameOf(port(0xFE00)));
+    memory.waitUntilMade();
+    EXPECT_EQ(files().size(), 2u);
+    EXPECT_EQ(listed(), 0u);
+
+    const Actor child([] { pause(); });  // it has the files open, too
+    memory.release();
+    EXPECT_EQ(status.get(), 0u);
+    EXPECT_EQ(listed(), 2u);
 }
 
 TEST_F(DumpDirectory, EachHostGetsOnlyTheFileThatItAskedFor)
