@@ -1,9 +1,14 @@
 // Firmware: where the calls run, and the waits for a download's end.
+#include <algorithm>
+#include <array>
 #include <chrono>
+#include <string>
 #include <thread>
 
+#include "RmAttributes.h"
 #include "RmDiag.h"
 #include "RmFirmware.h"
+#include "common/AttributeList.h"
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "rmapi/api/dispatch/Call.h"
@@ -103,6 +108,50 @@ static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, 
         {.first = 0s, .between = PAUSE, .line = "[RM_DownloadFirmwareA]Calling RM_QueryHBA: status=%d. Reset to 0.\n"});
 }
 
+// Of what the adapter runs, and of what it keeps for its next start. Empty: not told.
+static constexpr uint16_t VERSIONS[] = {BootCodeVersion, FirmwareVersion, Sli1FwName,
+                                        Sli2FwName,      Sli3FwName,      FirmwareVersionOnFlash};
+using Versions = std::array<std::string, std::size(VERSIONS)>;
+
+static Versions readVersions(HBA_NAME host, HBA_NAME port)
+{
+    uint32_t block[1024], size = sizeof block;
+    Versions versions;
+    if (RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK)
+        std::ranges::transform(VERSIONS, versions.begin(),
+                               [&](uint16_t tag) { return std::string(AttributeValues(block, size).text(tag)); });
+    return versions;
+}
+
+static bool hasChanged(const Versions& before, const Versions& now)
+{
+    for (size_t i = 0; i < now.size(); ++i)
+        if (!before[i].empty() && !now[i].empty() && before[i] != now[i])
+            return true;
+    return false;
+}
+
+// The request waits for the whole download, and may lose its reply to it. An agent that answers again tells nothing
+// then: the download may still run, or have broken off in flash. Only new versions show that it has ended well.
+static RM_STATUS downloadAtOnceThere(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
+{
+    if (flags & DOWNLOAD_NO_WAIT)
+        return RRM_DownloadFirmware(host, port, name, flags);
+    Versions before = readVersions(host, port);
+    if (before == Versions{})
+        before = readVersions(host, port);  // the host may have been silent for a moment
+    const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
+    if (!isRestarting(status))
+        return waitForRestart(host, port, status, flags, LONGEST_THERE);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_THERE);
+    while (!hasChanged(before, readVersions(host, port))) {
+        if (std::chrono::steady_clock::now() + PAUSE >= end)
+            return status;
+        std::this_thread::sleep_for(PAUSE);
+    }
+    return RM_STATUS_OK;
+}
+
 static RM_STATUS downloadThere(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     if (flags == 0) {
@@ -112,7 +161,7 @@ static RM_STATUS downloadThere(HBA_NAME host, HBA_NAME port, const char* name, u
             return status == RM_STATUS_OK ? waitForTest(host, port, handle) : status;
     }
     trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] Using old way to download, Ccw=%x\n", flags);
-    return waitForRestart(host, port, RRM_DownloadFirmware(host, port, name, flags), flags, LONGEST_THERE);
+    return downloadAtOnceThere(host, port, name, flags);
 }
 
 RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags)

@@ -14,7 +14,7 @@ protected:
 TEST_F(FirmwareOnASilentHost, WaitsEndByTheClock)
 {
     const sim::TestAgent agent("rm-firmware-silent=10.62.0.2");
-    for (const char* order : {"silent 128", "silent 123", "silent 151"})
+    for (const char* order : {"silent 128", "silent 123", "silent 151", "silent 102"})
         agent.tell(order);
     agent.tell("answer 12c 020000000a10200080024000" + std::string(2 * 100, '0'));
     for (const uint32_t flags : {0u, uint32_t{DOWNLOAD_WITH_OPTION}}) {
@@ -23,4 +23,13 @@ TEST_F(FirmwareOnASilentHost, WaitsEndByTheClock)
         EXPECT_NE(result, 0u);
         EXPECT_LT(agent.received().size() - before, 30u) << flags;
     }
+}
+
+// Its agent answers again, and the adapter has the version from before: nobody knows what is in its flash.
+TEST_F(FirmwareOnASilentHost, ALostReplyIsNoSuccess)
+{
+    const sim::TestAgent agent("rm-firmware-silent=10.62.0.2");
+    agent.tell("silent 123");
+    const HBA_NAME port = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
+    EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), port, "a.all", DOWNLOAD_WITH_OPTION), 302u);
 }

@@ -144,8 +144,10 @@ TEST_F(FirmwareThere, OlderRequestsDownloadToo)
     EXPECT_EQ(asked(0x12C) + asked(0x151), 0u);
 
     // An adapter that restarts may cost the reply.
-    agent.tell("silent 123");
-    EXPECT_EQ(update(0xE200, path, DOWNLOAD_WITH_OPTION), 0u);
+    const std::string later = send("later.grp", image::grp(0xE200, "14.2.1.8"));
+    agent.tell("adapterctl fail KDL_ResetAdapter delay=40000 execute=1");
+    EXPECT_EQ(update(0xE200, later, DOWNLOAD_WITH_OPTION), 0u);
+    EXPECT_EQ(attribute(host, there(0xE200), FirmwareVersion), "14.2.1.8");
 
     send("third.grp", image::grp(0xE300, "14.2.1.7"));
     const auto upgrade = [&] {
