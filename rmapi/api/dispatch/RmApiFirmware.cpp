@@ -12,6 +12,7 @@
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "rmapi/api/dispatch/Call.h"
+#include "rmapi/cna/mal/MalTexts.h"
 #include "rmapi/firmware/Repository.h"
 #include "rmapi/firmware/Verification.h"
 #include "rmapi/remote/cim/CimApi.h"
@@ -120,6 +121,7 @@ static Versions readVersions(HBA_NAME host, HBA_NAME port)
     if (RM_GetHBAAttributes(host, port, reinterpret_cast<RM_AttributeBlock*>(block), &size) == RM_STATUS_OK)
         std::ranges::transform(VERSIONS, versions.begin(),
                                [&](uint16_t tag) { return std::string(AttributeValues(block, size).text(tag)); });
+    std::ranges::replace(versions, MAL_NOT_AVAILABLE, "");  // of a converged adapter that could not be read
     return versions;
 }
 

@@ -1,5 +1,6 @@
 // run: simhost --net rm-firmware-silent=10.62.0.1 --speed 200
 #include "RmFirmware.h"
+#include "platform/testing/CtTest.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/TestAgent.h"
 #include "rmapi/remote/transport/OobTransport.h"
@@ -31,5 +32,11 @@ TEST_F(FirmwareOnASilentHost, ALostReplyIsNoSuccess)
     const sim::TestAgent agent("rm-firmware-silent=10.62.0.2");
     agent.tell("silent 123");
     const HBA_NAME port = {{0x10, 0, 0x02, 0xD0, 0xF0, 0x20, 0, 1}};
+    EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), port, "a.all", DOWNLOAD_WITH_OPTION), 302u);
+
+    // Nor does it help when a converged adapter then cannot be read.
+    const std::string notAvailable = "00000000 00000001 020a0010 4e6f742041766169 6c61626c65000000";
+    agent.tell(acceptWith("102", notAvailable));
+    agent.tell("after 102 1");
     EXPECT_EQ(RM_DownloadFirmwareA(agent.host(), port, "a.all", DOWNLOAD_WITH_OPTION), 302u);
 }
