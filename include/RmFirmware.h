@@ -79,6 +79,8 @@ enum RM_DownloadFlag {
  * reset; 169: download it again after a reboot. Failures: 194 the file is for other adapters; 203, 209, 245 its
  * signature; 251 the port takes no firmware; 64 busy; 189 a download runs already; 148 to 150 the adapter did not
  * answer; 254, 302 the other host did not finish in time; 1 and others.
+ * After a failed update that was signed for a later key, earlier releases are refused (245) until one for that key has
+ * succeeded.
  * The library's end and exit wait until an adapter of this host that is being written runs, and let no other download
  * begin (64). A signal without a handler ends the process at once when any other thread takes it, and the adapter may
  * then not come up again. So a program should have one, which may call exit. */

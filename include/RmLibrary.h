@@ -1,4 +1,6 @@
-/* The start and the end of the library, its versions, and what it offers beside adapters. */
+/* The start and the end of the library, its versions, and what it offers beside adapters.
+ *
+ * Calls that fail, such as RM_InitLib, may also tell the reason on standard output. */
 #ifndef RM_LIBRARY_H
 #define RM_LIBRARY_H
 

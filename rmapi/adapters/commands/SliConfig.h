@@ -83,8 +83,8 @@ RM_STATUS SC_SetXROMPresentation(int board, uint32_t pciFunction, int enable);
 // The registers are 144 bytes; clear resets them after they were read.
 RM_STATUS SC_CommonGetFECErrRegs(int board, uint8_t* registers, int clear);
 RM_STATUS SC_Perform_FcoeSetLinkDiagState(int board, uint8_t state);  // 5 enters the diagnostic state, 4 leaves it
-// The test needs neither pointer; enable starts or ends it. Setting needs only the second. A query reads whether the
-// dynamic setting is valid and set: 0 and 0 after a failure.
+// The test needs neither pointer; for it enable is DPORT_START or DPORT_STOP. Setting needs only the second. A query
+// reads whether the dynamic setting is valid and set: 0 and 0 after a failure.
 enum { DPORT_MODE_SET_DYNAMIC = 1, DPORT_MODE_TEST = 2, DPORT_MODE_QUERY = 3 };
 enum { DPORT_START = 0, DPORT_STOP = 1 };
 RM_STATUS SC_Perform_FcoeSetDPortMode(int board, int mode, int enable, uint8_t* valid, uint8_t* dynamic);

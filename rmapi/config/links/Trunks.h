@@ -13,5 +13,5 @@ RM_API RM_STATUS CRM_IsTrunkingActive(HBA_NAME port, int* active);
 // tell.
 RM_STATUS findFirstLane(HBA_NAME port, uint32_t& lane);
 
-// The links of the record from the adapter's topology, for drivers without KDL_GetTrunkInfo.
+// The links of the record from the adapter's topology, as KDL_GetTrunkInfo would tell them. Nothing calls it.
 int MOCK_KDL_GetTrunkInfo(int board, KdlTrunkInfo* info);
