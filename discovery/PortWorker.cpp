@@ -80,7 +80,7 @@ static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)
 
 static void readPort(const PortJob& job, CHbaEntry& port, CRizTpThread* worker)
 {
-    const RM_STATUS status = port.IsHbaInfoValid() ? RM_STATUS(RM_STATUS_OK) : readAttributes(port, worker);
+    const RM_STATUS status = port.IsHbaInfoValid() ? RM_STATUS_OK : readAttributes(port, worker);
     if (!worker->IsEnabled())
         return;
     if (status != RM_STATUS_OK)

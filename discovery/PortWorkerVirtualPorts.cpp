@@ -105,5 +105,5 @@ RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand)
     if (function & FUNCTION_ISCSI)
         return RM_STATUS_OK;
     const auto lock = lockIfLocal(*port, gs_LocalVPortDiscoveryLock);
-    return worker->IsEnabled() ? readVPorts(*port, worker, PortLogBits(inBand)) : RM_STATUS(RM_STATUS_OK);
+    return worker->IsEnabled() ? readVPorts(*port, worker, PortLogBits(inBand)) : RM_STATUS_OK;
 }

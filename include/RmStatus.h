@@ -291,9 +291,16 @@ typedef uint32_t RM_STATUS;
 
 /* clang-format on */
 
+#ifdef __cplusplus
+#define RM_STATUS_NAME(name, code, text) constexpr RM_STATUS name = code;
+#define RM_STATUS_UNLISTED_NAME(name, code) constexpr RM_STATUS name = code;
+RM_STATUS_TABLE(RM_STATUS_NAME)
+RM_STATUS_UNLISTED(RM_STATUS_UNLISTED_NAME)
+#else
 #define RM_STATUS_NAME(name, code, text) name = code,
 #define RM_STATUS_UNLISTED_NAME(name, code) name = code,
 enum { RM_STATUS_TABLE(RM_STATUS_NAME) RM_STATUS_UNLISTED(RM_STATUS_UNLISTED_NAME) };
+#endif
 #undef RM_STATUS_NAME
 #undef RM_STATUS_UNLISTED_NAME
 

@@ -272,7 +272,7 @@ RM_STATUS acquireHbaSemaphoreLong(HBA_NAME port)
 RM_STATUS releaseHbaSemaphore(HBA_NAME name)
 {
     const auto port = findPort(name);
-    const RM_STATUS status = port ? release(*port) : RM_STATUS(RM_STATUS_ERROR);
+    const RM_STATUS status = port ? release(*port) : RM_STATUS_ERROR;
     if (status != RM_STATUS_OK)
         traceUnknownPort("releaseHbaSemaphore", name);
     return status;

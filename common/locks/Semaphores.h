@@ -56,7 +56,7 @@ public:
     RM_STATUS release()
     {
         const bool isHeld = std::exchange(m_status, RM_STATUS_ERROR) == RM_STATUS_OK;
-        return isHeld ? releaseHbaSemaphoreByBoardNumber(m_board) : RM_STATUS(RM_STATUS_ERROR);
+        return isHeld ? releaseHbaSemaphoreByBoardNumber(m_board) : RM_STATUS_ERROR;
     }
 
 private:

@@ -106,7 +106,7 @@ public:
         const QcnOffer offer = askForQcn(m_address);
         if (offer.isOffered || offer.status != RM_STATUS_OK)
             writeQcn(m_info.getQcn(info), offer.status);
-        return writeGroups(m_info.getGroups(info)) ? RM_STATUS(RM_STATUS_OK) : offer.status;
+        return writeGroups(m_info.getGroups(info)) ? RM_STATUS_OK : offer.status;
     }
 
 private:

@@ -65,7 +65,7 @@ static RM_STATUS readTargetCounters(HBA_NAME host, HBA_NAME port, RM_ComstarPort
 {
     uint32_t driver = 0;
     const bool isTarget = RM_GetDriverType(host, port, &driver) == RM_STATUS_OK && driver == SOLARIS_TARGET;
-    return isTarget ? RM_GetComstarPortStatistics(host, port, &statistics) : RM_STATUS(RM_STATUS_OK);
+    return isTarget ? RM_GetComstarPortStatistics(host, port, &statistics) : RM_STATUS_OK;
 }
 
 jint Java_RmApiJni_JniGetPortStatistics(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject holder,

@@ -19,7 +19,7 @@ void Refusal::operator()(RM_STATUS status) const
         jniPrint(message, status);
     if (code != ITS_STATUS)
         throw JavaFailure{code};
-    throw JavaFailure{status ? jint(status) : RM_STATUS_ERROR};
+    throw JavaFailure{jint(status ? status : RM_STATUS_ERROR)};
 }
 
 // ---- What is chosen

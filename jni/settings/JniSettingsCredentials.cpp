@@ -60,7 +60,7 @@ RM_STATUS savePCIMCredentials(const CIMCredentials& credentials)
                                {"password", textOf(credentials.password)},
                                {"namespace", textOf(credentials.nameSpace)}};
     const std::string path = credentialsFile();
-    return path.empty() ? RM_STATUS(RM_STATUS_ERROR_OPENING_RESOURCE) : setCfgFileValues(path.c_str(), ':', values);
+    return path.empty() ? RM_STATUS_ERROR_OPENING_RESOURCE : setCfgFileValues(path.c_str(), ':', values);
 }
 
 // ---- From and to Java

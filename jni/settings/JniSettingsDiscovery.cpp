@@ -60,7 +60,7 @@ jint Java_RmApiJni_JniSetDiscoverySettings(JNIEnv* env, jobject, jobject setting
         HBAList_SetUndiscoveredHbaExpirationTime(expiration);
         enableService("varezuderozuv.service", atBoot);
         const bool isStored = setDiscConfigStrValue(atBoot ? "true" : "false", AUTOSTART) == 0;
-        const RM_STATUS failed = given ? savePCIMCredentials(credentials) : RM_STATUS(RM_STATUS_OK);
+        const RM_STATUS failed = given ? savePCIMCredentials(credentials) : RM_STATUS_OK;
         java.traceName();
         if (failed)
             return jint(failed);

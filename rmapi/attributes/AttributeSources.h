@@ -23,10 +23,7 @@ public:
     CallersBlock& operator=(const CallersBlock&) = delete;
 
     // What the builder returns: once an entry did not fit, that is all that counts.
-    RM_STATUS end(RM_STATUS status = RM_STATUS_OK) const
-    {
-        return ok() ? status : RM_STATUS(RM_STATUS_ERROR_BUFFER_TOO_SMALL);
-    }
+    RM_STATUS end(RM_STATUS status = RM_STATUS_OK) const { return ok() ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL; }
 
 private:
     uint16_t* m_callersUsed;

@@ -121,8 +121,7 @@ static RM_STATUS endWithResults(int board, _RM_DIAG_RESULTS_DPORT& record)
     if (record.OverallTestResult && !record.LinkDistance && !record.NumPhases && !record.RoundTripLatency)
         return RM_STATUS_ERROR_VPORT_LINK_DOWN;
     // A caller who is told 60 asks again, and would be told so for ever.
-    return link.leaveResult() == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS(RM_STATUS_ERROR_INTERNAL_CALL)
-                                                              : link.leaveResult();
+    return link.leaveResult() == RM_STATUS_ERROR_TEST_RUNNING ? RM_STATUS_ERROR_INTERNAL_CALL : link.leaveResult();
 }
 
 static RM_STATUS endWithoutResults(int board, _RM_DIAG_RESULTS_DPORT& record, RM_STATUS answer)

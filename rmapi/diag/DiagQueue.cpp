@@ -94,7 +94,7 @@ int CRizAdapterDiagnostic::RunNextDiagnostic()
     if (!test)
         return 0;
     const bool needsSemaphore = test->UseBoardLock() && m_board < MAX_BOARDS;
-    const RM_STATUS refused = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS(RM_STATUS_OK);
+    const RM_STATUS refused = needsSemaphore ? acquireHbaSemaphoreLong(m_port) : RM_STATUS_OK;
     if (refused != RM_STATUS_ERROR_HBA_BUSY && Begin(test))
         refused ? test->Fail() : test->Run();
     if (needsSemaphore && !refused)
@@ -204,7 +204,7 @@ RM_STATUS CRizAdapterDiagnostic::GetDiagnosticStatResults(uint8_t slot, HBA_PORT
 RM_STATUS CRizAdapterDiagnostic::GetDPortResults(uint8_t slot, _RM_DIAG_RESULTS_DPORT* results)
 {
     const Test test = TestIn(slot);
-    return test ? test->GetDPortResults(results) : RM_STATUS(RM_STATUS_ERROR_NO_SUCH_TEST);
+    return test ? test->GetDPortResults(results) : RM_STATUS_ERROR_NO_SUCH_TEST;
 }
 
 // ---- The end

@@ -102,7 +102,7 @@ RM_STATUS CRizDiagnostics::DiagAvailable(HBA_NAME port, uint32_t* version)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     *version = queue->DiagVersion();
     const Answer<bool> has = queue->HasDiagnostics();
-    return has && !*has ? RM_STATUS(RM_STATUS_ERROR_NO_DIAGNOSTICS) : has.status;
+    return has && !*has ? RM_STATUS_ERROR_NO_DIAGNOSTICS : has.status;
 }
 
 // ---- The workers

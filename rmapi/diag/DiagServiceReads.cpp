@@ -93,7 +93,7 @@ RM_STATUS CRizDiagnostics::DiagReadPCIRegistersV2(HBA_NAME port, uint32_t offset
 {
     return onIdleAdapter(AdapterDiagnosticLookup(port), NO_DIAGNOSTICS, [&](int board) {
         const uint32_t size = registersSize(board, count);
-        return size ? readRegisters(board, offset, buffer, count, size) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+        return size ? readRegisters(board, offset, buffer, count, size) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
     });
 }
 

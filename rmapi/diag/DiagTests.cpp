@@ -199,14 +199,14 @@ void CRizDiagDownloadFW::Body()
 
 void CRizDiagMDIOSelfTest::Body()
 {
-    FailUnlessDone(IsConverged() ? RizCNAMDIOSelfTest(m_port, &m_results) : RM_STATUS(RM_STATUS_ERROR));
+    FailUnlessDone(IsConverged() ? RizCNAMDIOSelfTest(m_port, &m_results) : RM_STATUS_ERROR);
 }
 
 void CRizDiagTDRTest::Body()
 {
     _RM_TDR_RESULTS cable;  // callers find the same in the results
     memset(&cable, 0xFF, sizeof cable);
-    FailUnlessDone(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS(RM_STATUS_ERROR));
+    FailUnlessDone(IsConverged() ? RizCNATDRTest(m_port, &m_results, &cable) : RM_STATUS_ERROR);
 }
 
 void CRizDiagFTRTest::Body()

@@ -96,7 +96,7 @@ RM_STATUS CRizDiagDPort::GetDPortResults(_RM_DIAG_RESULTS_DPORT* results)
         results->results = snapshot(m_record.results);
         return RM_STATUS_ERROR_TEST_RUNNING;
     }
-    const RM_STATUS open = m_isFinal ? RM_STATUS(RM_STATUS_OK) : AskAdapter(true);
+    const RM_STATUS open = m_isFinal ? RM_STATUS_OK : AskAdapter(true);
     std::lock_guard lock(m_lock);
     *results = m_record;
     return open ? open : m_finalStatus;

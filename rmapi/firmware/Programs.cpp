@@ -40,7 +40,7 @@ static RM_STATUS readOemFlag(int board, uint8_t& flag)
     HBA_NAME port;
     bool isOem = false;
     const RM_STATUS failed =
-        RizGetWwpn(board, &port) == 0 ? askFeature(port, FEATURE_ZOV_VORSTA, isOem) : RM_STATUS(RM_STATUS_ERROR);
+        RizGetWwpn(board, &port) == 0 ? askFeature(port, FEATURE_ZOV_VORSTA, isOem) : RM_STATUS_ERROR;
     flag = isOem ? OEM_PLATFORM : 0;
     return failed;
 }

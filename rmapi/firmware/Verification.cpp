@@ -139,7 +139,7 @@ RM_STATUS Verification::readList(const AttributeValues& attributes, int board, s
 {
     constexpr size_t LONGEST_LIST = 255;
     list = attributes.text(VpdV3Text).substr(0, LONGEST_LIST);
-    return list.empty() && board >= 0 ? readVpdList(board, list) : RM_STATUS(RM_STATUS_OK);
+    return list.empty() && board >= 0 ? readVpdList(board, list) : RM_STATUS_OK;
 }
 
 RM_STATUS Verification::bySra(const AttributeValues& attributes, int board)

@@ -8,5 +8,5 @@ RM_STATUS RM_GenerateSANReport(const char* fileName, uint32_t format)
 
 RM_STATUS RM_GetReportHostCount(uint8_t* count)
 {
-    return count ? GetHostCount(count) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return count ? GetHostCount(count) : RM_STATUS_ERROR_INVALID_ARG;
 }

@@ -14,7 +14,7 @@ RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
-        return failed == RM_STATUS_ERROR_HBA_BUSY ? failed : RM_STATUS(RM_STATUS_ERROR_DRIVER_TYPE);
+        return failed == RM_STATUS_ERROR_HBA_BUSY ? failed : RM_STATUS_ERROR_DRIVER_TYPE;
     switch (bindingsOf(type)) {
         case Bindings::InDriver:
             return GetSolarisAllNodeInfo(port, board, list);

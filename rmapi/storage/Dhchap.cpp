@@ -15,5 +15,5 @@ void mapDhchapStatus(uint32_t* status)
     };
     const auto* row = std::find_if(std::begin(STATUSES), std::end(STATUSES),
                                    [=](const auto& candidate) { return candidate.driver == *status; });
-    *status = row == std::end(STATUSES) ? RM_STATUS(RM_STATUS_ERROR) : row->status;
+    *status = row == std::end(STATUSES) ? RM_STATUS_ERROR : row->status;
 }

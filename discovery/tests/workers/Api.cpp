@@ -26,7 +26,7 @@ static RM_STATUS answer(const char* call)
     if (api.during)
         api.during();
     std::vector<RM_STATUS>& answers = api.answers[call];
-    const RM_STATUS status = answers.empty() ? RM_STATUS(RM_STATUS_OK) : answers.front();
+    const RM_STATUS status = answers.empty() ? RM_STATUS_OK : answers.front();
     if (answers.size() > 1)
         answers.erase(answers.begin());
     return status;
@@ -121,10 +121,10 @@ RM_STATUS RM_GetVirtualFunctionList(HBA_NAME, HBA_NAME, RM_VF_LIST* list)
 
 RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    if (const RM_STATUS failed = api.host ? api.host(host.wwn[7]) : RM_STATUS(RM_STATUS_OK))
+    if (const RM_STATUS failed = api.host ? api.host(host.wwn[7]) : RM_STATUS_OK)
         return failed;
     const RM_STATUS status = fill("GetAllNodeAddr", list, api.ports);
-    return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS(RM_STATUS_ERROR_BUFFER_TOO_SMALL) : status;
+    return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : status;
 }
 RM_STATUS RM_IsLocalHBA(HBA_NAME, uint32_t* local)
 {

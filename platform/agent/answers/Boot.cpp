@@ -64,7 +64,7 @@ static void tellSettings(const Request& request, Reply& reply)
     const RM_STATUS status = type == X86         ? tell(LRM_GetBootParamsX86, request, reply)
                              : type == EFI       ? tell(READ_EFI, request, reply)
                              : type == OPEN_BOOT ? tell(LRM_GetBootParamsOB, request, reply)
-                                                 : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+                                                 : RM_STATUS_ERROR_INVALID_ARG;
     reply.refusesInByte(status);
 }
 static const Handler get(0x1E9, tellSettings<LRM_GetBootParamsEFI>);
@@ -77,7 +77,7 @@ static void takeSettings(const Request& request, Reply& reply)
     const RM_STATUS status = type == X86         ? take(LRM_SetBootParamsX86, request)
                              : type == EFI       ? take(WRITE_EFI, request)
                              : type == OPEN_BOOT ? take(LRM_SetBootParamsOB, request)
-                                                 : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+                                                 : RM_STATUS_ERROR_INVALID_ARG;
     reply.refusesInByte(status);
 }
 static const Handler set(0x1EA, takeSettings<LRM_SetBootParamsEFI>);

@@ -129,8 +129,7 @@ FunctionHandler::FunctionHandler(uint16_t opcode, size_t nameOffset, FunctionAns
         const bool isMeant = function && (function->kind & kinds);
         if (!isMeant && (functions().empty() || hasHandler(opcode)))
             return false;
-        if (const RM_STATUS status =
-                isMeant ? answer(*function, request, reply) : RM_STATUS(RM_STATUS_ERROR_ILLEGAL_MAC))
+        if (const RM_STATUS status = isMeant ? answer(*function, request, reply) : RM_STATUS_ERROR_ILLEGAL_MAC)
             reply.refuseWith(status);
         return true;
     });
@@ -157,7 +156,7 @@ RM_STATUS statusOf(service::Code code)
         {CHANNEL_MODE_NOT_OFFERED, RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED},
     };
     const auto* found = std::ranges::find(STATUSES, code, &std::pair<Code, RM_STATUS>::first);
-    return found == std::end(STATUSES) ? RM_STATUS(RM_STATUS_ERROR_MAL) : found->second;
+    return found == std::end(STATUSES) ? RM_STATUS_ERROR_MAL : found->second;
 }
 
 // ---- Properties in messages

@@ -100,7 +100,7 @@ template <RM_STATUS (*ANSWER)(Node& portal, const Request& request, Reply& reply
 static RM_STATUS withPortal(const Function& function, const Request& request, Reply& reply)
 {
     Node* portal = service::findSendTargetPortal(function.initiator(), portalAt(request, 16));
-    return portal ? ANSWER(*portal, request, reply) : RM_STATUS(RM_STATUS_ERROR_NO_ENTITY);
+    return portal ? ANSWER(*portal, request, reply) : RM_STATUS_ERROR_NO_ENTITY;
 }
 
 // 0x324

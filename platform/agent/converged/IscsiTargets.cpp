@@ -14,7 +14,7 @@ template <size_t OFFSET, RM_STATUS (*ANSWER)(Node& target, const Request& reques
 static RM_STATUS withTarget(const Function& function, const Request& request, Reply& reply)
 {
     Node* target = service::findTarget(function.initiator(), request.text(OFFSET, NAME));
-    return target ? ANSWER(*target, request, reply) : RM_STATUS(RM_STATUS_ERROR_NO_ENTITY);
+    return target ? ANSWER(*target, request, reply) : RM_STATUS_ERROR_NO_ENTITY;
 }
 
 // ---- Targets
@@ -148,7 +148,7 @@ static RM_STATUS login(Node& target, const Request& request, Reply&)
 static RM_STATUS logout(Node& target, const Request& request, Reply&)
 {
     Node* session = sessionAt(target, request, 272);
-    return session ? statusOf(service::logout(*session)) : RM_STATUS(RM_STATUS_ERROR_NO_ENTITY);
+    return session ? statusOf(service::logout(*session)) : RM_STATUS_ERROR_NO_ENTITY;
 }
 
 // 0x304

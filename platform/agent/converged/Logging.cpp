@@ -16,7 +16,7 @@ template <LoggingAnswer ANSWER>
 static RM_STATUS ofLogging(const Function& function, const Request& request, Reply& reply)
 {
     Node* logging = function.controller.find("ExtFATData");
-    return logging ? ANSWER(*logging, request, reply) : RM_STATUS(RM_STATUS_ERROR_NOT_SUPPORTED);
+    return logging ? ANSWER(*logging, request, reply) : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 static void putModule(Reply& reply, size_t offset, const Node& module)

@@ -48,7 +48,7 @@ static RM_STATUS setSpeed(const Function& function, const Request& request, Repl
         return RM_STATUS_ERROR_INVALID_ARG;
     const service::Code code = service::setPortSpeed(function.port, request.text(24, 128), MODES[mode],
                                                      int32_t(length) < 0 ? std::nullopt : std::optional(length));
-    return code == service::INVALID_VALUE ? RM_STATUS(RM_STATUS_ERROR_PHY_VALUES) : statusOf(code);
+    return code == service::INVALID_VALUE ? RM_STATUS_ERROR_PHY_VALUES : statusOf(code);
 }
 
 // 0x188: as many bytes as byte 8 says, in words. Behind the configuration space they are zeros.

@@ -16,7 +16,7 @@ template <ProfileAnswer ANSWER>
 static RM_STATUS withProfiles(const Function& function, const Request& request, Reply& reply)
 {
     Node* profiles = function.controller.find("ProfileManagement");
-    return profiles ? ANSWER(function.controller, *profiles, request, reply) : RM_STATUS(RM_STATUS_ERROR_MAL);
+    return profiles ? ANSWER(function.controller, *profiles, request, reply) : RM_STATUS_ERROR_MAL;
 }
 
 // ---- Ports and functions. A profile is its id, flags and number of ports, then these with 332 bytes each; a port its

@@ -355,7 +355,7 @@ RM_STATUS changeVolatileNames(int board, const Names& names)
     environment.end();
     // After a reset nobody knows whether the adapter has kept the names.
     const bool hasNames = environment.onlineResult() == KDL_ENV_ONLINE;
-    return status == RM_STATUS_OK && !hasNames ? RM_STATUS(RM_STATUS_ERROR) : status;
+    return status == RM_STATUS_OK && !hasNames ? RM_STATUS_ERROR : status;
 }
 
 }  // namespace

@@ -241,7 +241,7 @@ RM_STATUS readFamily(int board, uint32_t& family)
         return RM_STATUS_OK;
     family = 0;
     const RM_STATUS silence = whyUnanswered();
-    return silence ? silence : RM_STATUS(RM_STATUS_ERROR_MAILBOX_FAILED);
+    return silence ? silence : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 
 uint32_t GetAdapterFamily(int board)

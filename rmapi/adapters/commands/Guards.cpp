@@ -50,7 +50,7 @@ RM_STATUS DumpEnvironment::end()
         if (m_online == KDL_ENV_ONLINE)
             return ended(RM_STATUS_OK);
     }
-    return m_reset == Reset::Never ? RM_STATUS(RM_STATUS_ERROR_LIBKDL) : ended(statusOf(resetPort(m_board)));
+    return m_reset == Reset::Never ? RM_STATUS_ERROR_LIBKDL : ended(statusOf(resetPort(m_board)));
 }
 
 // ---- Exclusive access
@@ -67,7 +67,7 @@ int ExclusiveAccess::enter()
 
 RM_STATUS ExclusiveAccess::end()
 {
-    return disarm() ? ended(statusOf(endExclusiveAccess(m_board))) : RM_STATUS(RM_STATUS_OK);
+    return disarm() ? ended(statusOf(endExclusiveAccess(m_board))) : RM_STATUS_OK;
 }
 
 // ---- Loopback

@@ -221,7 +221,7 @@ RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
     const RM_STATUS status = exchange.issue(board);
     isSet = exchange.succeeded() && exchange.payload()[8] & 1;
-    return status || exchange.succeeded() ? status : RM_STATUS(RM_STATUS_ERROR_MAILBOX_FAILED);
+    return status || exchange.succeeded() ? status : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 
 int SLI_CFG_GetOEMIndicator(int board)
@@ -263,7 +263,7 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
           "[SLI_CFG_GetPortName] pSubRsp->port0_name=%d, pSubRsp->port1_name=%d, pSubRsp->port2_name=%d, "
           "pSubRsp->port3_name=%d\n",
           names[0], names[1], names[2], names[3]);
-    return status || exchange.succeeded() ? status : RM_STATUS(RM_STATUS_ERROR_MAILBOX_FAILED);
+    return status || exchange.succeeded() ? status : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
 
 RM_STATUS SC_GetPhyConfig(int board, PhyConfig* config)

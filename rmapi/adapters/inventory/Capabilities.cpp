@@ -152,7 +152,7 @@ static RM_STATUS copyVpdText(const TextOut& out, const HbaPort& port, std::strin
     if (!vpd)
         return vpd.status;
     const std::string& value = (*vpd).*text;
-    return value.empty() ? RM_STATUS(RM_STATUS_ERROR) : copyText(out, value);
+    return value.empty() ? RM_STATUS_ERROR : copyText(out, value);
 }
 
 static RM_STATUS copyVpdNumber(const TextOut& out, const HbaPort& port)
@@ -160,7 +160,7 @@ static RM_STATUS copyVpdNumber(const TextOut& out, const HbaPort& port)
     int32_t number = -1;
     const RM_STATUS failed = port.ReadVpdNumber(number);
     copyText(out, failed || number == -1 ? "" : std::to_string(number));
-    return !failed && number == -1 ? RM_STATUS(RM_STATUS_ERROR) : failed;
+    return !failed && number == -1 ? RM_STATUS_ERROR : failed;
 }
 
 // Adapters that share a serial number are told apart by the names of their ports.
@@ -190,7 +190,7 @@ RM_STATUS GetFCAttrString(const HbaPort* port, uint32_t tag, char* text, uint32_
         case VpdModelName:
             return copyVpdText(out, *port, &PortVpd::model);
         case VpdV3Text:
-            return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS(RM_STATUS_ERROR)
+            return port->m_PortType == PORT_TYPE_BANDCORE_FCOE ? RM_STATUS_ERROR
                                                                : copyVpdText(out, *port, &PortVpd::v3);
         case VpdPortNumber:
             return copyVpdNumber(out, *port);
@@ -208,7 +208,7 @@ static RM_STATUS onPort(Who who, const void* output, Read read)
     if (!output)
         return RM_STATUS_ERROR_INVALID_ARG;
     const HbaPort* port = mainFeatureList().GetHbaPortObject(who);
-    return port ? read(port) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    return port ? read(port) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 }
 
 RM_STATUS RizGetFCAttrInt32ByWwn(HBA_NAME port, uint32_t tag, uint32_t* value)
@@ -278,7 +278,7 @@ RM_STATUS RizGetVpdSerialNumber(HBA_NAME port, char* text, uint32_t size)
     if (const HbaPort* found = mainFeatureList().GetHbaPortObject(port))
         return copyVpdText({text, size}, *found, &PortVpd::serialNumber);
     CRizCNAMgmt* model = mainFeatureList().GetCNAMgmt();
-    return model ? model->GetSerialNumber(port, text, size) : RM_STATUS(RM_STATUS_ERROR_NOT_DOVOVE_PORT);
+    return model ? model->GetSerialNumber(port, text, size) : RM_STATUS_ERROR_NOT_DOVOVE_PORT;
 }
 
 RM_STATUS RizGetPciIds(int board, uint16_t* device, uint16_t* vendor, uint16_t* subsystem, uint16_t* subsystemVendor,

@@ -209,7 +209,7 @@ RM_STATUS RizCNAEraseConfig(HBA_NAME name, uint32_t kind)
                 return RM_STATUS_ERROR;
             return function->m_pAdapter->EraseConfig();
         case ERASE_PORT_CONFIG:
-            return function->m_pPort ? function->m_pPort->EraseConfig() : RM_STATUS(RM_STATUS_ERROR);
+            return function->m_pPort ? function->m_pPort->EraseConfig() : RM_STATUS_ERROR;
         case ERASE_FUNCTION_CONFIG:
             return function->GetCNAType() == CNA_FCOE ? NO_HARDWARE : function->EraseConfig();
         default:

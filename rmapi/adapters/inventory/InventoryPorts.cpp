@@ -127,7 +127,7 @@ Answer<int32_t> HbaPort::Number() const
         bool has;
         return askWhetherItHas(has, [&] {
             number = SLI_CFG_GetPortNumber(m_BoardNum);
-            return number == NONE ? RM_STATUS(RM_STATUS_ERROR) : RM_STATUS(RM_STATUS_OK);
+            return number == NONE ? RM_STATUS_ERROR : RM_STATUS_OK;
         });
     });
 }

@@ -74,7 +74,7 @@ RM_STATUS RizGetFECRegisters(HBA_NAME port, uint8_t registers[144])
     if (board < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const PortSemaphore semaphore(port, 0, __func__);
-    return semaphore ? SC_CommonGetFECErrRegs(board, registers, 0) : RM_STATUS(RM_STATUS_ERROR_HBA_BUSY);
+    return semaphore ? SC_CommonGetFECErrRegs(board, registers, 0) : RM_STATUS_ERROR_HBA_BUSY;
 }
 
 RM_STATUS CRM_ResetPortStatistics(HBA_NAME port)

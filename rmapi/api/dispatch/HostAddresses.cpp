@@ -52,7 +52,7 @@ RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* in
 
 RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info)
 {
-    return info ? RizOBHostStr2Net6(host, info) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return info ? RizOBHostStr2Net6(host, info) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 // ---- Addresses in the table

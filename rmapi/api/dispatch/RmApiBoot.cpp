@@ -10,7 +10,7 @@ template <typename Record>
 static RM_STATUS sendValidated(HBA_NAME host, HBA_NAME port, const Record* params, BootType type,
                                RM_STATUS (*validate)(HBA_NAME, const Record*), decltype(RRM_SetBootParams)* send)
 {
-    const RM_STATUS refused = params ? validate(port, params) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    const RM_STATUS refused = params ? validate(port, params) : RM_STATUS_ERROR_INVALID_ARG;
     return refused ? refused : send(host, port, params, type);
 }
 

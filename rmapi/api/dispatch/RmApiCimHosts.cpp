@@ -44,7 +44,7 @@ RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials)
 
 RM_STATUS RM_GetCimCount(uint32_t* count)
 {
-    return count ? GetCimCount(count) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return count ? GetCimCount(count) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials)

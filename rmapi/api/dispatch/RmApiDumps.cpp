@@ -81,8 +81,7 @@ RM_STATUS RM_GetDumpFile(HBA_NAME host, HBA_NAME port, const char* name)
 {
     if (isCimHost(host))
         return CIM_GetDumpFile(host, port, name);
-    return host.wwn[0] == HOST_OUT_OF_BAND ? RRM_GetDumpFile(host, port, name)
-                                           : RM_STATUS(RM_STATUS_ERROR_NOT_SUPPORTED);
+    return host.wwn[0] == HOST_OUT_OF_BAND ? RRM_GetDumpFile(host, port, name) : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RM_DeleteDumpFiles(HBA_NAME host, HBA_NAME port)

@@ -39,5 +39,5 @@ RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uin
 
 RM_STATUS RM_GetSymbolicNodeName(HBA_NAME host, HBA_NAME node, char name[256])
 {
-    return name ? RRM_GetSymbolicNodeName(host, node, name) : RM_STATUS(RM_STATUS_ERROR_NULL_BUFFER);
+    return name ? RRM_GetSymbolicNodeName(host, node, name) : RM_STATUS_ERROR_NULL_BUFFER;
 }

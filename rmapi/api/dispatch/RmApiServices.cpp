@@ -15,7 +15,7 @@ RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
 
 RM_STATUS RM_Test(HBA_NAME host, HBA_NAME passed, RM_TestRecord* record, uint32_t, uint32_t, uint32_t)
 {
-    return record ? RRM_Test(host, passed, record) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return record ? RRM_Test(host, passed, record) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS RM_RegisterMgmtHost(const char* managementHost, uint16_t port, uint8_t unregister)
@@ -30,7 +30,7 @@ RM_STATUS RM_RegisterMgmtHost(const char* managementHost, uint16_t port, uint8_t
 
 RM_STATUS RM_ProviderRefresh(HBA_NAME host)
 {
-    return isCimHost(host) ? CIM_ProviderRefresh(host) : RM_STATUS(RM_STATUS_ERROR_NOT_SUPPORTED);
+    return isCimHost(host) ? CIM_ProviderRefresh(host) : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RM_SetDebugTraces(HBA_NAME host, uint32_t module, uint32_t level)

@@ -29,7 +29,7 @@ static RM_STATUS readDiscoveredPort(HBA_HANDLE adapter, uint32_t index, HBA_PORT
 {
     const HBA_STATUS status =
         readFresh(adapter, [&] { return HBA_GetDiscoveredPortAttributes(adapter, 0, index, &port); });
-    return status == HBA_STATUS_ERROR_STALE_DATA ? RM_STATUS(RM_STATUS_OK) : status;
+    return status == HBA_STATUS_ERROR_STALE_DATA ? RM_STATUS_OK : status;
 }
 
 RM_STATUS RM_GetDiscoveredPortInfo(const RM_DiscoveredPort* port, void* attributes)

@@ -53,7 +53,7 @@ RM_STATUS LRM_GetBoardNumber(HBA_NAME port, uint32_t* board)
 
 RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list)
 {
-    return list ? GetAllNodeAddr(host, list) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return list ? GetAllNodeAddr(host, list) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list)

@@ -52,7 +52,7 @@ static RM_STATUS statusOf(int succeeded)
 
 RM_STATUS RM_OpenGlobalLock(const char* name, int32_t* handle)
 {
-    return name && handle ? statusOf(RM_createSemaphore(0, name, handle)) : RM_STATUS(RM_STATUS_ERROR);
+    return name && handle ? statusOf(RM_createSemaphore(0, name, handle)) : RM_STATUS_ERROR;
 }
 
 RM_STATUS RM_GetGlobalLock(int32_t handle)

@@ -133,7 +133,7 @@ RM_STATUS RM_DizaVersion(char* text, uint32_t size)
 
 RM_STATUS RM_GetAdapterType(uint32_t adapterType, char* model)
 {
-    return model ? RM_STATUS(GetAdapterType(adapterType, model)) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return model ? RM_STATUS(GetAdapterType(adapterType, model)) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS RM_GetAppInstallDirA(char* path, uint32_t size)

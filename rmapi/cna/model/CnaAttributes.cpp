@@ -51,7 +51,7 @@ RM_STATUS lookUp(const Row<Value> (&rows)[N], const Objects& objects, uint32_t t
         return each.tag == tag && (each.kinds & objects.kind());
     });
     if (row == std::end(rows))
-        return first == std::end(rows) ? RM_STATUS(RM_STATUS_ERROR) : first->otherKinds;
+        return first == std::end(rows) ? RM_STATUS_ERROR : first->otherKinds;
     const auto fields = lockFields(&objects.adapter);
     value = row->source(objects);
     return RM_STATUS_OK;
@@ -312,11 +312,11 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrString(HBA_NAME name, uint32_t tag, char* text,
     switch (tag) {
         case PortWWN: {
             const HBA_NAME own = objects->function.Name();
-            return isFcoe ? RM_STATUS(RM_STATUS_OK) : copyWhole(&own, sizeof own, text, size);
+            return isFcoe ? RM_STATUS_OK : copyWhole(&own, sizeof own, text, size);
         }
         case IeeeAddress: {
             const HbaPort* port = isFcoe ? m_pFeatureList->GetHbaPortObject(name) : nullptr;
-            return port ? copyWhole(ieeeAddressOf(*port).wwn, sizeof(HBA_NAME), text, size) : RM_STATUS(RM_STATUS_OK);
+            return port ? copyWhole(ieeeAddressOf(*port).wwn, sizeof(HBA_NAME), text, size) : RM_STATUS_OK;
         }
         case CnaPortText821:
         case CnaPortText822:
@@ -392,7 +392,7 @@ RM_STATUS CRizCNAMgmt::GetCNAAttrInt32(HBA_NAME name, uint32_t tag, uint32_t* va
 RM_STATUS CRizCNAMgmt::GetCNAAttrInt64(HBA_NAME name, uint32_t tag, uint64_t* value)
 {
     const std::optional<Objects> objects = objectsOf(GetCnaFunction(name));
-    return value && objects ? copyNumber(wide::ATTRIBUTES, *objects, tag, value) : RM_STATUS(RM_STATUS_ERROR);
+    return value && objects ? copyNumber(wide::ATTRIBUTES, *objects, tag, value) : RM_STATUS_ERROR;
 }
 
 std::string CRizCNAMgmt::FcoeSpeedText(HBA_NAME name, const CnaFunction& function)

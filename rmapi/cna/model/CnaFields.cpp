@@ -50,5 +50,5 @@ bool isFresh(time_t readAt)
 RM_STATUS eraseAtReboot(int32_t node, const char* action)
 {
     const RM_STATUS status = MAL_EraseConfig(node, action, 0);
-    return status == RM_STATUS_OK ? RM_STATUS(RM_STATUS_ERROR_REBOOT_REQUIRED) : status;
+    return status == RM_STATUS_OK ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
 }

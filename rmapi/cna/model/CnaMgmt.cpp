@@ -258,7 +258,7 @@ RM_STATUS CRizCNAMgmt::GetTags(HBA_NAME name, uint32_t* asic, uint32_t* physical
     }
     *asic = uint32_t(function->m_pAdapter->GetHandle());
     *physical = uint32_t(function->GetHandle());
-    return byIndex ? logicalTagAt(*iscsi, logical, index) : RM_STATUS(RM_STATUS_OK);
+    return byIndex ? logicalTagAt(*iscsi, logical, index) : RM_STATUS_OK;
 }
 
 static RM_STATUS portTagsOf(const CnaFunction* function, uint32_t* adapter, uint32_t* port)

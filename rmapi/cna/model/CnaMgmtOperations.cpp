@@ -197,7 +197,7 @@ RM_STATUS CRizCNAMgmt::GetAdapterPersonalityInfo(HBA_NAME function, RM_Personali
     if (!info)
         return RM_STATUS_ERROR_INVALID_ARG;
     CnaAdapter* adapter = GetCnaAdapter(function);
-    return adapter ? adapter->GetAdapterPersonalityInfo(info) : RM_STATUS(RM_STATUS_ERROR);
+    return adapter ? adapter->GetAdapterPersonalityInfo(info) : RM_STATUS_ERROR;
 }
 
 RM_STATUS CRizCNAMgmt::ChangeAdapterPersonality(HBA_NAME function, const char* personality)
@@ -205,7 +205,7 @@ RM_STATUS CRizCNAMgmt::ChangeAdapterPersonality(HBA_NAME function, const char* p
     if (!personality)
         return RM_STATUS_ERROR_INVALID_ARG;
     CnaAdapter* adapter = GetCnaAdapter(function);
-    return adapter ? adapter->ChangeAdapterPersonality(personality) : RM_STATUS(RM_STATUS_ERROR);
+    return adapter ? adapter->ChangeAdapterPersonality(personality) : RM_STATUS_ERROR;
 }
 
 RM_STATUS CRizCNAMgmt::SetDIZADebugLevel(uint32_t level)

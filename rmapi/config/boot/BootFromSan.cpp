@@ -23,7 +23,7 @@ struct Images {
 
 RM_STATUS orEmpty(RM_STATUS status)
 {
-    return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? RM_STATUS(RM_STATUS_OK) : status;
+    return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? RM_STATUS_OK : status;
 }
 
 RM_STATUS readX86Regions(int board, Images& images)
@@ -116,8 +116,7 @@ RM_STATUS readEfiV2(int board, RM_BOOT_PARAMS_EFI_V2& params)
 // Adapters without a loop have nothing to write there.
 RM_STATUS writeLoopAddress(int board, const RM_BOOT_PARAM& item)
 {
-    return item.Value == BOOT_NOT_APPLICABLE ? RM_STATUS(RM_STATUS_OK)
-                                             : BFS_UpdateConfigRegion0(board, uint8_t(item.Value));
+    return item.Value == BOOT_NOT_APPLICABLE ? RM_STATUS_OK : BFS_UpdateConfigRegion0(board, uint8_t(item.Value));
 }
 
 RM_STATUS writeRegions(int board, const RM_BOOT_PARAMS_X86& params)

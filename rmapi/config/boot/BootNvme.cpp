@@ -14,7 +14,7 @@ RM_STATUS BFS_WriteEfiNvmeStruct(int board, const EFI_NVME_STRUCT* object)
     printEntry(" Board=%u, pEfiNvmeParams=%p", board, object);
     int written = 0;
     const RM_STATUS status = SLI_CFG_WriteObject(board, NVME_BOOT_OBJECT, object, sizeof *object, &written, COMMIT);
-    return isActivation(status) ? RM_STATUS(RM_STATUS_OK) : status;
+    return isActivation(status) ? RM_STATUS_OK : status;
 }
 
 RM_STATUS BFS_InitNVMeBootParamsEFI(int board)

@@ -31,8 +31,7 @@ RM_STATUS askNvmeBoot(int board, bool& has)
 {
     has = false;
     HBA_NAME port;
-    return RizGetWwpn(board, &port) == RM_STATUS_OK ? askFeature(port, FEATURE_NVMEBOOTFROMSAN, has)
-                                                    : RM_STATUS(RM_STATUS_OK);
+    return RizGetWwpn(board, &port) == RM_STATUS_OK ? askFeature(port, FEATURE_NVMEBOOTFROMSAN, has) : RM_STATUS_OK;
 }
 
 // ---- Whether the adapter boots

@@ -126,5 +126,5 @@ RM_STATUS SetNetbootParams(HBA_NAME port, uint32_t enable, const char* method)
     const RM_STATUS status = _IntGetHBAFeature(port, FEATURE_DIREZOV_CNA, &isDirezov);
     if (hasFeature(port, FEATURE_CNA_NIC) || (status == RM_STATUS_OK && isDirezov == 1))
         return CRM_NIC_SetNetbootParams(port, int(enable), method);
-    return status != RM_STATUS_OK ? status : RM_STATUS(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    return status != RM_STATUS_OK ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }

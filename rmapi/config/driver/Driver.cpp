@@ -46,7 +46,7 @@ RM_STATUS findDriverType(HBA_NAME port, uint32_t* type)
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     const RM_STATUS failed = GetDriverType(port, adapter.handle(), type);
-    return failed ? RM_STATUS(RM_STATUS_ERROR_DRIVER_TYPE) : failed;
+    return failed ? RM_STATUS_ERROR_DRIVER_TYPE : failed;
 }
 
 uint32_t IsDrvParamSetOnHBAPorts(HBA_NAME port, const char* name)

@@ -39,7 +39,7 @@ static RM_STATUS call(const RizSecEntry<Function>& entry, bool hasGoodArguments,
 {
     if (const RM_STATUS refused = obstacle(entry, hasGoodArguments, false))
         return refused;
-    return enter(entry, arguments...) == RIZSEC_OK ? RM_STATUS(RM_STATUS_OK) : RM_STATUS_ERROR_RIZSEC;
+    return enter(entry, arguments...) == RIZSEC_OK ? RM_STATUS_OK : RM_STATUS_ERROR_RIZSEC;
 }
 
 // ---- Lists
@@ -52,7 +52,7 @@ static RM_STATUS judgeList(int32_t status, int32_t told, int32_t& count)
         return RM_STATUS_OK;
     }
     count = status == RIZSEC_MORE_DATA ? std::max(told, 0) : 0;
-    return status == RIZSEC_MORE_DATA ? RM_STATUS(RM_STATUS_ERROR_MORE_DATA) : RM_STATUS_ERROR_RIZSEC;
+    return status == RIZSEC_MORE_DATA ? RM_STATUS_ERROR_MORE_DATA : RM_STATUS_ERROR_RIZSEC;
 }
 
 template <typename Record>

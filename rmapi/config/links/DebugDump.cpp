@@ -10,7 +10,7 @@ constexpr uint32_t MOST_WORDS = 256;
 // Only "never written" is told apart from other failures.
 static RM_STATUS dumpFailure(RM_STATUS status)
 {
-    return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? status : RM_STATUS(RM_STATUS_ERROR);
+    return status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED ? status : RM_STATUS_ERROR;
 }
 
 static void printWordsAndBytes(const uint32_t* words, uint32_t size)
@@ -133,6 +133,5 @@ RM_STATUS CRM_SecretCommand(int board, uint32_t command, uint32_t kind, uint32_t
 {
     if (command == SECRET_DUMP)
         return BFS_SecretCommandDump(board, kind, id, words);
-    return command == SECRET_DUMP_ALL_REGIONS ? BFS_SecretCommandDumpCfg(board)
-                                              : RM_STATUS(RM_STATUS_ERROR_PARAM_VALUE);
+    return command == SECRET_DUMP_ALL_REGIONS ? BFS_SecretCommandDumpCfg(board) : RM_STATUS_ERROR_PARAM_VALUE;
 }

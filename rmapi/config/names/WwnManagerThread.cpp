@@ -105,7 +105,7 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
         return {RM_STATUS_ERROR_HBA_BUSY};
     }
     bool mustClear = false;
-    if (const RM_STATUS failed = isVolatile ? RM_STATUS(RM_STATUS_OK) : findVolatileNames(before, mustClear))
+    if (const RM_STATUS failed = isVolatile ? RM_STATUS_OK : findVolatileNames(before, mustClear))
         return {failed};
     if (kind > WWN_CHANGE_NON_VOLATILE)
         return {RM_STATUS_ERROR};
@@ -131,7 +131,7 @@ CRizWWNMgmt::Result CRizWWNMgmt::carryOut(CRizWWN& record, const CRizWWN& before
     if (isVolatile)
         return {RM_STATUS_OK, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT};
     // Those that were the same as the former ones in flash can only be told apart now.
-    RM_STATUS cleared = mustClear ? RM_STATUS(RM_STATUS_OK) : findHidingNames(before, mustClear);
+    RM_STATUS cleared = mustClear ? RM_STATUS_OK : findHidingNames(before, mustClear);
     if (mustClear) {
         const RM_STATUS result = ChangeAdapterWWN(board, {}, {}, RIZ_WRITE_WWN_VOLATILE);
         log(THREAD, "Write zeros to Volatile memory on Board ", board, ". ReturnStat: ", result);

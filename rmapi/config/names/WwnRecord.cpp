@@ -151,7 +151,7 @@ RM_STATUS CRizWWN::statusOf(uint32_t kind) const
         case WWN_READ_FACTORY:
             return m_Factory.failure;
         case WWN_READ_NON_VOLATILE:
-            return m_NonVolatile.valid ? RM_STATUS(RM_STATUS_OK) : m_NonVolatile.failure;
+            return m_NonVolatile.valid ? RM_STATUS_OK : m_NonVolatile.failure;
         case WWN_READ_VOLATILE:
         case ALL_NAMES:
             return m_Volatile.failure;

@@ -60,7 +60,7 @@ RM_STATUS GetFwParamDefaultInfo(HBA_NAME port, RM_FwParam* param)
     if (known == std::end(defaultFwParamsTable))
         return RM_STATUS_ERROR_INVALID_ARG;
     copyDefaults(*param, *known);
-    return isNamed(*param, "TOPOLOGY") ? restrictTopology(port, *param) : RM_STATUS(RM_STATUS_OK);
+    return isNamed(*param, "TOPOLOGY") ? restrictTopology(port, *param) : RM_STATUS_OK;
 }
 
 RM_STATUS GetFwParamCongestionDefaultInfo(RM_FwParam* params, int count)

@@ -126,7 +126,7 @@ static RM_STATUS refuseBootPort(const HBA_NAME& port)
 {
     uint8_t boots = 0;
     const RM_STATUS failed = CRM_isBootEnabled(port, &boots);
-    return !failed && boots ? RM_STATUS(RM_STATUS_ERROR_BOOT_ENABLED) : failed;
+    return !failed && boots ? RM_STATUS_ERROR_BOOT_ENABLED : failed;
 }
 
 // Between the change of the setting and the reset nothing else would tell that the link has to come up.
@@ -166,7 +166,7 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
     if (board < 0)
         return RM_STATUS_ERROR_NOT_FOUND;
     // This takes the port itself. It counts only if something changes.
-    const RM_STATUS refused = enable ? RM_STATUS(RM_STATUS_OK) : refuseBootPort(port);
+    const RM_STATUS refused = enable ? RM_STATUS_OK : refuseBootPort(port);
 
     PortLock lock(board, CALL);
     if (!lock)

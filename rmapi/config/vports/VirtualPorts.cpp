@@ -76,7 +76,7 @@ constexpr Meaning OF_READ[] = {
 static RM_STATUS statusOf(int result, std::span<const Meaning> meanings)
 {
     const auto found = std::ranges::find(meanings, result, &Meaning::result);
-    return found == meanings.end() ? RM_STATUS(RM_STATUS_ERROR) : found->status;
+    return found == meanings.end() ? RM_STATUS_ERROR : found->status;
 }
 
 // The first thing that a new port needs and this one lacks.
@@ -223,7 +223,7 @@ RM_STATUS VPDelete(HBA_NAME port, HBA_NAME virtualPort)
     if (const RM_STATUS failed = findInitiatorBoard(port, true, board))
         return failed;
     const int failed = KDL_VPDeleteV2(board, &virtualPort, MODE, 0);
-    return failed ? statusOf(failed, OF_DELETE) : RM_STATUS(RM_STATUS_OK);
+    return failed ? statusOf(failed, OF_DELETE) : RM_STATUS_OK;
 }
 
 // ---- Lists

@@ -45,7 +45,7 @@ RM_STATUS Dump_CreateDumpFiles(const char* id, FILE** text, FILE** records, FILE
 {
     std::string base;
     return isPlainFileName(id) ? createSet(id, text, records, chipLog, image, family, textOnly, base)
-                               : RM_STATUS(RM_STATUS_ERROR_CREATE_DUMP);
+                               : RM_STATUS_ERROR_CREATE_DUMP;
 }
 
 RM_STATUS Dump_TerminateDumpFiles(FILE* text, FILE* records, FILE* chipLog, uint32_t family)
@@ -79,8 +79,7 @@ DumpFileSet::DumpFileSet(uint32_t family, FILE* borrowed) : text(borrowed), m_fa
 
 RM_STATUS DumpFileSet::create(const std::string& id, bool textOnly)
 {
-    return m_isBorrowed ? RM_STATUS(RM_STATUS_OK)
-                        : createSet(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
+    return m_isBorrowed ? RM_STATUS_OK : createSet(id, &text, &records, &chipLog, &image, m_family, textOnly, m_base);
 }
 
 RM_STATUS DumpFileSet::keepImage()
@@ -106,7 +105,7 @@ RM_STATUS DumpFileSet::finish(bool isTerminated)
                                                        {DUMP_OBJECT_IMAGE, isImageLost}};
     const RM_STATUS closed = Dump_CloseDumpFiles(m_isBorrowed ? nullptr : text, records, chipLog, image, m_family);
     text = records = chipLog = image = nullptr;
-    const RM_STATUS status = hasFailed ? RM_STATUS(RM_STATUS_ERROR_WRITING_FILE) : closed;
+    const RM_STATUS status = hasFailed ? RM_STATUS_ERROR_WRITING_FILE : closed;
     for (const auto& [kind, isRemovable] : removable)
         if (isRemovable && (status != RM_STATUS_OK || kind == DUMP_OBJECT_IMAGE))
             removeDumpFile(m_base + DUMP_EXTENSIONS[kind]);

@@ -153,7 +153,7 @@ RM_STATUS Dump_PurgeCnaDumpFiles(const char* serial, uint32_t coreOnly)
 
 RM_STATUS purgeOwnFiles(const DumpId& id, decltype(Dump_PurgeDumpFiles)* purge, uint32_t option)
 {
-    return id.isRead ? purge(id.text.c_str(), option) : RM_STATUS(RM_STATUS_OK);
+    return id.isRead ? purge(id.text.c_str(), option) : RM_STATUS_OK;
 }
 
 // ---- Deleting

@@ -195,5 +195,5 @@ RM_STATUS Dump_HbaDump(int board, FILE* text, FILE* records)
     const std::unique_ptr<uint32_t, FreeMemory> owner(table);
     if (failed)
         return failed;
-    return records ? Dump_HbaMemDump(board, records, table) : RM_STATUS(RM_STATUS_ERROR);
+    return records ? Dump_HbaMemDump(board, records, table) : RM_STATUS_ERROR;
 }

@@ -144,6 +144,6 @@ RM_STATUS CRM_GetDumpFile(const char* name, int32_t offset, void* buffer, uint32
     if (!isPlainFileName(name) || !buffer || !length || (offset == 0 && !fileSize))
         return RM_STATUS_ERROR_INVALID_ARG;
     const std::lock_guard lock(mutex);
-    const RM_STATUS failed = offset == 0 ? served.open(name, *fileSize) : RM_STATUS(RM_STATUS_OK);
+    const RM_STATUS failed = offset == 0 ? served.open(name, *fileSize) : RM_STATUS_OK;
     return failed ? failed : served.read(name, buffer, *length);
 }

@@ -19,7 +19,7 @@ RM_STATUS DumpedPort::readAttributes(const LocalAdapter& opened, bool withFirmwa
     const HBA_STATUS status = readFresh(handle, [&] { return HBA_GetAdapterPortAttributes(handle, 0, &names); });
     if (status != HBA_STATUS_OK && status != HBA_STATUS_ERROR_STALE_DATA)
         return status;
-    return withFirmware ? getAddlHbaAttributes(&name, handle, &firmware, nullptr) : RM_STATUS(RM_STATUS_OK);
+    return withFirmware ? getAddlHbaAttributes(&name, handle, &firmware, nullptr) : RM_STATUS_OK;
 }
 
 void DumpedPort::describe(const DumpFileSet& files) const

@@ -178,7 +178,7 @@ RM_STATUS Dump_DriverDumpEpt(int board, void* data, uint32_t size)
         if (waits)
             status = Dump_DriverDumpEptV2(board, data, size);
         if (status != RM_STATUS_OK)
-            return round > 0 ? RM_STATUS(RM_STATUS_ERROR_PARTIAL_DATA) : status;
+            return round > 0 ? RM_STATUS_ERROR_PARTIAL_DATA : status;
         if (!waits)
             break;
     }

@@ -89,7 +89,7 @@ RM_STATUS dumpObject(const DumpedPort& port, DumpFileSet& files, bool force)
     }
     if (const RM_STATUS failed = Dump_IsFFSDumpAvailable(port.board, &waits); !waits) {
         LogMessage2(LogFp, "%s: Dump_IsFFSDumpAvailable error: status=0x%x, bDumpAvailable=%d", CALLER, failed, waits);
-        return !failed && force ? RM_STATUS(RM_STATUS_ERROR_DUMP_FAILED) : failed;
+        return !failed && force ? RM_STATUS_ERROR_DUMP_FAILED : failed;
     }
     if (const RM_STATUS failed = fetchDumpObject(port.board, files, INITIATED_BY_USER, CALLER))
         return failed;

@@ -132,7 +132,7 @@ static RM_STATUS writeText(HBA_NAME port, const std::string& path)
     if (const RM_STATUS failed = Dump_CreateDumpFile(path.c_str(), &text))
         return failed;
     const RM_STATUS status = Dump_UserInitiatedEpt({}, port, text);
-    return fclose(text) != 0 && status == RM_STATUS_OK ? RM_STATUS(RM_STATUS_ERROR_DUMP_NOT_CLOSED) : status;
+    return fclose(text) != 0 && status == RM_STATUS_OK ? RM_STATUS_ERROR_DUMP_NOT_CLOSED : status;
 }
 
 RM_STATUS Dump_GenerateEfdDump(HBA_NAME port, int32_t snapshotMode, int32_t unused)

@@ -98,7 +98,7 @@ RM_STATUS saveRing(int board, uint32_t ringSize, const std::string& stem)
     const uint32_t end = positions.writeOffset + 1;
     const RM_STATUS status = positions.wrapCount ? copyRing(board, buffer.get(), ringSize, end, ringSize, files[0])
                                                  : copyRing(board, buffer.get(), ringSize, 0, end, files[0]);
-    return fclose(files[0]) != 0 && status == RM_STATUS_OK ? RM_STATUS(RM_STATUS_ERROR_WRITING_FILE) : status;
+    return fclose(files[0]) != 0 && status == RM_STATUS_OK ? RM_STATUS_ERROR_WRITING_FILE : status;
 }
 
 }  // namespace

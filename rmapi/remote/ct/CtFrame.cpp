@@ -99,7 +99,7 @@ RM_STATUS CtExchange::refusal(RM_STATUS told) const
 RM_STATUS CtExchange::vendorRefusal() const
 {
     const bool isTold = reason() == CT_REASON_VENDOR && vendorUnique() != 0;
-    return refusal(isTold ? vendorUnique() : RM_STATUS(RM_STATUS_ERROR));
+    return refusal(isTold ? vendorUnique() : RM_STATUS_ERROR);
 }
 
 RM_STATUS CtExchange::extendedRefusal() const

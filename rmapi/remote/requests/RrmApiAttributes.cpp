@@ -96,7 +96,7 @@ static RM_STATUS readBlock(const BlockRequest& request, HBA_NAME host, HBA_NAME 
     CtExchange exchange(request.opcode, CT_REQUEST_SIZE, CtExchange::replyRoom(*size), CT_GS3, request.builder);
     exchange.address(host, port);
     if (const RM_STATUS failed = exchange.issue(host, port))
-        return request.tellsTransport ? failed : RM_STATUS(RM_STATUS_ERROR);
+        return request.tellsTransport ? failed : RM_STATUS_ERROR;
     if (request.older && exchange.rejected() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
         return readBlock(*request.older, host, port, block, size);
 

@@ -185,7 +185,7 @@ namespace {
 
 RM_STATUS busyOrVendorReject(const CtExchange& exchange)
 {
-    return exchange.rejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS(RM_STATUS_ERROR_HBA_BUSY)
+    return exchange.rejected() && exchange.reason() == CT_REASON_BUSY ? RM_STATUS_ERROR_HBA_BUSY
                                                                       : exchange.vendorRefusal();
 }
 

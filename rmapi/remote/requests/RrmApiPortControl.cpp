@@ -27,7 +27,7 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
     }
     if (!exchange.rejected())
         return RM_STATUS_OK;
-    return exchange.vendorUnique() == NO_SUCH_PORT ? RM_STATUS(RM_STATUS_ERROR_WWN_FORMAT)
+    return exchange.vendorUnique() == NO_SUCH_PORT ? RM_STATUS_ERROR_WWN_FORMAT
                                                    : exchange.refusal(exchange.vendorUnique());
 }
 
@@ -42,7 +42,7 @@ RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)
     exchange.payload(8).u32be(value);
     if (const RM_STATUS failed = exchange.issue(host, port))
         return failed;
-    return exchange.rejected() ? exchange.refusal(RM_STATUS_OK) : RM_STATUS(RM_STATUS_OK);
+    return exchange.rejected() ? exchange.refusal(RM_STATUS_OK) : RM_STATUS_OK;
 }
 
 RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second)

@@ -12,7 +12,7 @@ static bool lacksRoom(const CtExchange& exchange)
 
 static RM_STATUS mayLackRoom(const CtExchange& exchange)
 {
-    return lacksRoom(exchange) ? RM_STATUS(RM_STATUS_ERROR_MORE_DATA) : rule::vendorReject(exchange);
+    return lacksRoom(exchange) ? RM_STATUS_ERROR_MORE_DATA : rule::vendorReject(exchange);
 }
 
 constexpr RequestStyle MACHINES = {.rule = mayLackRoom};

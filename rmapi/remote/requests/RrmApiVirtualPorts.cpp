@@ -29,7 +29,7 @@ static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List
 static RM_STATUS takeNeeded(const CtExchange& exchange, uint32_t position, uint32_t* count)
 {
     const RM_STATUS failed = exchange.readNumber(position, count);
-    return failed ? failed : RM_STATUS(RM_STATUS_ERROR_MORE_DATA);
+    return failed ? failed : RM_STATUS_ERROR_MORE_DATA;
 }
 
 // ---- Virtual ports

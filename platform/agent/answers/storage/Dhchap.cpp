@@ -45,7 +45,7 @@ Pair* findPair(const Request& request, size_t entity)
 template <RM_STATUS (*answer)(const Request&, Reply&)>
 void withStatus(const Request& request, Reply& reply)
 {
-    reply.number(4, findPort(request.name(4)) ? answer(request, reply) : RM_STATUS(RM_STATUS_ERROR_INVALID_HANDLE));
+    reply.number(4, findPort(request.name(4)) ? answer(request, reply) : RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
 // 0x1EE: the room at byte 12.

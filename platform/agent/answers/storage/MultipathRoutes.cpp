@@ -179,7 +179,7 @@ RM_STATUS removePaths(const Request& request, const Route& route)
     const auto paths = pathsAt(request, 4, [&](const Path& path) { return path.route == &route; });
     for (Path* path : paths)
         path->route = nullptr;
-    return paths.empty() ? UNKNOWN : RM_STATUS(RM_STATUS_OK);
+    return paths.empty() ? UNKNOWN : RM_STATUS_OK;
 }
 
 // 0x199 adds, 0x19A removes: the list at byte 4, and there the status goes back.

@@ -30,7 +30,7 @@ static bool isSecure()
 static RM_STATUS startAsNobody()
 {
     constexpr uid_t NOBODY = 65534;
-    return setuid(NOBODY) == 0 ? RM_InitLib() : RM_STATUS(RM_STATUS_ERROR);
+    return setuid(NOBODY) == 0 ? RM_InitLib() : RM_STATUS_ERROR;
 }
 
 TEST(FirstStart, IsForRootUnlessManagementIsSecure)

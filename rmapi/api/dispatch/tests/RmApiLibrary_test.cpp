@@ -27,7 +27,7 @@ static bool tableFails;
 extern "C" RM_STATUS __real_RM_InitCimLookupTable();
 extern "C" RM_STATUS __wrap_RM_InitCimLookupTable()
 {
-    return tableFails ? RM_STATUS(RM_STATUS_ERROR_BUFFER_ALLOC) : __real_RM_InitCimLookupTable();
+    return tableFails ? RM_STATUS_ERROR_BUFFER_ALLOC : __real_RM_InitCimLookupTable();
 }
 
 namespace {

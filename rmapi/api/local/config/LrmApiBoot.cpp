@@ -8,7 +8,7 @@ template <typename Record>
 static RM_STATUS writeValidated(HBA_NAME port, const Record* params, RM_STATUS (*validate)(HBA_NAME, const Record*),
                                 RM_STATUS (*write)(int, const Record*))
 {
-    const RM_STATUS refused = params ? validate(port, params) : RM_STATUS(RM_STATUS_OK);
+    const RM_STATUS refused = params ? validate(port, params) : RM_STATUS_OK;
     return refused ? refused : write(RizGetBoardNumber(&port), params);
 }
 

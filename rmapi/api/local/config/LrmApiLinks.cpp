@@ -14,7 +14,7 @@ RM_STATUS LRM_SetTrunkMode(HBA_NAME port, int mode)
 RM_STATUS LRM_GetTrunkInfo(HBA_NAME port, RM_TRUNK_INFO* info)
 {
     trace(TRACE_ENTRY, "LRM_GetTrunkInfo:");
-    return info ? CRM_GetTrunkInfo(port, info) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return info ? CRM_GetTrunkInfo(port, info) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_GetSffData(HBA_NAME port, RM_SFF_DATA* data, uint32_t* size)

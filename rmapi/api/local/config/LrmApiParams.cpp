@@ -30,8 +30,7 @@ RM_STATUS LRM_GetCongestStats(HBA_NAME port, void* buffer, uint32_t* size, uint8
 
 static RM_STATUS findDriverWithParams(const HBA_NAME& port, uint32_t& type)
 {
-    return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED)
-                                                 : findDriverType(port, &type);
+    return lacksFeature(port, FEATURE_DRVPARAMS) ? RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED : findDriverType(port, &type);
 }
 
 using ReadList = RM_STATUS(HBA_NAME port, uint32_t* count);

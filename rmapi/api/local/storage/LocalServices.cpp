@@ -16,12 +16,12 @@ int RM_RunningInVM()
 
 RM_STATUS RM_UpdateTargetMode(HBA_NAME port)
 {
-    return RizGetBoardNumber(&port) != -1 ? CRM_UpdateTargetMode(port) : RM_STATUS(RM_STATUS_ERROR_LOCAL_ONLY);
+    return RizGetBoardNumber(&port) != -1 ? CRM_UpdateTargetMode(port) : RM_STATUS_ERROR_LOCAL_ONLY;
 }
 
 RM_STATUS RM_ValidateWwn(const HBA_NAME* name)
 {
-    return name ? RM_STATUS(ValidateWwn(name)) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return name ? RM_STATUS(ValidateWwn(name)) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 const uint8_t* RM_GetNextVpdEntry(const uint8_t* position, char* key, uint32_t keySize, uint8_t* data,
@@ -44,7 +44,7 @@ RM_STATUS LRM_SetDebugTraces(uint32_t module, uint32_t level)
 
 RM_STATUS RM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count)
 {
-    return count ? CRM_ListDeadNicPorts(ports, count) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return count ? CRM_ListDeadNicPorts(ports, count) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS RM_DizaReport(uint32_t value, void* passed)

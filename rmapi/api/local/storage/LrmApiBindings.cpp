@@ -26,7 +26,7 @@ RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support)
         uint32_t* flags = reinterpret_cast<uint32_t*>(support);
         if (source == BINDINGS_CONFIGURED)
             return GetLinuxBindingSupport(handle, port, flags);
-        return source == BINDINGS_CURRENT ? GetCurrentBindingSupport(port, handle, flags) : RM_STATUS(RM_STATUS_OK);
+        return source == BINDINGS_CURRENT ? GetCurrentBindingSupport(port, handle, flags) : RM_STATUS_OK;
     });
 }
 
@@ -47,7 +47,7 @@ RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range)
     if (!range)
         return RM_STATUS_ERROR_INVALID_ARG;
     const LocalAdapter adapter(port);
-    return adapter ? GetRangeValue(port, adapter.handle(), range) : RM_STATUS(RM_STATUS_ERROR_WWN_FORMAT);
+    return adapter ? GetRangeValue(port, adapter.handle(), range) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
 RM_STATUS LRM_AutoPBConfigure(HBA_NAME, uint32_t value)
@@ -57,7 +57,7 @@ RM_STATUS LRM_AutoPBConfigure(HBA_NAME, uint32_t value)
 
 RM_STATUS LRM_AutoPBState(HBA_NAME, int32_t* state)
 {
-    return state ? AutoPBState(reinterpret_cast<uint32_t*>(state)) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return state ? AutoPBState(reinterpret_cast<uint32_t*>(state)) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 // ---- Lists as the HBA API has them. The LUID travels in neither direction.
@@ -127,8 +127,7 @@ RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* li
 static RM_STATUS bindNow(const HBA_NAME& port, RM_BindingList& list)
 {
     const RM_STATUS status = SetPersistentBindingsImmediate(port, &list);
-    return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TARGET_MODE ? status
-                                                                           : RM_STATUS(RM_STATUS_ERROR_SET_PBIND);
+    return status == RM_STATUS_OK || status == RM_STATUS_ERROR_TARGET_MODE ? status : RM_STATUS_ERROR_SET_PBIND;
 }
 
 // isTried: the entries tell already how the running driver took them, and a refusal of its stays.
@@ -155,7 +154,7 @@ RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList*
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     if (mode < BIND_NOW)
-        return mode == BIND_STORED ? store(port, *list, false) : RM_STATUS(RM_STATUS_OK);
+        return mode == BIND_STORED ? store(port, *list, false) : RM_STATUS_OK;
 
     const RM_STATUS immediate = bindNow(port, *list);
     if (mode == BIND_NOW)

@@ -347,7 +347,7 @@ RM_STATUS LRM_GetAuthenticationSecret(HBA_NAME port, _RM_DHCHAP_SECRETS_V2* secr
         return ofConfiguration(failed);
     const bool hasNone =
         secrets->localSecret.kind == DHCHAP_SECRET_NONE && secrets->remoteSecret.kind == DHCHAP_SECRET_NONE;
-    return hasNone ? RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED) : RM_STATUS(RM_STATUS_OK);
+    return hasNone ? RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED) : RM_STATUS_OK;
 }
 
 RM_STATUS LRM_SetAuthenticationSecret(HBA_NAME port, const _RM_DHCHAP_SECRETS_V2* secrets)

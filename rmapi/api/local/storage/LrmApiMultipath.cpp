@@ -13,7 +13,7 @@ RM_STATUS LRM_mplGetAdapterDriverDeviceInstance(HBA_NAME port, int32_t* instance
 
 RM_STATUS LRM_mplGetAdapterWwn(HBA_NAME, int32_t instance, HBA_NAME* name)
 {
-    return name ? RM_STATUS(RizGetWwpn(instance, name)) : RM_STATUS(RM_STATUS_ERROR_INVALID_ARG);
+    return name ? RM_STATUS(RizGetWwpn(instance, name)) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_IsHostRendlowEnabled(HBA_NAME, int32_t* enabled, char*)

@@ -13,7 +13,7 @@
 
 RM_STATUS LRM_SetBootBiosState(HBA_NAME port, uint32_t state)
 {
-    return IsTargetModeUsingWWN(&port) ? RM_STATUS(RM_STATUS_ERROR_TARGET_MODE) : SetBootBiosState(port, state);
+    return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : SetBootBiosState(port, state);
 }
 
 RM_STATUS LRM_SetNetbootParams(HBA_NAME port, uint32_t method, const char* parameter)

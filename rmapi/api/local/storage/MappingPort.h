@@ -13,7 +13,7 @@ RM_STATUS withMappingPort(const HBA_NAME& port, Work work)
     if (lacksFeature(port, FEATURE_TARGETMAP))
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const LocalAdapter adapter(port);
-    return adapter ? work(adapter.handle()) : RM_STATUS(RM_STATUS_ERROR_WWN_FORMAT);
+    return adapter ? work(adapter.handle()) : RM_STATUS_ERROR_WWN_FORMAT;
 }
 
 // Lets read fill a list of the HBA API with the room of the caller's, and copies its entries. With 7 only the count is

@@ -68,7 +68,7 @@ TEST_F(KilledChange, VolatileNames)
         const RM_STATUS status = change(port, NEW, WWN_CHANGE_VOLATILE).first;
         const bool isPending = status == RM_STATUS_ERROR_WWN_NOT_SUPPORTED &&
                                read(port, WWN_READ_PENDING) == Names(NEW, RM_WWN_STATUS_VOLATILE_AFTER_REBOOT);
-        return isPending ? RM_STATUS(RM_STATUS_OK) : status;
+        return isPending ? RM_STATUS_OK : status;
     });
 }
 

@@ -22,7 +22,7 @@ static struct {
 extern "C" decltype(_IntGetHBAFeature) __real__IntGetHBAFeature;
 extern "C" RM_STATUS __wrap__IntGetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value)
 {
-    return tag == host.unanswered ? RM_STATUS(RM_STATUS_ERROR) : __real__IntGetHBAFeature(port, tag, value);
+    return tag == host.unanswered ? RM_STATUS_ERROR : __real__IntGetHBAFeature(port, tag, value);
 }
 
 int RizIsRunningInVM()

@@ -123,7 +123,7 @@ RM_STATUS SolarisWriteConfFile(uint32_t count, uint32_t extraSlots, uint32_t wid
     }
     free(lines);
     free(marks);
-    return isGiven ? file.write() : RM_STATUS(RM_STATUS_ERROR_NULL_BUFFER);
+    return isGiven ? file.write() : RM_STATUS_ERROR_NULL_BUFFER;
 }
 
 // ---- Target mode

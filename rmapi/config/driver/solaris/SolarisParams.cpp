@@ -81,7 +81,7 @@ RM_STATUS Files::read()
 
 RM_STATUS Files::write() const
 {
-    const RM_STATUS status = hasLegacyChanged ? legacy->write() : RM_STATUS(RM_STATUS_OK);
+    const RM_STATUS status = hasLegacyChanged ? legacy->write() : RM_STATUS_OK;
     return status == RM_STATUS_OK ? primary.write() : status;
 }
 
@@ -220,7 +220,7 @@ static RM_STATUS changeFiles(HBA_NAME port, auto edit)
 static RM_STATUS readLastingRequest(HBA_NAME port, const char* request, RequestedParam& param)
 {
     const RM_STATUS status = readRequest(-1, port, request, param);
-    return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS(RM_STATUS_ERROR_PARAM_RANGE) : status;
+    return status == RM_STATUS_OK && !param.isInRange() ? RM_STATUS_ERROR_PARAM_RANGE : status;
 }
 
 static RM_STATUS readGlobalRequest(HBA_NAME port, const char* request, RequestedParam& param)

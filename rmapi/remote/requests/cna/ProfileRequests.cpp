@@ -10,7 +10,7 @@
 static RM_STATUS ariRule(const CtExchange& exchange)
 {
     const bool isTold = exchange.accepted() || (exchange.rejected() && exchange.reason() == CT_REASON_VENDOR);
-    return isTold ? rule::vendorReject(exchange) : RM_STATUS(RM_STATUS_ERROR_INTERNAL_CALL);
+    return isTold ? rule::vendorReject(exchange) : RM_STATUS_ERROR_INTERNAL_CALL;
 }
 
 constexpr RequestStyle PLAIN = {.rule = rule::statusWord, .type = CT_GS4};

@@ -50,7 +50,7 @@ RM_STATUS RRM_GetFWLogConfig(HBA_NAME host, HBA_NAME port, uint8_t* state, uint8
     const RM_STATUS status = request.bytes(4, state, 1).bytes(5, level, 1).send();
     const uint8_t* told = request.answered() && request.exchange().accepted() ? request.answer(4).take(2) : nullptr;
     if (!told)
-        return status ? status : RM_STATUS(RM_STATUS_ERROR_BAD_DATA);
+        return status ? status : RM_STATUS_ERROR_BAD_DATA;
     *state = told[0];
     *level = told[1];
     return status;

@@ -128,7 +128,7 @@ public:
             return failed;
         if (count > room)
             return RM_STATUS_ERROR_MORE_DATA;
-        return count == 0 || takeEntries(first, count) ? readFurtherPages(count) : RM_STATUS(RM_STATUS_ERROR_BAD_DATA);
+        return count == 0 || takeEntries(first, count) ? readFurtherPages(count) : RM_STATUS_ERROR_BAD_DATA;
     }
 
 private:
@@ -167,7 +167,7 @@ private:
             else if (!takeEntries(request, total))
                 return RM_STATUS_ERROR_BAD_DATA;
         }
-        return m_next == total ? RM_STATUS(RM_STATUS_OK) : lastRefusal;
+        return m_next == total ? RM_STATUS_OK : lastRefusal;
     }
 
     const ListVersion& m_version;

@@ -48,7 +48,7 @@ public:
         if (size > reply.left())
             return RM_STATUS_ERROR_BAD_DATA;
         take(reply, 0, size_t(size));
-        return count > m_room ? MPL_TOO_LITTLE_ROOM : RM_STATUS(RM_STATUS_OK);
+        return count > m_room ? MPL_TOO_LITTLE_ROOM : RM_STATUS_OK;
     }
 
 private:
@@ -136,8 +136,7 @@ RM_STATUS readChunks(const MultipathRow& chunks, const HBA_NAME& host, const HBA
     const size_t received = list.take(data, 0);
     if (list.count() > list.room())
         return MPL_TOO_LITTLE_ROOM;
-    return echoes(request, 0) ? readFurtherChunks(chunks, host, port, list, received)
-                              : RM_STATUS(RM_STATUS_ERROR_BAD_DATA);
+    return echoes(request, 0) ? readFurtherChunks(chunks, host, port, list, received) : RM_STATUS_ERROR_BAD_DATA;
 }
 
 RM_STATUS remoteMpGetPathList(const HBA_NAME& host, const HBA_NAME& port, _RM_MPL_PATH_LIST* list, uint16_t opcode)

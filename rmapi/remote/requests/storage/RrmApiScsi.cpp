@@ -46,7 +46,7 @@ RM_STATUS strictCommandRule(const CtExchange& exchange)
 {
     const RM_STATUS status = commandRule(exchange);
     const bool isInForm = exchange.rejected() && exchange.reason() == CT_REASON_VENDOR && exchange.explanation() == 0;
-    return status == RM_STATUS_ERROR_CHECK_CONDITION && !isInForm ? RM_STATUS(RM_STATUS_ERROR) : status;
+    return status == RM_STATUS_ERROR_CHECK_CONDITION && !isInForm ? RM_STATUS_ERROR : status;
 }
 
 struct Command {
