@@ -192,7 +192,6 @@ public:
     {
         std::lock_guard lock(m_lock);
         m_hosts = gHbaDiscover().GetCurrentSystemList();
-        m_hosts.SelectFirstEntry();
         const uint32_t count = m_hosts.GetCount();
         return Fill(record) ? int(count) : 0;
     }
