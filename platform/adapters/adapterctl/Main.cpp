@@ -169,7 +169,7 @@ bool isCall(const char* name)
 
 bool failCall(Arguments arguments)
 {
-    if (!isCall(arguments[0]))
+    if (*arguments[0] && !isCall(arguments[0]))  // without a name, any call fails
         return false;
     sim::Fault fault{.call = arguments[0]};
     for (const std::string argument : arguments.subspan(1)) {

@@ -51,6 +51,8 @@ TEST_F(Control, FromTheShell)
     EXPECT_EQ(fault.status, 0xFAu);
     EXPECT_EQ(adapterctl("heal"), 0);
     EXPECT_FALSE(sim::faultFor(2, "IssueMbox", 0x17, fault));
+    EXPECT_EQ(adapterctl("fail '' command=0x81 >/dev/null"), 0);  // whatever call brings the command
+    EXPECT_TRUE(sim::faultFor(2, "IssueMbox", 0x81, fault));
 
     for (const char* wrong : {"", "link 2", "link 99 up", "link 2 upwards", "fail IssueMbox colour=1", "fail IssueMBox",
                               "reboot warm", "add-target 2 50:00"})
