@@ -44,8 +44,7 @@ NetworkPlace parseNetwork(const std::string& text)
     return {network, address, address6};
 }
 
-// Between two looks at what others have to do. The one who asks the host to end does not wait for them.
-static void waitAMoment()
+void waitAMoment()
 {
     sigset_t ends;
     sigemptyset(&ends);

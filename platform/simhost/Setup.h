@@ -35,6 +35,9 @@ void makeOwnDirectory(const std::filesystem::path& path);
 // Settings, installed files, groups and services, as on a host with the management software.
 void installSoftware();
 
+// Between two looks at what others have to do. The one who asks the host to end does not wait for them.
+void waitAMoment();
+
 // The host's place in a network, as --net names it.
 struct NetworkPlace {
     std::string network;

@@ -189,6 +189,7 @@ static void createAdapters(const fs::path& scenario, int folder)
     }
     umask(originalMask);
 
+    sim::waitAMoment();  // a terminal's signal from before the start would never reach the command
     const pid_t child = fork();
     if (child < 0)
         fail("starting the command");
