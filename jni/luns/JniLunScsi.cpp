@@ -43,7 +43,7 @@ std::vector<FcpLun> TargetPath::reportLuns() const
         const uint64_t needed = uint64_t(loadBe<uint32_t>(room)) + SCSI_LUN_LIST_HEADER_SIZE;
         const bool fits = needed <= *size;
         *size = uint32_t(std::min<uint64_t>(needed, UINT32_MAX));
-        return fits ? status : RM_STATUS{RM_STATUS_ERROR_BUFFER_TOO_SMALL};
+        return fits ? status : RM_STATUS_ERROR_BUFFER_TOO_SMALL;
     });
     requireSuccess(answer.status);
 

@@ -222,7 +222,7 @@ RM_STATUS SetManagementModeUnix(Java& java, jobject object)
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!writeKeys(wanted, before.port))
         return RM_STATUS_ERROR_WRITING_FILE;
-    const RM_STATUS failed = isRoot ? adjustAccess(isForGroups) : RM_STATUS{RM_STATUS_OK};
+    const RM_STATUS failed = isRoot ? adjustAccess(isForGroups) : RM_STATUS_OK;
     // Also after a failure: the keys are written, and repeating the change would find nothing to restart for.
     adjustServices(before, now);
     if (failed && (changesAccess || failed != RM_STATUS_ERROR_NO_MANAGEMENT_GROUP))

@@ -177,5 +177,5 @@ RM_STATUS RizCNAGetPortState(HBA_NAME port, void* entries, uint32_t* count, uint
         if (const RM_STATUS failed = append(state.tag, value))
             return failed;
     }
-    return used ? RM_STATUS{RM_STATUS_OK} : status;
+    return used ? RM_STATUS_OK : status;
 }

@@ -27,7 +27,7 @@ static RM_STATUS readAttributes(HBA_HANDLE handle, HBA_PORTATTRIBUTES& attribute
     else if (status != HBA_STATUS_OK)
         outcome = reads == 1 ? FIRST_READ_FAILED : SECOND_READ_FAILED;
     trace(TRACE_SEMAPHORE, "RIZ_CNA_FCOE_GetPortAttributes: calling releaseHbaSemaphore(%d): ", outcome);
-    return outcome == READ ? RM_STATUS{RM_STATUS_OK} : status;
+    return outcome == READ ? RM_STATUS_OK : status;
 }
 
 RM_STATUS RIZ_CNA_FCOE_GetPortAttributes(HBA_NAME port, HBA_PORTATTRIBUTES* attributes)

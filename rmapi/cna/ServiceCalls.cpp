@@ -101,7 +101,7 @@ RM_STATUS CRM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count)
     trace(TRACE_ENTRY, "%s:", __func__);
     if (!ports)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return count ? DeadPorts(ports, *count).list() : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return count ? DeadPorts(ports, *count).list() : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 int CRM_RunningInVM()

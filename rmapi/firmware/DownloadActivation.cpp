@@ -261,5 +261,5 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
         loopback->dismiss();
     if (wasReset && kind.isLegacy() && GetAdapterState(board) == ADAPTER_READY)
         clearHeldPort(board, KERNEL_WRITTEN);
-    return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS{RM_STATUS_ERROR_REBOOT_REQUIRED};
+    return runsNewFirmware(board, kind, wasReset) ? result : RM_STATUS_ERROR_REBOOT_REQUIRED;
 }

@@ -179,5 +179,5 @@ uint32_t UpdateDraxilFirmware(int board, const char* path)
         return downloadObject(board, path);
     if (adapter.converged && kind == (adapter.newerConverged ? KIND_GRP : KIND_UFI))
         return DownloadCNAFirmware(board, path);
-    return adapter.isLegacy() ? downloadToLegacy(board, path) : RM_STATUS{RM_STATUS_ERROR_INCOMP_IMAGE};
+    return adapter.isLegacy() ? downloadToLegacy(board, path) : RM_STATUS_ERROR_INCOMP_IMAGE;
 }

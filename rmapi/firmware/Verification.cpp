@@ -205,6 +205,6 @@ RM_STATUS verifyFirmware(const HBA_NAME& port, const char* path, const PortQuest
     if (!path || !*path)
         return RM_STATUS_ERROR_OPENING_RESOURCE;
     if (const RM_STATUS ended = ask.first ? ask.first() : 0)
-        return ended == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS{RM_STATUS_OK} : ended;
+        return ended == RM_STATUS_ERROR_HW_NOT_SUPPORTED ? RM_STATUS_OK : ended;
     return Verification(port, path, ask).run(board);
 }

@@ -149,8 +149,7 @@ RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
 template <typename Call, typename... Arguments>
 static RM_STATUS callHbaApi(Call call, HBA_HANDLE handle, const HBA_NAME& port, Arguments... arguments)
 {
-    return IsTargetModeUsingWWN(&port) ? RM_STATUS{RM_STATUS_ERROR_TARGET_MODE}
-                                       : call(handle, toHbaWwn(port), arguments...);
+    return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : call(handle, toHbaWwn(port), arguments...);
 }
 
 RM_STATUS Riz_GetBindingCapability(HBA_HANDLE handle, HBA_NAME port, uint32_t* capability)

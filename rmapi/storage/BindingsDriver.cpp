@@ -175,7 +175,7 @@ RM_STATUS readLocalPort(const HBA_NAME& port, LocalPort& local)
     {
         HbaApiPort api(port, "GetSolarisAllNodeInfo");
         if (const RM_STATUS failed = api.status())
-            return failed == RM_STATUS_ERROR_NOT_FOUND ? RM_STATUS{RM_STATUS_ERROR_WWN_FORMAT} : failed;
+            return failed == RM_STATUS_ERROR_NOT_FOUND ? RM_STATUS_ERROR_WWN_FORMAT : failed;
         if (const RM_STATUS failed = api.read(attributes))
             return failed;
     }

@@ -65,7 +65,7 @@ RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeIn
     const bool known = _IntGetHBAFeature(port, FEATURE_NVME_SUPPORTED, &nvme) == RM_STATUS_OK;
     if (known && nvme == 1) {
         const bool isKind = wanted == NODES_FCP || wanted == NODES_NVME || wanted == NODES_ALL;
-        return isKind ? GetAllTgtNodes(port, handle, wanted, list) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+        return isKind ? GetAllTgtNodes(port, handle, wanted, list) : RM_STATUS_ERROR_INVALID_ARG;
     }
     if (known && nvme == 0 && wanted == NODES_NVME)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;

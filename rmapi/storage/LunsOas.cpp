@@ -65,7 +65,7 @@ RM_STATUS readWholeList(const Path& path, int which, EntryList<OASDriverList>& l
     int result = KDL_OK;
     list = readEntryList(&OASDriverList::count, 1, result,
                          [&](OASDriverList* room) { return askDriver(path, which, room); });
-    return list ? readStatus(result) : RM_STATUS{RM_STATUS_ERROR_MEMORY};
+    return list ? readStatus(result) : RM_STATUS_ERROR_MEMORY;
 }
 
 template <typename Entry>
@@ -112,7 +112,7 @@ struct Writer {
 RM_STATUS writeStatus(int result)
 {
     const RM_STATUS status = readStatus(result);
-    return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS{RM_STATUS_ERROR} : status;
+    return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR : status;
 }
 
 constexpr Writer STATE_WRITER = {
@@ -133,8 +133,8 @@ constexpr Writer INFO_WRITER = {
     },
     [](int result) {
         if (result == KDL_OAS_INITIATOR_LOST)
-            return RM_STATUS{RM_STATUS_ERROR_INITIATOR_NOT_FOUND};
-        return result == KDL_OAS_TARGET_LOST ? RM_STATUS{RM_STATUS_ERROR_TARGET_NOT_FOUND} : writeStatus(result);
+            return RM_STATUS_ERROR_INITIATOR_NOT_FOUND;
+        return result == KDL_OAS_TARGET_LOST ? RM_STATUS_ERROR_TARGET_NOT_FOUND : writeStatus(result);
     },
 };
 
@@ -201,7 +201,7 @@ RM_STATUS switchAllOff(const Path& path, const Writer& writer, int option)
             failed |= result != KDL_OK;
         }
     }
-    return failed && result == KDL_OK ? RM_STATUS{RM_STATUS_ERROR} : writer.status(result);
+    return failed && result == KDL_OK ? RM_STATUS_ERROR : writer.status(result);
 }
 
 }  // namespace

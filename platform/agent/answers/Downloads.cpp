@@ -19,8 +19,7 @@ static std::string pathOf(const std::string& name)
 
 static RM_STATUS download(HBA_NAME port, const std::string& name)
 {
-    return pathOf(name).empty() ? RM_STATUS{RM_STATUS_ERROR_OPENING_RESOURCE}
-                                : LRM_DownloadFirmware(port, name.c_str(), 0);
+    return pathOf(name).empty() ? RM_STATUS_ERROR_OPENING_RESOURCE : LRM_DownloadFirmware(port, name.c_str(), 0);
 }
 
 // The older requests have codes of their own, and only for some statuses.

@@ -190,7 +190,7 @@ public:
             memcpy(m_mailbox.bytes + HARD_ADDRESSES, &own.alPa, sizeof own.alPa + sizeof own.dId);
         const bool hasNone =
             status == RM_STATUS_ERROR_NOT_SUPPORTED || status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-        return hasNone ? RM_STATUS{RM_STATUS_OK} : status;
+        return hasNone ? RM_STATUS_OK : status;
     }
 
     void clearHardAddresses()
@@ -276,7 +276,7 @@ RM_STATUS restartWithoutSelfTest(int board)
             return RM_STATUS_ERROR_HBA_OVERHEAT;
 
         const uint16_t reason = mailbox.status();
-        status = mailboxFailure(reason, reason ? reason : uint32_t{RM_STATUS_ERROR});
+        status = mailboxFailure(reason, reason ? reason : RM_STATUS_ERROR);
         if (reason == MAILBOX_STATUS_OVERHEAT || reason == MAILBOX_STATUS_HARD_FAILURE ||
             reason == MAILBOX_STATUS_TIMEOUT)
             break;

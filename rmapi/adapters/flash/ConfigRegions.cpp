@@ -176,7 +176,7 @@ static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, v
     const uint32_t least = region == REGION_BOOT ? uint32_t{REGION_SIZE_BOOT_OB} : size;
     const RM_STATUS status = readWholeRegion(board, region, image, size, least);
     // Newer adapters may do without a boot region; it then counts as empty.
-    return status == RM_STATUS_ERROR_NOT_SUPPORTED && hasRegionCalls(board) ? RM_STATUS{RM_STATUS_OK} : status;
+    return status == RM_STATUS_ERROR_NOT_SUPPORTED && hasRegionCalls(board) ? RM_STATUS_OK : status;
 }
 
 RM_STATUS BFS_ReadConfigRegion8_X86(int board, void* image)

@@ -95,7 +95,7 @@ static RM_STATUS checkNames(int board, const NvParams& image)
 RM_STATUS makeNvParams(int board, NvParams& image)
 {
     BFS_InitConfigRegion0Data(board, &image);
-    return IsDrusselUsingBoardNum(board) ? RM_STATUS{RM_STATUS_OK} : checkNames(board, image);
+    return IsDrusselUsingBoardNum(board) ? RM_STATUS_OK : checkNames(board, image);
 }
 
 RM_STATUS BFS_BuildConfigRegion0(int board, uint8_t alPa, NvParams* image)
@@ -146,7 +146,7 @@ RM_STATUS BFS_UpdateConfigRegion0(int board, uint8_t alPa)
         status = checkNames(board, image);
     if (status == RM_STATUS_ERROR_REGION_NOT_INITIALIZED || status == RM_STATUS_ERROR_REGION_MISSING) {
         if (const RM_STATUS failed = makeNvParams(board, image))
-            return alPa ? failed : RM_STATUS{RM_STATUS_OK};  // no address is what it has already
+            return alPa ? failed : RM_STATUS_OK;  // no address is what it has already
         BFS_ReconstructRegion(board, REGION_NV_PARAMS, sizeof image);
     } else if (status != RM_STATUS_OK) {
         return status;
@@ -177,10 +177,9 @@ static RM_STATUS updateBootSetting(int board, int enable)
     uint8_t enabled = 0;
     if (const RM_STATUS failed = SC_PerformCommonGetBootConfig(board, &enabled))
         return failed;
-    if (const RM_STATUS failed = enable ? showHiddenRom(board) : RM_STATUS{RM_STATUS_OK})
+    if (const RM_STATUS failed = enable ? showHiddenRom(board) : RM_STATUS_OK)
         return failed;
-    return enabled == enable ? RM_STATUS{RM_STATUS_OK}
-                             : SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable));
+    return enabled == enable ? RM_STATUS_OK : SC_PerformCommonSetBootConfig(board, static_cast<uint32_t>(enable));
 }
 
 RM_STATUS BFS_UpdateWakeupParams(int board, int enable)

@@ -27,13 +27,12 @@ using namespace std::chrono_literals;
 
 RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path)
 {
-    return verifyFirmware(
-        port, path,
-        {.first = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS{RM_STATUS_OK}; },
-         .feature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
-         .attributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
-         .knowsConverged = true,
-         .readerFailed = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
+    return verifyFirmware(port, path,
+                          {.first = [&] { return isCimHost(host) ? CIM_VerifyFirmwareA(host, port) : RM_STATUS_OK; },
+                           .feature = [&](auto... out) { return RM_GetHBAFeature(host, port, out...); },
+                           .attributes = [&](auto... out) { return RM_GetHBAAttributes(host, port, out...); },
+                           .knowsConverged = true,
+                           .readerFailed = "[RM_VerifyFirmwareA] RM_GetSra != RM_STATUS_OK: "});
 }
 
 RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
@@ -93,7 +92,7 @@ static RM_STATUS waitForTest(HBA_NAME host, HBA_NAME port, uint32_t handle)
     }
     RM_STATUS status = RM_STATUS_ERROR_RESPONSE_TIMEOUT;
     if (hasEnded())
-        status = results.DiagState == RM_DIAG_STATE_COMPLETE ? results.AddlErrInfo : RM_STATUS{RM_STATUS_ERROR};
+        status = results.DiagState == RM_DIAG_STATE_COMPLETE ? results.AddlErrInfo : RM_STATUS_ERROR;
     trace(TRACE_ADAPTER, "[RM_DownloadFirmwareA] RRM_DiagGetResults loop done: status=%d\n", status);
     return status;
 }

@@ -12,13 +12,13 @@
 RM_STATUS LRM_GetZozoviParams(HBA_NAME port, ZozoviParams* params)
 {
     const int board = RizGetBoardNumber(&port);
-    return board < 0 ? RM_STATUS{RM_STATUS_ERROR_NOT_DOVOVE_PORT} : CRM_GetZozoviParams(board, params, true);
+    return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : CRM_GetZozoviParams(board, params, true);
 }
 
 RM_STATUS LRM_SetZozoviParam(HBA_NAME port, uint32_t parameter, uint32_t value)
 {
     const int board = RizGetBoardNumber(&port);
-    return board < 0 ? RM_STATUS{RM_STATUS_ERROR_NOT_DOVOVE_PORT} : CRM_SetZozoviParam(board, parameter, value);
+    return board < 0 ? RM_STATUS_ERROR_NOT_DOVOVE_PORT : CRM_SetZozoviParam(board, parameter, value);
 }
 
 // ---- DCB and FIP

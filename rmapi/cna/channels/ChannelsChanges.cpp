@@ -162,7 +162,7 @@ RM_STATUS ChannelChange::vlan(const Channel& channel) const
     const RM_FunctionProtocol protocol = protocolOfChannel(channel.now.Type).code;
     if (protocol == PROTOCOL_NIC || protocol == PROTOCOL_ROCE)
         return vlanOfNic(channel);
-    return channel.now.MinBandwidth ? channel.setLink(MAL_ENABLED) : RM_STATUS{RM_STATUS_OK};
+    return channel.now.MinBandwidth ? channel.setLink(MAL_ENABLED) : RM_STATUS_OK;
 }
 
 RM_STATUS ChannelChange::vlanOfNic(const Channel& channel) const
@@ -191,7 +191,7 @@ RM_STATUS readModeOfProfile(int32_t adapter, const char* profile, int32_t& mode)
     trace(TRACE_MAL, "CRM_SetChannelMgmtPortInfo: listing the ports of %s", profile);
     const TagList ports(MAL_EnumeratePMPorts, adapter, profile);
     if (ports.empty())
-        return ports.status ? ports.status : RM_STATUS{RM_STATUS_ERROR_MAL};
+        return ports.status ? ports.status : RM_STATUS_ERROR_MAL;
     std::string name;
     const RM_STATUS status = readWord(MalNode(ports[0]), "MCType", name);
     mode = modeBeginning(name).code;

@@ -150,7 +150,7 @@ RM_STATUS CRM_GetPortLinkReConfigInfo(HBA_NAME port, RM_LINK_RECONFIG_INFO* info
     const RM_STATUS status = MAL_GetPortLinkReconfigInfo(tags.adapter, &read);
     if (status == RM_STATUS_OK)
         storeLinkConfigs(*info, read);
-    return info->count ? status : RM_STATUS{RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED};
+    return info->count ? status : RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
 RM_STATUS CRM_SetPortLinkReConfigInfo(HBA_NAME port, uint32_t id, uint8_t factoryDefaults)

@@ -24,7 +24,7 @@ static RM_STATUS writeUnlessHeld(const MalNode& node, const char* name, const st
 {
     const MalNode property = node.find(name, MAL_PROPERTY);
     const RM_STATUS status = node.set(property, text);
-    return status && !property.status() && holds() ? RM_STATUS{RM_STATUS_OK} : status;
+    return status && !property.status() && holds() ? RM_STATUS_OK : status;
 }
 
 static RM_STATUS writeProfileId(const MalNode& profile, int32_t id)
@@ -140,7 +140,7 @@ static RM_STATUS checkMode(int32_t adapter, int32_t& mode)
     if (mode == CHANNEL_MODE_QEV &&
         std::ranges::count(modesOffered(modes.SupportedMCTypes), CHANNEL_MODE_ZJQEV, &ChannelMode::code))
         mode = CHANNEL_MODE_ZJQEV;
-    return mode > CHANNEL_MODE_NONE ? checkSpeeds(nodes) : RM_STATUS{RM_STATUS_OK};
+    return mode > CHANNEL_MODE_NONE ? checkSpeeds(nodes) : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
@@ -162,7 +162,7 @@ RM_STATUS CRM_SetAdapterPortConfig(HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config
         return failed;
     if (const RM_STATUS failed = MAL_PM_SaveProfile(tags.adapter))
         return failed;
-    return formerMode == CHANNEL_MODE_NPAR ? CRM_SetAriFuncs(port, DEFAULT_COUNT) : RM_STATUS{RM_STATUS_OK};
+    return formerMode == CHANNEL_MODE_NPAR ? CRM_SetAriFuncs(port, DEFAULT_COUNT) : RM_STATUS_OK;
 }
 
 // ---- The number of functions
@@ -195,7 +195,7 @@ static RM_STATUS disableFunctionsOfAri(HBA_NAME port)
         for (RM_FUNCTION_CONFIG& function : functionsOf(each))
             if (function.functionNumber >= FUNCTIONS_WITHOUT_ARI)
                 changed |= std::exchange(function.protocol, PROTOCOL_NONE) != PROTOCOL_NONE;
-    return changed ? CRM_SetAdapterPortConfig(port, &config) : RM_STATUS{RM_STATUS_OK};
+    return changed ? CRM_SetAdapterPortConfig(port, &config) : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
@@ -207,7 +207,7 @@ RM_STATUS CRM_SetAriFuncs(HBA_NAME port, int32_t count)
     const MalNode profile = configuredProfileOf(tags.adapter);
     bool settable = false;
     if (const RM_STATUS status = isCountSettable(profile, settable); status || !settable)
-        return status ? status : RM_STATUS{RM_STATUS_ERROR_NOT_SUPPORTED};
+        return status ? status : RM_STATUS_ERROR_NOT_SUPPORTED;
 
     const bool isDefault = count == DEFAULT_COUNT;
     const uint32_t wanted = isDefault ? FUNCTIONS_WITHOUT_ARI : uint32_t(count), highest = wanted - 1;

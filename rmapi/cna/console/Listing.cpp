@@ -102,12 +102,12 @@ RM_STATUS MAL_StrToMacAddress(uint8_t address[6], const char* text)
 
 RM_STATUS parseIfGiven(uint8_t (&address)[4], const char* text)
 {
-    return *text ? MAL_StrToIpAddress(address, text) : RM_STATUS{RM_STATUS_OK};
+    return *text ? MAL_StrToIpAddress(address, text) : RM_STATUS_OK;
 }
 
 RM_STATUS parseIfGiven(uint8_t (&address)[6], const char* text)
 {
-    return *text ? MAL_StrToMacAddress(address, text) : RM_STATUS{RM_STATUS_OK};
+    return *text ? MAL_StrToMacAddress(address, text) : RM_STATUS_OK;
 }
 
 // ---- Members

@@ -84,7 +84,7 @@ static RM_STATUS setWholeAuthentication(decltype(MAL_SetTargetAuthOptions) write
                                         const char* items)
 {
     MAL_AuthOptions auth{};
-    return fillAuthentication(auth, method, items) ? write(tag, &auth) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return fillAuthentication(auth, method, items) ? write(tag, &auth) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS MALTST_SetSTPAuthOpt(int32_t tag, const char* method, const char* items)

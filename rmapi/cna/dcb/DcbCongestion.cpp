@@ -70,5 +70,5 @@ RM_STATUS RIZ_CNA_GetQCNParams(HBA_NAME port, CnaQCNParams* params)
 
 RM_STATUS RIZ_CNA_SetQCNParams(HBA_NAME port, const CnaQCNConfiguration* qcn)
 {
-    return qcn ? RIZ_CNA_SetQCNSetting(port, qcn) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return qcn ? RIZ_CNA_SetQCNSetting(port, qcn) : RM_STATUS_ERROR_INVALID_ARG;
 }

@@ -165,8 +165,8 @@ static RM_STATUS readUnlimitedGroup(const MalNode& setting, int32_t& priorities)
 {
     const MalNode property = setting.find(UNLIMITED_GROUP, MAL_PROPERTY);
     char text[MAL_TEXT] = "";
-    const RM_STATUS status = property.status() ? RM_STATUS{RM_STATUS_OK}
-                                               : MAL_get_property_val(setting.tag(), property.tag(), text, sizeof text);
+    const RM_STATUS status =
+        property.status() ? RM_STATUS_OK : MAL_get_property_val(setting.tag(), property.tag(), text, sizeof text);
     priorities = int32_t(strtoul(text, nullptr, 16));
     return status;
 }

@@ -116,7 +116,7 @@ static RM_STATUS markQualifiers(HBA_NAME function, const char* name, Qualifiers&
         return failed;
     int32_t target = 0;
     if (const RM_STATUS failed = iSCSI_getTargetTag(int32_t(initiator), name, &target))
-        return failed == RM_STATUS_ERROR_NO_ENTITY ? RM_STATUS{RM_STATUS_OK} : failed;
+        return failed == RM_STATUS_ERROR_NO_ENTITY ? RM_STATUS_OK : failed;
     const TagList sessions(MAL_EnumerateTargetSubGroup, target, MAL_SESSIONS);
     if (sessions.status)
         return sessions.status;

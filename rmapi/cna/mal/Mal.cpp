@@ -158,7 +158,7 @@ static RM_STATUS resultOf(uint32_t status, RM_STATUS failure = RM_STATUS_ERROR_M
 {
     if (status == MAL_ADAPTER_BUSY)
         return RM_STATUS_ERROR_HBA_BUSY;
-    return status == MAL_SUCCESS ? RM_STATUS{RM_STATUS_OK} : failure;
+    return status == MAL_SUCCESS ? RM_STATUS_OK : failure;
 }
 
 // ---- Primitives
@@ -225,7 +225,7 @@ RM_STATUS MAL_do_action(int32_t parent, int32_t action, const MAL_ActionParams* 
     line.add("do_action:        parent=%d, action=%d:  \n", parent, action).addParameters(action, *params);
     const uint32_t status = service().doAction(parent, action, params, result);
     line.end(status, "OK\n");
-    return resultOf(MAL_ProcessDIZAStatus(status), rawStatus ? status : RM_STATUS{RM_STATUS_ERROR_MAL});
+    return resultOf(MAL_ProcessDIZAStatus(status), rawStatus ? status : RM_STATUS_ERROR_MAL);
 }
 
 RM_STATUS MAL_do_action_with_status(int32_t parent, int32_t action, const MAL_ActionParams* params,

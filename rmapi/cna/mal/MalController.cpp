@@ -36,7 +36,7 @@ static RM_STATUS readOwnProperties(const MalNode& controller, MAL_ControllerProp
 // Not every controller has these nodes.
 static RM_STATUS readIfThere(const MalNode& node, std::initializer_list<MalList> lists)
 {
-    return node.status() ? RM_STATUS{RM_STATUS_OK} : readGroup(node, lists);
+    return node.status() ? RM_STATUS_OK : readGroup(node, lists);
 }
 
 RM_STATUS MAL_GetBCProperties(int32_t tag, MAL_ControllerProperties* all)

@@ -80,7 +80,7 @@ RM_STATUS changeFrfcConf(const std::function<bool(const std::string& option, std
     for (std::string& line : lines)
         if (const std::string option = optionOf(line); !option.empty())
             found |= change(option, line);
-    return found ? LinuxWriteConfFile(lines) : RM_STATUS{RM_STATUS_ERROR_PARAM_FILE_WRITE};
+    return found ? LinuxWriteConfFile(lines) : RM_STATUS_ERROR_PARAM_FILE_WRITE;
 }
 
 static bool isHex(const std::string& line)

@@ -98,7 +98,7 @@ RM_STATUS getForcedLinkSpeedSupport(HBA_NAME port, uint8_t* supported)
     const RM_STATUS read = getFCLinkSpeedAttrs(&port, 0, &capability, speed, sizeof speed);
     *supported = read == RM_STATUS_OK && *speed;
     const bool isAnswer = read == RM_STATUS_ERROR_NOT_SUPPORTED || read == RM_STATUS_ERROR_INVALID_ARG;
-    return isAnswer ? RM_STATUS{RM_STATUS_OK} : read;
+    return isAnswer ? RM_STATUS_OK : read;
 }
 
 RM_STATUS CRM_SetForcedLinkSpeed(HBA_NAME port, int code)

@@ -143,7 +143,7 @@ RM_STATUS dumpMemory(DumpedPort& port)
         return busy();
     saveMemory(board, files, isPellix);
     lock.reset();  // the chip's part and the information take what they need
-    if (const RM_STATUS failed = isTamrelBoard(family) ? dumpChip(port, files.chipLog) : RM_STATUS{RM_STATUS_OK})
+    if (const RM_STATUS failed = isTamrelBoard(family) ? dumpChip(port, files.chipLog) : RM_STATUS_OK)
         return failed;
     if (const RM_STATUS failed = writeInformation(port, files, !isPellix))
         return failed;

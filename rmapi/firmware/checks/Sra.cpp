@@ -181,7 +181,7 @@ RM_STATUS VerifyPrg(FILE* file, Sra* out, uint32_t family, const char* vpdProgTy
         trace(TRACE_ADAPTER, "[VerifyPrg] *fVerified = %d. Use eVPD way (Type=0x%x, Image_header.id.ID=0x%x)\n",
               *fVerified, id.type(), id.family());
     }
-    return family == FAMILY_QUENOR ? checkSignature(file, header) : RM_STATUS{RM_STATUS_OK};
+    return family == FAMILY_QUENOR ? checkSignature(file, header) : RM_STATUS_OK;
 }
 
 // ---- Acceptance

@@ -10,12 +10,12 @@ using namespace chip;
 
 RM_STATUS CRM_ZozoviCmd_SetMode(int board, uint32_t mode)
 {
-    return mode > CHIP_MAINTENANCE ? RM_STATUS{RM_STATUS_ERROR_INVALID_ARG} : order(board, SET_MODE, {mode});
+    return mode > CHIP_MAINTENANCE ? RM_STATUS_ERROR_INVALID_ARG : order(board, SET_MODE, {mode});
 }
 
 RM_STATUS CRM_ZozoviCmd_Reset(int board, uint32_t image)
 {
-    return image > CHIP_GOLDEN_IMAGE ? RM_STATUS{RM_STATUS_ERROR_INVALID_ARG} : order(board, RESET, {image});
+    return image > CHIP_GOLDEN_IMAGE ? RM_STATUS_ERROR_INVALID_ARG : order(board, RESET, {image});
 }
 
 RM_STATUS CRM_ZozoviCmd_Panic(int board)

@@ -58,9 +58,9 @@ void leaveMaintenance(int board, ChipMaintenance& maintenance)
 ChipSession::ChipSession(int board) : m_board(board), m_port(board), m_maintenance(board)
 {
     uint32_t found = HBA_PORTSTATE_UNKNOWN, portState = HBA_PORTSTATE_ONLINE;
-    m_status = m_port ? readPortState(board, found) : RM_STATUS{RM_STATUS_ERROR};
+    m_status = m_port ? readPortState(board, found) : RM_STATUS_ERROR;
     if (m_status == RM_STATUS_OK && found != HBA_PORTSTATE_ONLINE)
-        m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &portState) : RM_STATUS{RM_STATUS_ERROR};
+        m_status = lockAllPorts() ? SetZozoviModeForCmd(board, &portState) : RM_STATUS_ERROR;
     if (portState == HBA_PORTSTATE_ONLINE)  // or unknown: the mode was left alone
         m_maintenance.dismiss();
 }

@@ -147,7 +147,7 @@ RM_STATUS Frame::secure()
         trace(TRACE_SECURITY,
               "IssueMgmtCmd: error back from secure requestAntiReplayKeyFromServer routine.\nStatus=%08x", status);
         // A time-out would mean that the command itself may have been carried out.
-        return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS{RM_STATUS_ERROR_HOST_NOT_RESPONDING} : status;
+        return status == RM_STATUS_ERROR_OOB_TIMEOUT ? RM_STATUS_ERROR_HOST_NOT_RESPONDING : status;
     }
     if (RM_STATUS status = SM_FormatSecurityClient(&m_bytes, &m_size, key)) {
         trace(TRACE_SECURITY, "IssueMgmtCmd: error back from SM_FormatSecurityClient routine.\nStatus=%x", status);

@@ -49,7 +49,7 @@ RM_STATUS RRM_ZozoviDownload(HBA_NAME host, HBA_NAME port, const char* name, uin
 static RM_STATUS unknownOrVendorByte(const CtExchange& exchange)
 {
     const bool isUnknown = !exchange.accepted() && exchange.reason() == CT_REASON_UNKNOWN_COMMAND;
-    return isUnknown ? RM_STATUS{RM_STATUS_ERROR_NOT_SUPPORTED} : rule::vendorByte(exchange);
+    return isUnknown ? RM_STATUS_ERROR_NOT_SUPPORTED : rule::vendorByte(exchange);
 }
 
 constexpr RequestStyle DCB = {.rule = unknownOrVendorByte};

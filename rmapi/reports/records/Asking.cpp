@@ -69,7 +69,7 @@ RM_STATUS expectedSilence(const _HOSTINFO& host, const AskedCall& asked)
     // This host may stand in its own list. Its ports are not asked through its agent.
     uint32_t isLocal = 0;
     const bool isHere = RM_IsLocalHBA(asked.port, &isLocal) == RM_STATUS_OK && isLocal;
-    return isHere ? RM_STATUS{RM_STATUS_OK} : host.silence;
+    return isHere ? RM_STATUS_OK : host.silence;
 }
 
 static bool isTimeout(RM_STATUS status)

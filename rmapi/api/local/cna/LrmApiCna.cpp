@@ -10,7 +10,7 @@
 RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return log ? RizGetCNAEventLog(port, log) : RM_STATUS{RM_STATUS_ERROR_NULL_BUFFER};
+    return log ? RizGetCNAEventLog(port, log) : RM_STATUS_ERROR_NULL_BUFFER;
 }
 
 RM_STATUS LRM_CNA_ClearEventLog(HBA_NAME port)
@@ -22,7 +22,7 @@ RM_STATUS LRM_CNA_ClearEventLog(HBA_NAME port)
 RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode, int32_t cableLength)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return mode ? RizCNASetPhyPortSpeed(port, speed, mode, cableLength) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return mode ? RizCNASetPhyPortSpeed(port, speed, mode, cableLength) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size)
@@ -45,11 +45,11 @@ RM_STATUS LRM_EraseAdapterConfig(HBA_NAME port, int32_t kind, uint32_t)
 RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return list ? CRM_GetSriovVfAddrList(port, list) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return list ? CRM_GetSriovVfAddrList(port, list) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_GetVirtualFunctionProperties(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return properties ? CRM_GetSriovVfProps(port, address, properties) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return properties ? CRM_GetSriovVfProps(port, address, properties) : RM_STATUS_ERROR_INVALID_ARG;
 }

@@ -53,11 +53,11 @@ RM_STATUS LRM_SetPortProtocols(HBA_NAME port, const RM_PORT_PROTOCOLS* mix, uint
 RM_STATUS LRM_GetAdapterPersonalityInfo(HBA_NAME port, RM_PersonalityInfo* info)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return info ? RizCNAGetAdapterPersonalityInfo(port, info) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return info ? RizCNAGetAdapterPersonalityInfo(port, info) : RM_STATUS_ERROR_INVALID_ARG;
 }
 
 RM_STATUS LRM_ChangeAdapterPersonality(HBA_NAME port, const char* name)
 {
     trace(TRACE_ENTRY, "%s:", __func__);
-    return name ? RizCNAChangeAdapterPersonality(port, name) : RM_STATUS{RM_STATUS_ERROR_INVALID_ARG};
+    return name ? RizCNAChangeAdapterPersonality(port, name) : RM_STATUS_ERROR_INVALID_ARG;
 }

@@ -104,7 +104,7 @@ RM_STATUS sendCommand(const Command& command, const Destination& to, const ScsiB
     if (status == RM_STATUS_OK)
         return deliver(command.data, answer, response, status, command.dataCut);
     return command.cutsSense || answer.length <= sense.size ? deliver(ScsiData::Sense, answer, sense, status)
-                                                            : RM_STATUS{RM_STATUS_ERROR};
+                                                            : RM_STATUS_ERROR;
 }
 
 }  // namespace
