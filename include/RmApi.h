@@ -3,9 +3,9 @@
  * RM_InitLib comes first, RM_ExitLib last. Before the start this host has no ports (RM_GetAllNodeAddr gives 0 and an
  * empty list, most calls for a port give 2), and other hosts are not asked (mostly 1011). A call that takes a host
  * address (RmHost.h) and a port runs here when the port is one of this host's, whatever host is named. For any other
- * port it asks the agent of the named host, or gives 1 or 2 when that is this host. It blocks until the answer is there.
- * Every call returns a status (RmStatus.h). The caller owns all buffers; sizes and counts are the room on the way in and
- * what was used, or is needed, on the way out.
+ * port it asks the agent of the named host, or gives 1 or 2 when that is this host. It blocks until the answer is
+ * there. Every call returns a status (RmStatus.h). The caller owns all buffers; sizes and counts are the room on the
+ * way in and what was used, or is needed, on the way out.
  *
  * This header only gathers those of the subjects, where each call stands beside its records. */
 #ifndef RM_API_H

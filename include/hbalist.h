@@ -1,8 +1,8 @@
 /* The cached list of adapter ports (ruruvoriva): it follows what the discovery daemon finds, and tells its one caller
  * each change by its kind. Call RM_InitLib first, then one of HBAList_EnumHbas*, and HBAList_TerminateEnum last.
  *
- * The list reads through hbadisc.h, where a process has one place in the ports and one callback. So a program that has
- * the list reads no ports there and registers no callback: else ports that exist would be told as removed. */
+ * The list reads through hbadisc.h, where a process has one iteration and one callback. So a program that has the
+ * list reads no ports there and registers no callback: else ports that exist would be told as removed. */
 #ifndef HBALIST_H
 #define HBALIST_H
 
