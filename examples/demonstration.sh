@@ -47,7 +47,10 @@ done
 
 chapter "5. Java" "A front end asks through the bridge, and hears of changes through it."
 tellAgent "routes 2" >/dev/null
-java() { exec "$build/java" -Djava.library.path="$build/lib" -cp "$build/lib/frontend.jar:$build/bin" "$@"; }
+java() {
+    exec "$build/java" --enable-native-access=ALL-UNNAMED -Djava.library.path="$build/lib" \
+        -cp "$build/lib/frontend.jar:$build/bin" "$@"
+}
 start java ShowStorage 10.1.0.2
 await "Listening"
 happens "another cable of lab-1 is pulled"
