@@ -11,7 +11,7 @@ cd -P "$(dirname "$0")" || exit 1
 
 if [ "${1:-}" = i386 ]; then
     need_hosts
-    install_packages "${packages[@]}" qemu-user-static
+    install_packages "${packages[@]}" qemu-user
     build release -DCMAKE_BUILD_TYPE=Release
     build_i386
     exec build/release/bin/simhost --scenario none --net i386=10.32.32.1 -- platform/i386/proofs.sh "$PWD/build"

@@ -11,7 +11,7 @@ ln -s "$build" builds # the host's files take no path with a blank
 # run WIDTH PROGRAM ARGUMENT...: replaces the shell. Not every kernel starts 32-bit programs, so an emulator does.
 run() {
     [ "$1" = 64 ] && exec "${@:2}"
-    exec qemu-i386-static -E LD_LIBRARY_PATH="$build/i386/system" "$build/i386/bin/$2" "${@:3}"
+    exec qemu-i386 -E LD_LIBRARY_PATH="$build/i386/system" "$build/i386/bin/$2" "${@:3}"
 }
 
 # A 32-bit process cannot use the adapters of a 64-bit one: giveHost WIDTH FOLDER makes them anew.
