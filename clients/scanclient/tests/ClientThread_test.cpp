@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "clients/scanclient/tests/ClientTest.h"
+#include "platform/testing/Timing.h"
 
 using Call = Callbacks::Call;
 
@@ -308,15 +309,7 @@ TEST_F(ClientThread, AtMost64Registrations)
 TEST_F(ClientThread, WaitingTakesNoProcessorTime)
 {
     HBADisc_RegisterCallBack(Callbacks::callback, 1, &m_callbacks);  // waits for the start
-    const auto takesTime = [] {
-        const clock_t begin = clock();
-        usleep(300'000);
-        return clock() - begin >= CLOCKS_PER_SEC / 20;
-    };
-    int attempts = 10;  // on a busy machine a pause alone may seem to take some
-    while (takesTime() && attempts > 0)
-        --attempts;
-    EXPECT_GT(attempts, 0);
+    EXPECT_TRUE(canBeDoneWithin<ProcessorTime>(std::chrono::milliseconds(50), [] { usleep(300'000); }));
 }
 
 }  // namespace
