@@ -43,11 +43,22 @@ struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
     std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];  // by board number; they outlast the entries
+    // A thread may hold a port from before its process gave up root. Whoever takes it then takes nothing, and is
+    // counted here: the hold lasts until all have released the port.
+    unsigned guests[MAX_PORTS] = {};
     std::atomic<void (*)(int, uint8_t)> restorer = nullptr;
 
     std::unique_ptr<SemaphoreHold> exchangeHold(int board, std::unique_ptr<SemaphoreHold> hold)
     {
         std::lock_guard lock(mutex);
+        if (hold && !hold->isTaken() && holds[board] && holds[board]->isTaken()) {
+            ++guests[board];
+            return nullptr;
+        }
+        if (!hold && guests[board]) {
+            --guests[board];
+            return nullptr;
+        }
         return std::exchange(holds[board], std::move(hold));
     }
 

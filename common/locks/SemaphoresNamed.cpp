@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <pthread.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <mutex>
@@ -53,7 +54,7 @@ static sem_t* openOrMake(const char* name, unsigned slot)
 }
 
 NamedSemaphore::NamedSemaphore(const char* name, unsigned slot, void (*closeFailed)(unsigned, uintptr_t))
-    : m_slot(slot), m_isLockAlone(sizeof(void*) < sizeof(uint64_t))
+    : m_slot(slot), m_isLockAlone(sizeof(void*) < sizeof(uint64_t)), m_isRoots(geteuid() == 0)
 {
     sem_t* semaphore = m_isLockAlone ? SEM_FAILED : openOrMake(name, slot);
     if (semaphore == SEM_FAILED)
@@ -76,9 +77,19 @@ static int waitUntil(sem_t* semaphore, Clock::time_point time)
     return 0;
 }
 
-SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit)
-    : m_semaphore(semaphore.m_semaphore)
+// Whoever can become root again may change an adapter a moment later.
+static bool canBeRoot()
 {
+    uid_t real = 0, effective = 0, saved = 0;
+    getresuid(&real, &effective, &saved);
+    return real == 0 || effective == 0 || saved == 0;
+}
+
+SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milliseconds limit)
+    : m_semaphore(semaphore.m_semaphore), m_error(0)
+{
+    if (semaphore.m_isRoots && !canBeRoot())
+        return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
     m_error = take(until);

@@ -5,6 +5,10 @@
 // cannot be had. The slot's record is made before the taking and cleared after the posting: who gets the lock and finds
 // one follows a holder that died, and takes the semaphore over as it is.
 //
+// Who has given up root for good holds nothing and waits for nobody, also where he has root's semaphores from his
+// parent: he could not record that he holds one, and nobody could tell that he has ended. The driver lets him only read
+// what any account can.
+//
 // A named semaphore has another layout in a 32-bit process than in a 64-bit one. So the 32-bit library opens none, and
 // holds by the lock alone.
 //
@@ -34,6 +38,7 @@ private:
     std::shared_ptr<sem_t> m_semaphore;
     unsigned m_slot = 0;
     bool m_isLockAlone = false;
+    bool m_isRoots = false;
 };
 
 // Holds an open semaphore from construction to release() or destruction, on whichever thread. In a forked child it
@@ -45,6 +50,7 @@ public:
     SemaphoreHold(const SemaphoreHold&) = delete;
     SemaphoreHold& operator=(const SemaphoreHold&) = delete;
 
+    bool isTaken() const { return m_lock && !m_lock->isInherited(); }
     int error() const { return m_error; }  // of taking it: 0, ETIMEDOUT after the limit, or another error number
     bool release();                        // false: the semaphore could not be posted
 

@@ -136,6 +136,41 @@ TEST_F(Semaphores, ServeAloneWhenTheHoldersFileCannotBeHad)
     EXPECT_TRUE(AdapterLock(0)) << "all use the new file";
 }
 
+// The workers of a service have its semaphores, but cannot open the holders' file.
+TEST_F(Semaphores, WhoHasGivenUpRootForGoodTakesNothingAndWaitsForNobody)
+{
+    constexpr uid_t USER = 1234;
+    const auto takeAs = [](uid_t real, uid_t effective, uid_t saved) {
+        return setresuid(real, effective, saved) == 0 && acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
+    };
+    static constexpr struct {
+        uid_t real, effective, saved;
+        const char* taken;
+    } CASES[] = {{USER, USER, USER, "111"}, {0, USER, 0, "011"}, {USER, USER, 0, "011"}, {0, USER, USER, "011"}};
+    for (const auto& [real, effective, saved, taken] : CASES) {
+        OtherProcess worker([=] { return takeAs(real, effective, saved); },
+                            [] { releaseHbaSemaphoreByBoardNumber(0); });
+        EXPECT_EQ(counts(), taken) << real << ' ' << effective << ' ' << saved;
+        worker.goOn();
+        EXPECT_EQ(counts(), "111") << real << ' ' << effective << ' ' << saved;
+    }
+    const AdapterLock lock(0);
+    ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);  // he could make one of his own
+    OtherProcess([=] { return takeAs(USER, USER, USER); }).kill();
+    EXPECT_EQ(counts(), "011");
+}
+
+TEST_F(Semaphores, AHoldFromBeforeItsProcessGaveUpRootIsEndedByNoOtherThread)
+{
+    const auto take = [] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; };
+    const auto release = [] { return releaseHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; };
+    OtherProcess service([=] { return take() && setuid(1234) == 0 && take() && take() && release() && release(); },
+                         release);
+    EXPECT_EQ(counts(), "011");
+    service.goOn();
+    EXPECT_EQ(counts(), "111");
+}
+
 TEST_F(Semaphores, OutputOfADaemonDoesNotEndItsHold)
 {
     OtherProcess daemon(
