@@ -1,5 +1,7 @@
 #include "common/security/Secrets.h"
 
+#include <pthread.h>
+
 #include <algorithm>
 #include <charconv>
 #include <map>
@@ -10,7 +12,6 @@
 
 #include "common/Lines.h"
 #include "common/Log.h"
-#include "common/ProcessWide.h"
 #include "common/Settings.h"
 
 static bool parseKey(std::string_view text, std::span<uint8_t> key)
@@ -38,27 +39,37 @@ static std::string textOfKey(const std::string& name)
 
 namespace {
 struct KnownKeys {
-    std::mutex mutex;  // held while the file is read
+    std::mutex mutex;  // not held while the file is read, since forks wait for it
     std::map<std::string, std::vector<uint8_t>, std::less<>> keys;
 };
 }  // namespace
 
-static ProcessWide<KnownKeys, InChild::BeginsAnew> gKnown;
+static KnownKeys& gKnown = *new KnownKeys;  // for threads after main
+
+static void unlockKeys()
+{
+    gKnown.mutex.unlock();
+}
+
+// A child keeps the keys: it may have given up the right to read them.
+static const int gForkGuard = pthread_atfork([] { gKnown.mutex.lock(); }, unlockKeys, unlockKeys);
 
 bool getSecretKey(const char* name, std::span<uint8_t> key)
 {
-    auto& [mutex, known] = gKnown.get();
-    std::lock_guard guard(mutex);
+    auto& [mutex, known] = gKnown;
+    std::unique_lock lock(mutex);
     if (auto found = known.find(std::string_view(name)); found != known.end() && found->second.size() == key.size()) {
         std::ranges::copy(found->second, key.begin());
         return true;
     }
+    lock.unlock();
     std::vector<uint8_t> read(key.size());
     if (!parseKey(textOfKey(name), read)) {
         trace(TRACE_SECURITY, "getSecretKey: no usable %s in %s\n", name, SECRET_SETTINGS_FILE);
         return false;
     }
     std::ranges::copy(read, key.begin());
+    lock.lock();
     known[name] = std::move(read);
     return true;
 }

@@ -2,10 +2,14 @@
 #include "common/security/Secrets.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <numeric>
+#include <thread>
 
 #include "common/Settings.h"
+#include "platform/testing/Processes.h"
 
 TEST(Secrets, ReadsAKeyOnceItIsWellFormed)
 {
@@ -23,4 +27,27 @@ TEST(Secrets, ReadsAKeyOnceItIsWellFormed)
     SecretKey expected;
     std::iota(expected.begin(), expected.end(), uint8_t(0));
     EXPECT_EQ(key, expected);
+}
+
+TEST(Secrets, AChildWithoutRightsKeepsWhatItsParentHasReadWhateverOtherThreadsDo)
+{
+    const std::string text(48, 'A');
+    ASSERT_EQ(replaceKeyValue(SECRET_SETTINGS_FILE, "ParentsKey", text.c_str()), 0u);
+    const auto isKnown = [] {
+        SecretKey key{};
+        return getSecretKey("ParentsKey", key) && std::ranges::count(key, 0xAA) == ssize_t(key.size());
+    };
+    ASSERT_TRUE(isKnown());
+    std::atomic<int> looks = 0;
+    const std::jthread busy([&](std::stop_token stop) {
+        while (!stop.stop_requested())
+            looks += isKnown();
+    });
+    while (looks == 0)
+        usleep(1000);
+    for (int child = 0; child < 100; ++child)
+        ASSERT_TRUE(inOtherProcess([&] {
+            alarm(60);
+            return setuid(1234) == 0 && isKnown();
+        })) << child;
 }
