@@ -1,10 +1,12 @@
 #include "common/UdevNames.h"
 
 #include <fcntl.h>
+#include <pthread.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <cstring>
 #include <map>
 #include <mutex>
@@ -18,22 +20,43 @@
 
 namespace {
 struct UdevTable {
-    std::mutex mutex;  // held while a script runs, so no fork waits for it
-    std::once_flag loaded;
+    std::mutex mutex;                          // not held while a script runs, since forks wait for it
     std::map<std::string, std::string> names;  // from a device's name to the one that udev gives it
+    unsigned loader = 0;                       // the last process that has loaded all of them
 };
 }  // namespace
 
-static ProcessWide<UdevTable, InChild::BeginsAnew> gTable;
+static UdevTable& gTable = *new UdevTable;  // for threads after main
 
-// What a script of the install directory prints; it is kept in the file too. Members of the management groups may
-// write where the file lies, so nothing that is there already is used. Nothing when the script or the file fails.
+static void unlockTable()
+{
+    gTable.mutex.unlock();
+}
+
+// A child keeps the names: it may have given up the right to run the script.
+static const int gForkGuard = pthread_atfork([] { gTable.mutex.lock(); }, unlockTable, unlockTable);
+
+// Members of the management groups may write where the file lies, so nothing that is there already is used. Other
+// processes may make theirs meanwhile, and go on with those.
+static Descriptor makeAnew(const std::string& path)
+{
+    constexpr int ATTEMPTS = 1000;
+    const FilePlace place = findPlace(path, false);
+    for (int attempt = 0; place.directory && attempt < ATTEMPTS; ++attempt) {
+        const int directory = place.directory.get();
+        const char* name = place.name.c_str();
+        Descriptor made(openat(directory, name, O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, 0644));
+        if (made || errno != EEXIST || (unlinkat(directory, name, 0) != 0 && errno != ENOENT))
+            return made;
+    }
+    return Descriptor();
+}
+
+// What a script of the install directory prints; it is kept in the file too. Nothing when the script or the file fails.
 static std::optional<std::string> outputOf(std::vector<std::string> script, const std::string& resultFile)
 {
     script[0].insert(0, DIREZE_INSTALL_DIR);
-    if (const FilePlace place = findPlace(resultFile, false); place.directory)
-        unlinkat(place.directory.get(), place.name.c_str(), 0);
-    const Descriptor result = openWithoutForeignLinks(resultFile, O_RDWR | O_CREAT | O_EXCL, 0644);
+    const Descriptor result = makeAnew(resultFile);
     std::string output;
     if (!result || runTrustedScript(script, result.get()) < 0 || !readWholeFile(result.get(), output))
         return std::nullopt;
@@ -73,37 +96,47 @@ static bool addEntry(std::string_view entry, std::map<std::string, std::string>&
 
 RM_STATUS establish_udev_hash_table(void)
 {
-    auto& [mutex, loaded, names] = gTable.get();
-    const std::lock_guard lock(mutex);
     const auto output = outputOf({"get_udev_name.pl"}, std::string(DIREZE_INSTALL_DIR) + "udev.txt");
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
 
+    const std::lock_guard lock(gTable.mutex);
     RM_STATUS status = RM_STATUS_OK;
     std::string_view rest = *output;
     for (size_t end; (end = rest.find('\n')) != std::string_view::npos; rest.remove_prefix(end + 1)) {
         const std::string_view line = rest.substr(0, end + 1);
         if (line.size() < 2 || line.size() > 255)
             status = RM_STATUS_ERROR;
-        else if (!addEntry(entryOf(line), names))
+        else if (!addEntry(entryOf(line), gTable.names))
             return RM_STATUS_ERROR;
     }
+    if (status == RM_STATUS_OK && !gTable.names.empty())
+        gTable.loader = thisProcess();
     return status;
+}
+
+static bool hasParentsNames()
+{
+    const std::lock_guard lock(gTable.mutex);
+    return gTable.loader != 0 && gTable.loader != thisProcess();
 }
 
 RM_STATUS find_udev_name(char* device, char* name)
 {
-    auto& [mutex, loaded, names] = gTable.get();
-    std::call_once(loaded, establish_udev_hash_table);
+    static constinit ProcessWide<std::once_flag, InChild::BeginsAnew> isLoaded;
+    std::call_once(isLoaded.get(), [] {
+        if (!hasParentsNames())
+            establish_udev_hash_table();
+    });
 
     const size_t length = strlen(device);
     if (length == 0 || length > 255)
         return RM_STATUS_ERROR;
     std::transform(device, device + length, device, [](uint8_t c) { return tolower(c); });
 
-    const std::lock_guard lock(mutex);
-    const auto found = names.find(device);
-    if (found == names.end() || found->second.empty() || found->second.size() > 254)
+    const std::lock_guard lock(gTable.mutex);
+    const auto found = gTable.names.find(device);
+    if (found == gTable.names.end() || found->second.empty() || found->second.size() > 254)
         return RM_STATUS_ERROR;
     strcpy(name, found->second.c_str());
     return RM_STATUS_OK;

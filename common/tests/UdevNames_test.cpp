@@ -10,7 +10,7 @@
 
 #include "common/Files.h"
 #include "common/Settings.h"
-#include "platform/testing/Processes.h"
+#include "platform/testing/ForkedChild.h"
 #include "platform/testing/TestFolder.h"
 
 static const std::string INSTALL = "/opt/dovove/vorevuzad/";
@@ -36,6 +36,26 @@ protected:
         return find_udev_name(text, name) == 0 ? std::string(text) + "=" + name : "";
     }
 };
+
+// The first test, as the table of this process must not have been loaded.
+TEST_F(UdevNames, ChildrenLoadTogetherWhatTheirParentCouldNot)
+{
+    constexpr int CHILDREN = 32;
+    EXPECT_TRUE(inOtherProcess([] {
+        install("get_udev_name.pl", "true\n");
+        if (find("sdv") != "")
+            return false;
+        install("get_udev_name.pl", "echo sdv:v\n");
+        for (int child = 0; child < CHILDREN; ++child)
+            if (fork() == 0)
+                _exit(find("sdv") == "sdv=v" ? 0 : 1);
+        int failed = 0;
+        for (int status; wait(&status) > 0;)
+            failed += status != 0;
+        return failed == 0;
+    }));
+    unlink((INSTALL + "udev.txt").c_str());
+}
 
 TEST_F(UdevNames, TableHoldsWhatTheScriptPrints)
 {
@@ -80,16 +100,17 @@ TEST_F(UdevNames, TableHoldsWhatTheScriptPrints)
     EXPECT_EQ(establish_udev_hash_table(), 178u);
 }
 
-TEST_F(UdevNames, AForkedChildReadsATableOfItsOwn)
+TEST_F(UdevNames, AForkedChildKeepsTheTableAndWaitsForNoScript)
 {
+    install("get_udev_name.pl", "echo sdw:w\n");
+    EXPECT_EQ(establish_udev_hash_table(), 0u);
     install("get_udev_name.pl", "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdx:x\n");
     auto status = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
-    EXPECT_TRUE(inOtherProcess([] {
-        alarm(60);
-        return find("sdx") == "sdx=x";
-    }));
+    EXPECT_TRUE(
+        inChild([] { return find("sdw") == "sdw=w" && establish_udev_hash_table() == 0 && find("sdx") == "sdx=x"; }));
+    EXPECT_TRUE(inChild([] { return setuid(1234) == 0 && find("sdw") == "sdw=w"; }));
     rmdir("/tmp/held");
     EXPECT_EQ(status.get(), 0u);
 }
