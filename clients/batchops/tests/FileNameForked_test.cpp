@@ -1,9 +1,8 @@
 // run: simhost --scenario small_host.scn
-#include <sys/wait.h>
-
 #include <future>
 
 #include "clients/batchops/tests/BatchTest.h"
+#include "platform/testing/ForkedChild.h"
 
 using ForkedJob = BatchTest;
 
@@ -27,12 +26,7 @@ TEST_F(ForkedJob, DoesNotWaitForThoseOfItsParent)
         batch.add(BOE_LOCAL_HOST, name);
         return BOE_PreExecuteBatchJob(batch.id, 1);
     };
-    const pid_t child = fork();
-    if (child == 0)
-        _exit(copy() == BOE_RSLT_SUCCESS ? 0 : 1);
-    int status = -1;
-    EXPECT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_EQ(status, 0);
+    EXPECT_TRUE(inChild([&] { return copy() == BOE_RSLT_SUCCESS; }));
     EXPECT_EQ(copy(), BOE_RSLT_BUSY);
     release.set_value();
     EXPECT_TRUE(parents.waitFor(BOE_CB_JOB_DONE));
