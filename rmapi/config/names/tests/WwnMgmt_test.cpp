@@ -355,32 +355,37 @@ TEST_F(PortNames, ASuccessThatNobodyCollectedIsToldWhileItsNamesAreStored)
     }
 }
 
-// Each asks after its change when the other one has just made his.
+// Each asks after its change when the other one has just made his. Who is left alone gets all the time that he needs.
 TEST_F(PortNames, TwoWhoWantDifferentNamesBothGetAnAnswer)
 {
-    constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
     constexpr int MOST_CALLS = 20, LONGEST_CHANGE = 5000;
-    const std::string turns(MOST_CALLS, 0);
+    constexpr char TURN = 0, END = 1;
     startLocalAdapters();
     int turnsOf[2][2];
     ASSERT_EQ(pipe(turnsOf[0]) + pipe(turnsOf[1]), 0);
     const auto caller = [&](const NamePair& names, int own) {
         return [&, own] {
+            const auto call = [&](RM_WWN_STATUS* status) {
+                constexpr uint32_t KIND = WWN_CHANGE_NON_VOLATILE | WWN_UNCHECKED;
+                return RM_ChangeWWN(HERE, nameOf(first), names.wwpn, names.wwnn, KIND, status);
+            };
             Answer answer(97, 0);
-            char turn;
-            for (int calls = 0; answer.first == 97 && calls < MOST_CALLS; ++calls) {
+            char turn = TURN;
+            for (int calls = 0; answer.first == 97 && turn == TURN && calls < MOST_CALLS; ++calls) {
                 EXPECT_EQ(::read(turnsOf[own][0], &turn, 1), 1);
-                answer.first = RM_ChangeWWN(HERE, nameOf(first), names.wwpn, names.wwnn, KIND, &answer.second);
+                answer.first = call(&answer.second);
                 for (int wait = 0; answer.first == 97 && afterReboot(first) != names && wait < LONGEST_CHANGE; ++wait)
                     usleep(1000);
-                EXPECT_EQ(write(turnsOf[1 - own][1], &turn, 1), 1);
+                EXPECT_EQ(write(turnsOf[1 - own][1], &TURN, 1), 1);
             }
+            if (answer.first == 97 && turn == END)
+                answer = untilDone(call);
             EXPECT_EQ(answer, Answer(0, 6));
-            EXPECT_EQ(write(turnsOf[1 - own][1], turns.data(), turns.size()), ssize_t(turns.size()));
+            EXPECT_EQ(write(turnsOf[1 - own][1], &END, 1), 1);
         };
     };
     Actor one(caller(NEW, 0)), other(caller(OTHER, 1));
-    EXPECT_EQ(write(turnsOf[0][1], turns.data(), 1), 1);
+    EXPECT_EQ(write(turnsOf[0][1], &TURN, 1), 1);
     EXPECT_TRUE(one.endsWell());
     EXPECT_TRUE(other.endsWell());
 }
