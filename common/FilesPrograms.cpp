@@ -184,6 +184,10 @@ static bool isProcess(const std::string& status, std::string_view name, bool isD
     };
     if (!status.starts_with("Name:\t" + std::string(name) + "\n"))
         return false;
+    // One that has ended stays there until its parent takes notice, which process 1 of a container may never do. While
+    // it has other threads, only its main thread has ended.
+    if (status.find("\nState:\tZ") != std::string::npos && firstNumber("\nThreads:") == 1)
+        return false;
     const int64_t realUser = firstNumber("\nUid:");
     return (realUser == 0 || realUser == geteuid()) && (!isDaemon || firstNumber("\nPPid:") == 1);
 }

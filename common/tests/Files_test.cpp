@@ -15,6 +15,7 @@
 #include <thread>
 
 #include "common/locks/RootLock.h"
+#include "platform/testing/NamedProcess.h"
 #include "platform/testing/TestFolder.h"
 
 static std::string accessOf(const std::string& path)
@@ -180,4 +181,16 @@ TEST(Files, ProgramsGetTheirArgumentsAndNothingOfOurs)
     signal(SIGUSR1, SIG_IGN);  // which a program must not inherit
     EXPECT_EQ(runProgram({"/bin/sh", "-c", "kill -USR1 $$"}), -1);
     signal(SIGUSR1, SIG_DFL);
+}
+
+// Process 1 of a container may never take notice of it.
+TEST(Files, ProcessThatHasEndedIsNotFound)
+{
+    const NamedProcess process("shortlived", NamedProcess::CHILD);
+    const auto found = [] { return findProcess("shortlived", false, [](const char*) {}); };
+    EXPECT_EQ(found(), process.pid());
+    kill(process.pid(), SIGKILL);
+    siginfo_t end;
+    ASSERT_EQ(waitid(P_PID, process.pid(), &end, WEXITED | WNOWAIT), 0);
+    EXPECT_EQ(found(), 0);
 }
