@@ -11,16 +11,22 @@
 #include "daemon/SocketLog.h"
 
 constexpr int MAX_ATTEMPTS = 360;
+constexpr int ATTEMPTS_WITH_ANY_PARENT = 60;
 constexpr uint32_t ATTEMPT_PAUSE = ONE_SECOND / 2;
 constexpr uint32_t START_BY_AGENT = 5 * ONE_SECOND;
 constexpr uint32_t START_BY_SCRIPT = 4 * ONE_SECOND;
 
 // ---- The daemon's process
 
+static pid_t findDaemon(bool isOrphan)
+{
+    return findProcess(DAEMON_NAME, isOrphan,
+                       [](const char* path) { LogErr(errno, "GetDiscServerPid: fopen of %s failed", path); });
+}
+
 pid_t GetDiscServerPid()
 {
-    return findProcess(DAEMON_NAME, true,
-                       [](const char* path) { LogErr(errno, "GetDiscServerPid: fopen of %s failed", path); });
+    return findDaemon(true);
 }
 
 // With secure management on, the agent of this host starts it: the user may not.
@@ -86,7 +92,8 @@ static bool tryToConnect(Descriptor& socket)
     return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isTrusted(socket);
 }
 
-// A daemon that is starting does not listen yet.
+// A daemon that is starting does not listen yet. For a while it need not be a child of process 1: orphans may go to
+// another one.
 static bool connectPatiently(Descriptor& socket)
 {
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
@@ -95,7 +102,7 @@ static bool connectPatiently(Descriptor& socket)
         if (!socket)
             return false;
         LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
-        if (GetDiscServerPid() == 0) {
+        if (findDaemon(attempt >= ATTEMPTS_WITH_ANY_PARENT) == 0) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
             return false;
         }

@@ -85,15 +85,21 @@ TEST_F(Connection, StartsAMissingDaemonAndGoesOnWithTheNextOne)
     EXPECT_EQ(starts(), 1u) << "neither does the end";
 }
 
-// As in a desktop's terminal. The script waits until the daemon listens.
+// As in a desktop's terminal. One script waits until the daemon listens, the other one's needs long for that.
 TEST_F(Connection, StartsADaemonThatIsNoChildOfProcess1)
 {
-    writeScript(daemonWithPort(1) +
-                "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n");
-    EXPECT_TRUE(inOtherProcess([] {
-        return prctl(PR_SET_CHILD_SUBREAPER, 1) == 0 && ConnectToServer(DISC_REQ_GET_LIST) && GetDiscServerPid() == 0;
-    }));
-    EXPECT_EQ(starts(), 1u);
+    const std::string scripts[] = {
+        daemonWithPort(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
+        "DELAY=8 " + daemonWithPort(1)};
+    for (const std::string& script : scripts) {
+        writeScript(script);
+        EXPECT_TRUE(inOtherProcess([] {
+            return prctl(PR_SET_CHILD_SUBREAPER, 1) == 0 && ConnectToServer(DISC_REQ_GET_LIST) &&
+                   GetDiscServerPid() == 0;
+        })) << script;
+        EXPECT_EQ(starts(), 1u);
+        killDaemon();
+    }
 }
 
 TEST_F(Connection, FailsWhenNoDaemonComes)
