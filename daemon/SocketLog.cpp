@@ -1,6 +1,8 @@
 #include "daemon/SocketLog.h"
 
 #include <fcntl.h>
+#include <pthread.h>
+#include <stdio_ext.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -12,6 +14,13 @@
 
 std::atomic<FILE*> g_pLogFp = nullptr;
 std::atomic<int32_t> g_nLogMode = 0;
+
+// A child may close what it inherits and have a file of its own there. So it never writes to the stream again, nor does
+// its end write out what another thread had put into the buffer.
+static const int gForkGuard = pthread_atfork(nullptr, nullptr, [] {
+    if (FILE* const inherited = g_pLogFp.exchange(nullptr))
+        __fpurge(inherited);
+});
 
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode)
 {

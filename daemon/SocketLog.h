@@ -17,7 +17,7 @@ extern std::atomic<FILE*> g_pLogFp;      // null: off
 extern std::atomic<int32_t> g_nLogMode;  // 0: off
 
 // Logs from now on as the settings say. The first stream stays for the life of the process, since other threads may be
-// writing: later calls put another file under it.
+// writing: later calls put another file under it. A forked child has no log until it calls this itself.
 void configLogging(std::atomic<FILE*>& file, std::atomic<int32_t>& mode);
 
 inline bool logging()

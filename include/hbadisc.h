@@ -2,8 +2,8 @@
  * calling process; daruzirurazed gets the list from the discovery daemon, and starts one when none runs, for which it
  * needs RM_InitLib. Never load both into one process.
  *
- * Start after daemon(). In a forked child discovery has not started, and nothing calls back: until it starts or ends
- * discovery itself, it reads the ports that its parent had found.
+ * Start after daemon(). A forked child at first reads the ports that its parent had found, and nothing calls back until
+ * it registers. With libportscan it has to start as well; with daruzirurazed it has started if its parent had.
  *
  * One thread at a time iterates over the ports (GetFirst..., then GetNext... until it answers 0). In libportscan others
  * wait with theirs until the end; in daruzirurazed whoever begins anew ends the iteration of another thread. Counts are

@@ -24,7 +24,7 @@ DiscoveryClient& DiscoveryClient::get()
 // ---- The current list, which a child keeps
 
 static std::mutex gListLock;
-static DiscoveryListPtr& gList = *new DiscoveryListPtr(std::make_shared<DiscoveryList>());  // for threads after main
+static DiscoveryListPtr& gList = *new DiscoveryListPtr;  // null: not started. For threads after main
 static void unlockList()
 {
     gListLock.unlock();
@@ -39,11 +39,29 @@ static DiscoveryListPtr replaceList(DiscoveryListPtr list)
 
 DiscoveryListPtr DiscoveryClient::currentList()
 {
+    std::unique_lock lock(gListLock);
+    if (gList)
+        return gList;
+    lock.unlock();  // a fork waits for it, perhaps with the allocator locked
+    return std::make_shared<DiscoveryList>();
+}
+
+bool DiscoveryClient::isStarted()
+{
     const std::lock_guard lock(gListLock);
-    return gList;
+    return gList != nullptr;
 }
 
 // ---- Start and registrations
+
+// In a child whose parent had started it is as after a start.
+DiscoveryClient::DiscoveryClient()
+{
+    if (!isStarted())
+        return;
+    configLogging(g_pLogFp, g_nLogMode);
+    setState(STATE_CALLBACKS | STATE_PENDING);
+}
 
 bool DiscoveryClient::Startup()
 {
@@ -71,7 +89,6 @@ DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint
     std::lock_guard lock(m_lock);
     if (!isCurrent(generation))
         return nullptr;
-    m_started = true;
     m_change.notify_all();
     if (number < m_number)
         return nullptr;
@@ -106,7 +123,7 @@ void DiscoveryClient::waitForRegistrations()
         return !registration->id && isCurrent(registration->generation);
     };
     m_change.wait_for(lock, REGISTRATION_LIMIT,
-                      [&] { return !m_started || std::ranges::none_of(m_registrations, isUnderWay); });
+                      [&] { return !isStarted() || std::ranges::none_of(m_registrations, isUnderWay); });
 }
 
 // ---- Termination
@@ -118,8 +135,7 @@ void DiscoveryClient::Terminate()
     {
         std::lock_guard lock(m_lock);
         ended = m_generation++;
-        m_started = false;
-        replaceList(std::make_shared<DiscoveryList>());
+        replaceList(nullptr);
         for (const Registration* registration : m_registrations)
             if (registration->id)
                 ids.push_back(registration->id);

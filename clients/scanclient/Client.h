@@ -23,6 +23,8 @@ enum ClientState : uint32_t {
 
 class DiscoveryClient {
 public:
+    DiscoveryClient();
+    // In a child whose parent had started, the first call opens the log.
     static DiscoveryClient& get();
 
     // Reads the first list, after which the registrations begin. May start the daemon.
@@ -36,7 +38,7 @@ public:
     // Until the daemon calls back for all that was registered: what it is asked to do then does not end unheard.
     void waitForRegistrations();
 
-    // Empty before the start and after the termination. A forked child reads on in its parent's until either.
+    // Empty before the start and after the termination. A forked child has its parent's, and has started if that had.
     static DiscoveryListPtr currentList();
 
     void setState(uint32_t bits) { m_state |= bits; }
@@ -56,6 +58,7 @@ private:
         DiscoveryList ports;
     };
 
+    static bool isStarted();
     void ClientThread(Registration& self);
     bool waitForStartup(uint32_t generation);
     Descriptor waitForServer(uint32_t generation);
@@ -91,8 +94,7 @@ private:
 
     std::mutex m_lock;                 // over what follows; not held while reading, writing or calling back
     std::condition_variable m_change;  // started, registered, terminated, or a thread has ended
-    bool m_started = false;
-    uint64_t m_number = 0;  // of the current list
+    uint64_t m_number = 0;             // of the current list
     std::vector<Registration*> m_registrations;
     HbaDiscCallBack m_callback = nullptr;
     uint32_t m_mask = 0;

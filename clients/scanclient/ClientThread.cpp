@@ -38,7 +38,7 @@ void DiscoveryClient::ClientThread(Registration& self)
 bool DiscoveryClient::waitForStartup(uint32_t generation)
 {
     std::unique_lock lock(m_lock);
-    m_change.wait(lock, [&] { return m_started || !isCurrent(generation); });
+    m_change.wait(lock, [&] { return isStarted() || !isCurrent(generation); });
     return isCurrent(generation);
 }
 

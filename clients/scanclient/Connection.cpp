@@ -7,6 +7,7 @@
 
 #include "RmHost.h"
 #include "RmLibrary.h"
+#include "clients/scanclient/Client.h"
 #include "common/Settings.h"
 #include "daemon/SocketLog.h"
 
@@ -139,6 +140,7 @@ static bool connectOrStart(Descriptor& socket)
 
 Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& onConnection)
 {
+    DiscoveryClient::get();  // for the log
     LogMsg("ConnectToServer: socketName = <%s>", DAEMON_SOCKET);
     Descriptor socket;
     if (!connectOrStart(socket))

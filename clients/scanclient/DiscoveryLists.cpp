@@ -1,11 +1,12 @@
 // The calls that read the list. They see it as it was when the iteration began, whatever the daemon pushes meanwhile.
+#include <pthread.h>
+
 #include <algorithm>
 #include <cstring>
 #include <functional>
 #include <ranges>
 
 #include "clients/scanclient/Client.h"
-#include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
 // One for the process: a new iteration ends that of another thread.
@@ -15,11 +16,14 @@ struct Iteration {
     size_t position = 0;
 };
 
-static Iteration& iteration()
+static Iteration& gIteration = *new Iteration;  // for threads after main
+
+// A child goes on with it.
+static void unlockIteration()
 {
-    static constinit ProcessWide<Iteration, InChild::BeginsAnew> iteration;
-    return iteration.get();
+    gIteration.lock.unlock();
 }
+static const int gForkGuard = pthread_atfork([] { gIteration.lock.lock(); }, unlockIteration, unlockIteration);
 
 // ---- Port by port
 
@@ -35,9 +39,10 @@ static void copyRecord(const PushedPort& port, Record* record)
 template <typename Record>
 static int getFirst(Record* record)
 {
-    Iteration& current = iteration();
+    Iteration& current = gIteration;
+    DiscoveryListPtr list = DiscoveryClient::currentList();  // before the lock: a fork takes both, in any order
     std::lock_guard lock(current.lock);
-    current.list = DiscoveryClient::currentList();
+    current.list.swap(list);
     current.position = 0;
     if (!current.list->empty())
         copyRecord(current.list->front(), record);
@@ -47,7 +52,7 @@ static int getFirst(Record* record)
 template <typename Record>
 static int getNext(Record* record)
 {
-    Iteration& current = iteration();
+    Iteration& current = gIteration;
     std::lock_guard lock(current.lock);
     if (!current.list || current.position >= current.list->size() || ++current.position == current.list->size())
         return 0;
@@ -91,7 +96,7 @@ int HBADisc_GetNextSystem(system_discovery_info*)
 // The port where the iteration stands, else the last one of that name. It lives as long as the pointer.
 static std::shared_ptr<const PushedPort> findPort(HBA_NAME name)
 {
-    Iteration& current = iteration();
+    Iteration& current = gIteration;
     std::lock_guard lock(current.lock);
     if (!current.list)
         return nullptr;
