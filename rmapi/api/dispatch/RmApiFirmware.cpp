@@ -17,8 +17,8 @@
 #include "rmapi/firmware/Verification.h"
 #include "rmapi/remote/cim/CimApi.h"
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
+#include "rmapi/remote/requests/RrmApiFiles.h"
 #include "rmapi/remote/requests/RrmApiFirmware.h"
-#include "rmapi/remote/requests/SpecialRequests.h"
 #include "rmapi/remote/transport/AddressTable.h"
 
 using namespace std::chrono_literals;

@@ -5,8 +5,8 @@
 #include "RmServices.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/remote/cim/CimApi.h"
+#include "rmapi/remote/requests/RrmApiFiles.h"
 #include "rmapi/remote/requests/RrmApiServices.h"
-#include "rmapi/remote/requests/SpecialRequests.h"
 
 RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
 {

@@ -4,9 +4,9 @@
 
 #include "rmapi/firmware/chip/ChipSettings.h"
 #include "rmapi/remote/ct/ByteOrder.h"
+#include "rmapi/remote/requests/RrmApiFiles.h"
 #include "rmapi/remote/requests/RrmApiFirmware.h"
 #include "rmapi/remote/requests/SelectorRequest.h"
-#include "rmapi/remote/requests/SpecialRequests.h"
 
 // ---- Parameters, tests and firmware
 

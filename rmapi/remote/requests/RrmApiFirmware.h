@@ -1,4 +1,4 @@
-// Requests for firmware beside those of SpecialRequests.h.
+// Requests for firmware beside those of RrmApiFiles.h.
 #pragma once
 
 #include "RmTypes.h"

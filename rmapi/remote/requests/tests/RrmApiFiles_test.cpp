@@ -1,5 +1,5 @@
 // run: simhost --scenario none --net special-requests=10.34.0.1
-#include "rmapi/remote/requests/SpecialRequests.h"
+#include "rmapi/remote/requests/RrmApiFiles.h"
 
 #include <numeric>
 #include <thread>

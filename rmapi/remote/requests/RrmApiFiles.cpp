@@ -1,4 +1,4 @@
-#include "rmapi/remote/requests/SpecialRequests.h"
+#include "rmapi/remote/requests/RrmApiFiles.h"
 
 #include <algorithm>
 #include <cstdio>
