@@ -7,7 +7,7 @@
 #include "RmPortControl.h"
 #include "common/Log.h"
 #include "rmapi/api/dispatch/Call.h"
-#include "rmapi/remote/requests/RrmApiFiles.h"
+#include "rmapi/remote/requests/RrmApiPortControl.h"
 
 RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port)
 {

@@ -5,7 +5,7 @@
 #include "RmServices.h"
 #include "rmapi/api/dispatch/Dispatch.h"
 #include "rmapi/remote/cim/CimApi.h"
-#include "rmapi/remote/requests/RrmApiFiles.h"
+#include "rmapi/remote/requests/RrmApiHosts.h"
 #include "rmapi/remote/requests/RrmApiServices.h"
 
 RM_STATUS RM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)

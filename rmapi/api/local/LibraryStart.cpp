@@ -8,6 +8,7 @@
 #include <new>
 #include <utility>
 
+#include "RmLibrary.h"
 #include "common/Log.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
@@ -123,3 +124,24 @@ void endWorkAndCloseSemaphores()
     UncutWork::endAll();
     closeHbaSemaphore();
 }
+
+// ---- What callers do around their work; nothing is needed here
+
+RM_STATUS RM_VSInit()
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RM_VDSInit()
+{
+    return RM_STATUS_OK;
+}
+
+RM_STATUS RM_VSExit()
+{
+    return RM_STATUS_OK;
+}
+
+void RM_NewThread() {}
+
+void RM_ThreadExit() {}

@@ -35,6 +35,14 @@ RM_STATUS RM_IsDovovePort(const uint8_t port[8])
     return IsDovovePort(&name) ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
+RM_STATUS RM_IsLocalHBA(HBA_NAME port, uint32_t* local)
+{
+    if (!local)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    *local = RizGetBoardNumber(&port) != -1;
+    return RM_STATUS_OK;
+}
+
 RM_STATUS RM_CloseAdapter()
 {
     return RM_STATUS_OK;

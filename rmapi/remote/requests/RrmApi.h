@@ -11,6 +11,7 @@
 #include "rmapi/remote/requests/RrmApiDiagTests.h"
 #include "rmapi/remote/requests/RrmApiFiles.h"
 #include "rmapi/remote/requests/RrmApiFirmware.h"
+#include "rmapi/remote/requests/RrmApiHosts.h"
 #include "rmapi/remote/requests/RrmApiLinks.h"
 #include "rmapi/remote/requests/RrmApiNames.h"
 #include "rmapi/remote/requests/RrmApiNodeInfo.h"

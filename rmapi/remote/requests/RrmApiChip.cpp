@@ -4,7 +4,6 @@
 
 #include "rmapi/firmware/chip/ChipSettings.h"
 #include "rmapi/remote/ct/ByteOrder.h"
-#include "rmapi/remote/requests/RrmApiFiles.h"
 #include "rmapi/remote/requests/RrmApiFirmware.h"
 #include "rmapi/remote/requests/SelectorRequest.h"
 

@@ -1,6 +1,111 @@
 #include "rmapi/remote/requests/RrmApiFirmware.h"
 
+#include <cstring>
+#include <string>
+
+#include "RmFirmware.h"
+#include "common/Log.h"
 #include "rmapi/remote/ct/Request.h"
+#include "rmapi/remote/requests/ExchangeTraces.h"
+#include "rmapi/remote/requests/FileNameBlock.h"
+
+enum : uint16_t {
+    REQUEST_DOWNLOAD = 0x123,
+    REQUEST_DOWNLOAD_AS_TEST = 0x12C,
+};
+
+// Without the flag for chips.
+static RM_STATUS adapterRefusal(uint8_t vendorByte)
+{
+    switch (vendorByte) {
+        case ADAPTER_DOWNLOAD_FAILED:
+            return RM_STATUS_ERROR_FIRMWARE_DOWNLOAD;
+        case ADAPTER_WRONG_IMAGE_TYPE:
+            return RM_STATUS_ERROR_RSC_TYPE;
+        case ADAPTER_MAILBOX_BUSY:
+            return RM_STATUS_ERROR_MAILBOX_BUSY;
+        case ADAPTER_MAILBOX_TIMEOUT:
+            return RM_STATUS_ERROR_MAILBOX_TIMEOUT;
+        case ADAPTER_MAILBOX_FAILED:
+            return RM_STATUS_ERROR_MAILBOX_FAILED;
+        case ADAPTER_REBOOT_NEEDED:
+            return RM_STATUS_ERROR_REBOOT_REQUIRED;
+        default:
+            return RM_STATUS_ERROR;
+    }
+}
+
+static RM_STATUS downloadRefusal(const CtExchange& exchange, uint32_t flags)
+{
+    constexpr uint8_t STATUS_FOLLOWS = 0x17;
+    if (exchange.accepted())
+        return RM_STATUS_OK;
+    if (exchange.reason() != CT_REASON_VENDOR || exchange.explanation() != 0)
+        return RM_STATUS_ERROR;
+    if (!(flags & DOWNLOAD_TO_CHIP))
+        return adapterRefusal(exchange.vendorUnique());
+    return exchange.refusal(exchange.vendorUnique() == STATUS_FOLLOWS ? exchange.reply(CT_GS3_REPLY_DATA).u32be() : 0);
+}
+
+RM_STATUS RRM_DownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw)
+{
+    constexpr uint32_t NAME = 24;
+    constexpr uint8_t OPTION = 0x40;
+
+    trace(TRACE_ENTRY, "\n\nRRM_DownloadFirmware: pResourceName=%s, Ccw=%08x", resource, ccw);
+    const std::string name = resource;
+    CtExchange exchange(REQUEST_DOWNLOAD, uint32_t(CT_GS3_HEADER_SIZE + NAME + NAME_BLOCK + name.size() + 1),
+                        CT_REPLY_SIZE, CT_GS3, nullptr);
+    if (ccw & DOWNLOAD_WITH_OPTION)
+        exchange.addOptions(OPTION);
+    exchange.address(host, port, ccw);
+    writeFileName(exchange.payload(NAME), name);
+
+    const RM_STATUS status = issueTraced(exchange, {"RRM_DownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port,
+                                         ccw & DOWNLOAD_TO_CHIP ? 30 : 5);
+    if (status != RM_STATUS_OK) {
+        LogMessage2(LogFp, "\nRRM_DownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
+        return status;
+    }
+    return downloadRefusal(exchange, ccw);
+}
+
+static void logRefusedTest(const CtExchange& exchange, RM_STATUS status)
+{
+    if (exchange.reason() == CT_REASON_UNKNOWN_COMMAND)
+        LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware: reject error: unsupported command\n");
+    else if (exchange.reason() == CT_REASON_VENDOR)
+        LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware: reject error: rmStatus=%08x\n", status);
+    else
+        LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware: reject error: unknown reason\n");
+}
+
+RM_STATUS RRM_DiagDownloadFirmware(HBA_NAME host, HBA_NAME port, const char* resource, uint32_t ccw, uint32_t* handle)
+{
+    constexpr uint32_t TERMINATOR = 4;
+
+    trace(TRACE_ENTRY, "\n\nRRM_DiagDownloadFirmware: pResourceName=%s", resource);
+    const size_t length = strlen(resource);
+    CtExchange exchange(REQUEST_DOWNLOAD_AS_TEST, uint32_t(CT_GS3_HEADER_SIZE + 32 + length + TERMINATOR),
+                        CT_REPLY_SIZE, CT_GS3, nullptr);
+    exchange.address(host, port);
+    ByteWriter& payload = exchange.payload(24);
+    payload.u32be(ccw);
+    payload.u32be(uint32_t(length));
+    payload.bytes(resource, length);
+
+    RM_STATUS status = issueTraced(exchange, {"RRM_DiagDownloadFirmware", TRACE_ADAPTER, TRACE_ADAPTER}, host, port, 5);
+    if (status != RM_STATUS_OK) {
+        LogMessage2(LogFp, "\nRRM_DiagDownloadFirmware:IssueMgmtCmd error: rmStatus=%08x\n", status);
+        return status;
+    }
+    if (exchange.rejected()) {
+        status = exchange.extendedRefusal();
+        logRefusedTest(exchange, status);
+        return status;
+    }
+    return exchange.readNumber(CT_GS3_REPLY_DATA, handle);
+}
 
 static RM_STATUS upgradeRefusal(const CtExchange& exchange)
 {

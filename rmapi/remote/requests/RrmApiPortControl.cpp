@@ -2,9 +2,11 @@
 
 #include "common/Log.h"
 #include "rmapi/remote/ct/Request.h"
+#include "rmapi/remote/requests/ExchangeTraces.h"
 
 enum : uint16_t {
     RESET = 0x124,
+    REQUEST_QUERY_ADAPTER = 0x151,
     STATUS = 0x152,
     DRIVER_LIBRARY_VERSION = 0x183,
 };
@@ -34,6 +36,17 @@ RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type)
 RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation)
 {
     return Request(PORT_ENABLED, host, port).word(8, uint8_t(enable)).readWord(8, activation);
+}
+
+RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port)
+{
+    trace(TRACE_ENTRY, "\n\nRRM_QueryHBA:");
+    CtExchange exchange(REQUEST_QUERY_ADAPTER, CT_REQUEST_SIZE, CT_REPLY_SIZE, CT_GS3, nullptr);
+    exchange.address(host, port);
+    const RM_STATUS status = issueTraced(exchange, {"RRM_QueryHBA", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
+    if (status != RM_STATUS_OK)
+        LogMessage2(LogFp, "\nRRM_QueryHBA: IssueMgmtCmd status error: rmStatus=%08x", status);
+    return status;  // whatever the agent says about the adapter, it can be reached
 }
 
 RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value)

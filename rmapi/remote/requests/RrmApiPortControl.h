@@ -5,5 +5,6 @@
 
 RM_API RM_STATUS RRM_ResetHBA(HBA_NAME host, HBA_NAME port, int type);
 RM_API RM_STATUS RRM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
+RM_API RM_STATUS RRM_QueryHBA(HBA_NAME host, HBA_NAME port);
 RM_API RM_STATUS RRM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
 RM_API RM_STATUS RRM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);

@@ -1,9 +1,15 @@
 #include "rmapi/remote/requests/RrmApiServices.h"
 
+#include <algorithm>
+
 #include "common/Log.h"
 #include "rmapi/remote/ct/CtFrame.h"
+#include "rmapi/remote/requests/ExchangeTraces.h"
 
-enum : uint16_t { START_DISCOVERY = 0x606 };
+enum : uint16_t {
+    REQUEST_ECHO = 0x1FF,
+    START_DISCOVERY = 0x606,
+};
 
 RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
 {
@@ -25,4 +31,62 @@ RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed)
     if (refused)
         trace(TRACE_REMOTE, "RRM_StartDiscoveryDaemon failed. Status=%d\n", int(refused));
     return refused;
+}
+
+static uint8_t patternByte(const RM_TestRecord& record, uint32_t position)
+{
+    enum { INDEX_WORDS = 0, INDEX_BYTES = 1, FIXED_WORD = 2 };
+    const bool inWord = position < uint32_t(record.length) / 4 * 4;
+    const uint32_t shift = position % 4 * 8;
+    switch (record.patternKind) {
+        case INDEX_WORDS:
+            return inWord ? uint8_t(position / 4 >> shift) : 0;
+        case INDEX_BYTES:
+            return uint8_t(position);
+        case FIXED_WORD:
+            return inWord ? uint8_t(record.patternWord >> shift) : 0;
+        default:
+            return 0;
+    }
+}
+
+RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record)
+{
+    constexpr uint32_t PATTERN = 16;                           // in the payload
+    constexpr uint32_t ECHOED = CT_GS3_HEADER_SIZE + PATTERN;  // in request and reply
+
+    trace(TRACE_ENTRY, "\n\nRRM_Test:");
+    if (record->length < 0)
+        return RM_STATUS_ERROR_INVALID_ARG;
+    const uint32_t length = uint32_t(record->length);
+    const uint32_t requestSize = ECHOED + length;
+    CtExchange exchange(REQUEST_ECHO, requestSize, CT_REPLY_SIZE, CT_GS3, nullptr);
+    ByteWriter& payload = exchange.payload(4);
+    payload.u32be(length);
+    payload.u32be(record->compareLength);
+    payload.u32be(uint32_t(record->sequence));
+    record->sequence = int32_t(uint32_t(record->sequence) + 1);
+    for (uint32_t i = 0; i < length && payload.ok(); ++i)
+        payload.u8(patternByte(*record, i));
+
+    const RM_STATUS status = issueTraced(exchange, {"RRM_Test", TRACE_DETAIL, TRACE_DETAIL}, host, port, 2);
+    if (status != RM_STATUS_OK) {
+        LogMessage2(LogFp, "\nRRM_Test: IssueMgmtCmd status error: rmStatus=%x", status);
+        return status;
+    }
+
+    ByteReader reply = exchange.reply(ECHOED);
+    const uint32_t compared = uint32_t(std::min<size_t>({length, record->compareLength, reply.left()}));
+    for (uint32_t i = 0; i < compared; ++i) {
+        if (reply.u8() == uint8_t(~patternByte(*record, i)))
+            continue;
+        LogMessage2(LogFp,
+                    "\nCT_Test: Data Error: Logging entire Command and Response"
+                    "\nFirst Data Error at Data Offset %04x, Buffer Offset %04x",
+                    i, i + ECHOED);
+        LogWords(LogFp, exchange.request(), requestSize, "TEST:Command");
+        LogWords(LogFp, exchange.reply(0).take(exchange.received()), exchange.received(), "TEST:Response");
+        break;
+    }
+    return RM_STATUS_OK;
 }

@@ -1,6 +1,7 @@
 // Requests to the services of other hosts.
 #pragma once
 
-#include "RmTypes.h"
+#include "RmServices.h"
 
 RM_API RM_STATUS RRM_StartDiscoveryDaemon(HBA_NAME host, uint64_t passed);
+RM_API RM_STATUS RRM_Test(HBA_NAME host, HBA_NAME port, RM_TestRecord* record);

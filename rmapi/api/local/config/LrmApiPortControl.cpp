@@ -17,6 +17,11 @@ RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation)
     return CRM_SetPortEnabled(port, enable, activation);
 }
 
+RM_STATUS LRM_QueryHBA(HBA_NAME)
+{
+    return RM_STATUS_OK;  // a port of this host always answers
+}
+
 // Only other hosts are told the version of this host's driver library.
 RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME, int32_t* first, int32_t* second)
 {

@@ -122,3 +122,12 @@ TEST_F(RemotePortControl, TheDiscoveryDaemonStartsThere)
     EXPECT_EQ(RRM_StartDiscoveryDaemon(host, 0), 0u);
     EXPECT_EQ(agent.ask("started"), "convert_conf_file.sh -hba.conf\nstart_tvxdiscovery.sh\n");
 }
+
+TEST_F(RemotePortControl, QueryCountsEveryReply)
+{
+    EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), 0u);
+    EXPECT_EQ(hex(agent.received().back().substr(104)), "000000c900000000" + port + address);
+    agent.tell("refuse 151 1 0 0");
+    EXPECT_EQ(RRM_QueryHBA(agent.host(), PORT), 0u);
+    EXPECT_EQ(RRM_QueryHBA(agent.host(4000), PORT), 304u);
+}

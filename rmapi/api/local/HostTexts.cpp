@@ -1,0 +1,19 @@
+// Names and addresses of hosts as texts.
+#include "RmCim.h"
+#include "RmHost.h"
+#include "common/HostAddress.h"
+
+RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME, char*)
+{
+    return RM_STATUS_ERROR_NOT_SUPPORTED;
+}
+
+char* RM_IPtoStrA(const RM_IP_INFO* info, char* text)
+{
+    return info && text ? CRM_IPtoStrA(info, text) : nullptr;
+}
+
+wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text)
+{
+    return text ? CRM_IPtoStrW(info, text) : nullptr;
+}

@@ -1,0 +1,8 @@
+// Requests to hosts that are known by their address, not by an adapter.
+#pragma once
+
+#include "RmHost.h"
+
+RM_API RM_STATUS RRM_RegisterWithManagementHost(const char* thisHost, uint8_t unregister, void* unused,
+                                                RM_IP_INFO host);
+RM_API RM_STATUS RRM_GetHostIpAddrs(uint32_t* count, RM_IP_INFO* addresses, RM_IP_INFO host);

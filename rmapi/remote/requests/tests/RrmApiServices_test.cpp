@@ -1,0 +1,56 @@
+// run: simhost --scenario none --net rrm-services=10.34.0.1
+#include "rmapi/remote/requests/RrmApiServices.h"
+
+#include "rmapi/remote/requests/tests/RequestTest.h"
+
+namespace {
+class RemoteServices : public RequestTest {
+protected:
+    RemoteServices() : RequestTest("rrm-services") {}
+};
+}  // namespace
+
+TEST_F(RemoteServices, EchoSendsPatterns)
+{
+    const struct {
+        RM_TestRecord record;
+        const char* pattern;
+    } rows[] = {
+        {{.length = 10, .compareLength = 4, .patternKind = 0}, "00000000 01000000 0000"},
+        {{.length = 10, .compareLength = 10, .patternKind = 1}, "00010203040506070809"},
+        {{.length = 10, .compareLength = 10, .patternKind = 2, .patternWord = 0x11223344}, "44332211 44332211 0000"},
+        {{.length = 4, .compareLength = 99, .patternKind = 3}, "00000000"},
+        {{.length = 0, .compareLength = 0}, ""},
+    };
+    for (const auto& row : rows) {
+        RM_TestRecord record = row.record;
+        record.sequence = 7;
+        EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), 0u);
+        EXPECT_EQ(record.sequence, 8);
+        const std::string head = bytes("000000c9 000000") + char(row.record.length) + bytes("000000") +
+                                 char(row.record.compareLength) + bytes("00000007");
+        const std::string sent = payload();
+        EXPECT_EQ(hex(sent.substr(0, 16 + size_t(record.length))), hex(head + bytes(row.pattern)));
+        EXPECT_EQ(sent.size() % 4, 0u);
+    }
+    RM_TestRecord record{.length = -1};
+    EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), 4u);
+}
+
+TEST_F(RemoteServices, EchoLogsWhatCameBackWrong)
+{
+    RM_TestRecord record{.length = 12, .compareLength = 12, .patternKind = 1};
+    const std::string good = bytes("02000000 0a102000 80024000") + zeros(108) + bytes("fffefdfc fbfaf9f8 f7f6f5f4");
+    auto logFor = [&](const std::string& reply) {
+        agent.tell("answer 1ff " + hex(reply));
+        return logOf(0, [&] { EXPECT_EQ(RRM_Test(agent.host(), PORT, &record), 0u); });
+    };
+    EXPECT_EQ(logFor(good), "");
+    std::string wrong = good;
+    wrong[120 + 5] = 0;
+    const std::string log = logFor(wrong);
+    EXPECT_NE(log.find("First Data Error at Data Offset 0005, Buffer Offset 007d"), std::string::npos) << log;
+    EXPECT_NE(log.find("TEST:Response"), std::string::npos);
+    EXPECT_EQ(logFor(good.substr(0, 123)), "") << "what did not arrive is not compared";
+    EXPECT_EQ(logFor(good.substr(0, 108)), "");
+}
