@@ -141,7 +141,8 @@ RM_API RM_STATUS RM_GetBootParamsOB(HBA_NAME host, HBA_NAME port, RM_BOOT_PARAMS
 
 /* Without a record a port of this host gets the defaults; for another host that is 4. What x86 and EFI settings have in
  * common is written into both. 21: a value is not allowed, 64: the port is busy; nothing is written then. 880: the
- * settings are written, their copy is not. After any failure the call may be repeated. */
+ * settings are written, but not their copy, nor the NVMe settings of RM_SetBootParamsEFI_V2. After any failure the call
+ * may be repeated, which writes the rest. */
 RM_API RM_STATUS RM_SetBootParamsX86(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_X86* params);
 RM_API RM_STATUS RM_SetBootParamsEFI(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI* params);
 RM_API RM_STATUS RM_SetBootParamsEFI_V2(HBA_NAME host, HBA_NAME port, const RM_BOOT_PARAMS_EFI_V2* params);

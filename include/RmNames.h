@@ -46,7 +46,8 @@ enum {
 /* A port is known by the name that it runs with. 9: it is a target, 251: its names cannot be changed, 186 (1 for
  * another host): an output is missing. */
 RM_API RM_STATUS RM_GetWWNCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability);
-/* kind: an RM_WwnReadKind. 89: the port knows no volatile names. */
+/* kind: an RM_WwnReadKind. 89: the port knows no volatile names. A forked child reads anew, whatever its parent had
+ * read: without root's rights it gets 1 or 89 for ports of this host. */
 RM_API RM_STATUS RM_ReadWWN(HBA_NAME host, HBA_NAME port, uint32_t kind, HBA_NAME* wwpn, HBA_NAME* wwnn,
                             RM_WWN_STATUS* status);
 /* Both work in the background: repeat the call with the same arguments while it gives 97; the next status is the

@@ -1,5 +1,8 @@
 /* The status codes that calls return, and their texts. The codes travel between hosts and the texts are shown to users:
- * both stay as they are. */
+ * both stay as they are.
+ *
+ * In C++ the codes are unsigned. So compare a result with them by == and != alone, and mind that the -1 of
+ * condition ? RM_STATUS_OK : -1 becomes 4294967295. */
 #ifndef RM_STATUS_H
 #define RM_STATUS_H
 
