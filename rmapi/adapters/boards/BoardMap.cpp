@@ -201,10 +201,8 @@ static void readPortNames(std::span<BoardMapEntry> boards)
     readPatiently([&] {
         bool haveAll = true;
         for (size_t board = 0; board < boards.size(); ++board) {
-            KdlDrvInfo info;
-            if (boards[board].wwpn == HBA_NAME{} && readDriver(int(board), info) == KDL_OK)
-                boards[board].wwpn = info.wwpn;
-            haveAll &= !(boards[board].wwpn == HBA_NAME{});
+            HBA_NAME& port = boards[board].wwpn;
+            haveAll &= !(port == HBA_NAME{}) || readPortName(int(board), port) == KDL_OK;
         }
         return haveAll;
     });

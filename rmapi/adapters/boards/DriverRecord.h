@@ -3,7 +3,9 @@
 
 #include "rmapi/adapters/commands/Kdl.h"
 
-// The one way to KDL_GetDrvInfo: 0, or the status of the driver library. info.version tells what came: a driver that
-// has no record with features (KDL_DRV_INFO_FEATURES) gives its names alone, and then no feature is set. The SLI mode
-// is always there.
+// These are the only ways to KDL_GetDrvInfo. They give 0, or the status of the driver library.
+
+// info.version tells what came: a driver that has no record with features (KDL_DRV_INFO_FEATURES) gives its names
+// alone, and then no feature is set. The SLI mode is always there, the port's name may be missing.
 [[nodiscard]] int readDriver(int board, KdlDrvInfo& info);
+[[nodiscard]] int readPortName(int board, HBA_NAME& port);

@@ -39,8 +39,8 @@ uint8_t partOf(const ProgramId& program)
 // it is not known. The driver tells it, as the board map of an older process has the names from before.
 static uint32_t ownerOf(int board)
 {
-    KdlDrvInfo driver;
-    return readDriver(board, driver) == KDL_OK ? loadBe<uint32_t>(driver.wwpn.wwn + 4) << 8 : 0;
+    HBA_NAME port;
+    return readPortName(board, port) == KDL_OK ? loadBe<uint32_t>(port.wwn + 4) << 8 : 0;
 }
 
 static void setParts(int board, uint8_t parts)
