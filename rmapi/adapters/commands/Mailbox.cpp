@@ -153,8 +153,10 @@ int IssueMboxWithRetry(int board, SliMailbox* mailbox, int, int outSize)
     constexpr uint32_t PAUSE_US = 500'000;
 
     int busy = 0;
+    storeLe<uint16_t>(mailbox->bytes + 2, 0);
+    const SliMailbox asked = *mailbox;
     for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        storeLe<uint16_t>(mailbox->bytes + 2, 0);  // that of the attempt before; the last one's stays for the caller
+        *mailbox = asked;  // what the last attempt leaves there stays for the caller
         const int result = IssueMbox(board, mailbox, sizeof *mailbox, static_cast<uint32_t>(outSize));
         if (result == 0)
             return 0;

@@ -180,13 +180,18 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     enum : uint8_t { START = 8, CONTINUE_ERASE = 9, CONTINUE_COPY = 10 };
     constexpr std::chrono::minutes LIMIT{2};
 
-    // Each command hands back a word that the next one must carry; it stays in the mailbox.
     SliMailbox mailbox{};
-    mailbox.command() = MBX_EXPANSION_ROM;
-    mailbox.bytes[STEP] = START;
-    mailbox.setWord(4, record->expansionRom.words[0]);
-    mailbox.setWord(5, record->expansionRom.words[1]);
-    if (const int failed = issueRecorded(board, mailbox, OUT_SIZE))
+    const auto send = [&](uint8_t step) {
+        const uint32_t handedBack = mailbox.word(2);  // by each command; the next one must carry it
+        mailbox = {};
+        mailbox.command() = MBX_EXPANSION_ROM;
+        mailbox.bytes[STEP] = step;
+        mailbox.setWord(2, handedBack);
+        mailbox.setWord(4, record->expansionRom.words[0]);
+        mailbox.setWord(5, record->expansionRom.words[1]);
+        return issueRecorded(board, mailbox, OUT_SIZE);
+    };
+    if (const int failed = send(START))
         return static_cast<uint32_t>(failed);
     if (mailbox.bytes[PROGRESS] == EROM_RSP_COPY_DONE)
         return UpdateAbsWakeupParms(board, record);
@@ -196,13 +201,13 @@ uint32_t processLoadExpRom(int board, WakeupRecord* record, int noUpdate)
     }
 
     const auto end = std::chrono::steady_clock::now() + LIMIT;
-    mailbox.bytes[STEP] = CONTINUE_ERASE;
+    uint8_t step = CONTINUE_ERASE;
     while (mailbox.bytes[PROGRESS] != EROM_RSP_COPY_DONE) {
         if (std::chrono::steady_clock::now() > end)
             return EXPANSION_ROM_STUCK;
         if (mailbox.bytes[PROGRESS] == EROM_RSP_ERASE_COMPLETE)
-            mailbox.bytes[STEP] = CONTINUE_COPY;
-        if (const int failed = issueRecorded(board, mailbox, OUT_SIZE))
+            step = CONTINUE_COPY;
+        if (const int failed = send(step))
             return static_cast<uint32_t>(failed);
     }
     return noUpdate ? 0 : UpdateAbsWakeupParms(board, record);
