@@ -291,7 +291,7 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
         const int result =
             KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER, capacity,
                                       &received, sense, &senseReceived);
-        if (result != KDL_OK)
+        if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
             return static_cast<RM_STATUS>(result);
         if (senseReceived == 0)
             return finish(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);

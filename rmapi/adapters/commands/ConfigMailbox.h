@@ -69,6 +69,12 @@ public:
         return {m_bytes + m_header + HEADER_SIZE, std::min<size_t>(room(), responseLength())};
     }
 
+    // Another mailbox of the same form and size.
+    bool holdsTheSameAs(const ConfigMailbox& other) const
+    {
+        return memcmp(m_bytes + m_header, other.m_bytes + m_header, m_size - m_header) == 0;
+    }
+
 private:
     size_t room() const { return m_size - m_header - HEADER_SIZE; }
 

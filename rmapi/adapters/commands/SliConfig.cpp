@@ -98,13 +98,11 @@ public:
     }
 
     RM_STATUS issue(int board);
+    RM_STATUS read(int board);
     RM_STATUS issueForPort(int board, uint8_t& field, uint8_t link);
     int kdlStatus() const { return m_kdlStatus; }
-    // Without any of the outcomes that merely count as success, and with an answer in the request's place.
-    bool succeeded() const
-    {
-        return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0 && wholeLength() != 0;
-    }
+    // Without any of the outcomes that merely count as success.
+    bool succeeded() const { return m_kdlStatus == KDL_OK && status() == 0 && responseStatus() == 0; }
 
 private:
     void traceStep(const char* step) const
@@ -136,6 +134,15 @@ RM_STATUS Exchange::issue(int board)
         traceStep("Success");
     traceStep("Exit");
     return result;
+}
+
+// For questions. An adapter that has not answered may leave the request in the answer's place. But an answer can look
+// the same, and then it comes again.
+RM_STATUS Exchange::read(int board)
+{
+    const ConfigMailbox asked = *this;
+    const RM_STATUS status = issue(board);
+    return succeeded() && holdsTheSameAs(asked) ? issue(board) : status;
 }
 
 constexpr uint8_t FIBRE_CHANNEL_LINK = 0x40;
@@ -219,7 +226,7 @@ RM_STATUS SC_GetOEMIndicator(int board, bool& isSet)
 {
     Exchange exchange(GET_OEM);
     storeLe<uint32_t>(exchange.payload(), SLI_FEATURE_OEM_INDICATOR);
-    const RM_STATUS status = exchange.issue(board);
+    const RM_STATUS status = exchange.read(board);
     isSet = exchange.succeeded() && exchange.payload()[8] & 1;
     return status || exchange.succeeded() ? status : RM_STATUS_ERROR_MAILBOX_FAILED;
 }
@@ -235,7 +242,7 @@ int SLI_CFG_GetPortNumber(int board)
 {
     trace(TRACE_ADAPTER, "[SLI_CFG_GetPortNumber] Entered\n");
     Exchange exchange(GET_PORT_NUMBER);
-    const RM_STATUS status = exchange.issue(board);
+    const RM_STATUS status = exchange.read(board);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
         return -1;
     trace(TRACE_ADAPTER, "[SLI_CFG_GetPortNumber] MBX: kdlStat=%x, sliConfigStat=%x, SubCmdStat=%d\n",
@@ -254,7 +261,7 @@ RM_STATUS SLI_CFG_GetPortName(int board, uint8_t names[4], int linkType)
     memset(names, 0, 4);
     Exchange exchange(GET_PORT_NAME);
     exchange.payload()[0] = linkType ? 2 : 1;
-    const RM_STATUS status = exchange.issue(board);
+    const RM_STATUS status = exchange.read(board);
     if (status == RM_STATUS_ERROR_NOT_SUPPORTED)
         return RM_STATUS_ERROR;
     if (exchange.succeeded())
