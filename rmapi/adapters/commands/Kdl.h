@@ -7,7 +7,7 @@
  * Buffers belong to the caller. The library cannot know how large they are: it reads and writes as much as the sizes
  * say that come with the call, or the record that the prototype names. Numbers are in host byte order, world-wide
  * names most significant byte first. Where a length is a pointer, it holds the room on entry and what was delivered, or
- * is needed, afterwards. */
+ * is needed, afterwards. What stands behind an answer or a text, and in reserved members, means nothing. */
 #ifndef KDL_H
 #define KDL_H
 
@@ -69,8 +69,8 @@ RM_API int InitDiagEnv(KdlAdapter* table);
 
 /* Versions of KdlDrvInfo. */
 enum {
-    KDL_DRV_INFO_NAMES = 2,    /* for drivers that refuse the other */
-    KDL_DRV_INFO_FEATURES = 4, /* with the SLI mode and the features */
+    KDL_DRV_INFO_NAMES = 2,    /* with the port's name; also of drivers that do not know the other */
+    KDL_DRV_INFO_FEATURES = 4, /* with the SLI mode and the features, and perhaps without the port's name */
 };
 
 #define KDL_SLI_4 4u /* SLI mode of newer adapters */
@@ -201,8 +201,8 @@ static_assert(offsetof(KdlVpdInfo, port) == 596, "offset");
 RM_API int GetVPDInfo(int board, KdlVpdInfo* info);
 
 typedef struct KdlLinkEvents {
-    uint32_t transitions; /* link changes since the driver started */
-    uint32_t reserved[15];
+    uint32_t transitions;   /* link changes since the driver started */
+    uint32_t reserved[255]; /* at most: how long the record is, the library does not say */
 } KdlLinkEvents;
 
 RM_API int GetLinkInfo(int board, KdlLinkEvents* events);
@@ -285,10 +285,11 @@ typedef struct KdlBinding {
 static_assert(sizeof(KdlBinding) == 32, "size");
 
 typedef struct KdlBindingList {
-    uint32_t count; /* room; then the number of entries, or the number needed after a failure */
-    KdlBinding entries[];
+    uint32_t count;        /* room; then the number of entries, or the number needed after a failure */
+    KdlBinding entries[1]; /* one more than the room */
 } KdlBindingList;
-static_assert(sizeof(KdlBindingList) == 4, "entries begin at byte 4");
+static_assert(sizeof(KdlBindingList) == 36, "size");
+static_assert(offsetof(KdlBindingList, entries) == 4, "offset");
 
 RM_API int GetFcpBindList(int board, KdlBindingList* list);
 /* kind: 'N' node name, 'P' port name (8 bytes each), 'D' address (32 bits), 'A' the driver's own. A failure leaves
@@ -574,8 +575,8 @@ typedef struct KdlFcfList {
 static_assert(sizeof(KdlFcfList) == 8, "entries begin at byte 8");
 
 typedef struct KdlQosLinkSpeed {
-    uint16_t speed; /* in 10 Mbit/s; 0xFFFF no limit */
-    uint16_t reserved[7];
+    uint16_t speed;         /* in 10 Mbit/s; 0xFFFF no limit */
+    uint16_t reserved[511]; /* at most, as in KdlLinkEvents */
 } KdlQosLinkSpeed;
 
 RM_API int KDL_FCoEGetParams(int board, KdlFipParams* params);

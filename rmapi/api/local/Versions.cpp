@@ -120,7 +120,10 @@ RM_STATUS RM_Revision(uint32_t* major, uint32_t* minor, char* letter, uint32_t* 
 
 RM_STATUS RM_GetKdlLibVer(char* text)
 {
-    KDL_GetLibVer(text);
+    char version[256] = "";
+    KDL_GetLibVer(version);
+    if (text)
+        snprintf(text, VERSION_ROOM, "%s", version);
     return RM_STATUS_OK;
 }
 

@@ -44,12 +44,12 @@ RM_STATUS CRM_GetAddlParams(int board, AddlCeeParams* params)
 {
     return withSecondGeneration(board, &params->version, [&]() -> RM_STATUS {
         static constexpr uint32_t MODE_ARGUMENTS[] = {0, 12};  // more than the response has; the chip wants it so
-        Value flag, mode{};
+        Value flag, mode[2]{};                                 // with room for it
         if (const RM_STATUS failed = ask<GET_PFC_FLAG>(board, 0, &flag))
             return failed;
-        if (const RM_STATUS failed = send(board, GET_DCBX_MODE, MODE_ARGUMENTS, &mode, sizeof mode))
+        if (const RM_STATUS failed = send(board, GET_DCBX_MODE, MODE_ARGUMENTS, mode, sizeof *mode))
             return failed;
-        *params = {.version = params->version, .PfcFlag = uint8_t(flag.value), .DcbxMode = mode.value};
+        *params = {.version = params->version, .PfcFlag = uint8_t(flag.value), .DcbxMode = mode->value};
         return RM_STATUS_OK;
     });
 }
