@@ -190,7 +190,9 @@ int KDL_GetAuthConfigV2(int board, HBA_NAME key, KdlAuthConfig* config, uint8_t)
             std::ranges::copy_if(known.running.entries.all(), std::back_inserter(found),
                                  [&](const Entry& entry) { return all || entry.localEntity == key; });
         }
-        std::copy_n(found.begin(), std::min<size_t>(config->count, found.size()), entriesOf(config));
+        const size_t room = config->count, told = std::min(room, found.size());
+        std::copy_n(found.begin(), told, entriesOf(config));
+        spoil(entriesOf(config), told * sizeof(Entry), room * sizeof(Entry));
         config->count = static_cast<uint32_t>(found.size());
         return KDL_OK;
     });

@@ -60,8 +60,9 @@ std::vector<KdlBinding> listBindings(Port& port)
 
 int GetFcpBindList(int board, KdlBindingList* list)
 {
-    return onBoard(board, __func__,
-                   [&](Port& port) { return list ? fillList(*list, listBindings(port)) : int{KDL_FAILED}; });
+    return onBoard(board, __func__, [&](Port& port) {
+        return list ? fillList(*list, listBindings(port), sizeof(KdlBinding)) : int{KDL_FAILED};
+    });
 }
 
 int AddBind(int board, char kind, const void* identifier, uint32_t target)

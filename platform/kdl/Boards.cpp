@@ -45,7 +45,7 @@ int InitDiagEnv(KdlAdapter* table)
         const Port& port = *boardPort(board);
         const PortState& state = port.state();
         KdlAdapter& entry = table[board];
-        entry = {};
+        spoil(&entry, 0, sizeof entry);
         entry.pciId = static_cast<uint32_t>(state.deviceId) << 16 | state.vendorId;
         entry.pciBus = state.pciBus;
         entry.pciSlot = (state.pciDevice & 0x1Fu) | static_cast<uint32_t>(state.pciFunction & 0x7) << 5;
@@ -55,32 +55,41 @@ int InitDiagEnv(KdlAdapter* table)
     return count;
 }
 
+// "driver-info-version" is the newest record that the driver knows. One of version 2 refuses to answer with a newer
+// one, one of version 3 answers with its own.
 int KDL_GetDrvInfo(int board, KdlDrvInfo* info)
 {
     return onBoard(board, __func__, [&](Port& port) {
         const uint64_t newest = port.settingNumber("driver-info-version", KDL_DRV_INFO_FEATURES);
-        if (!info || info->version < KDL_DRV_INFO_NAMES || info->version > newest)
+        if (!info || info->version < KDL_DRV_INFO_NAMES || (info->version > newest && newest == KDL_DRV_INFO_NAMES))
             return KDL_FAILED;
-        const uint8_t version = info->version;
-        *info = {};
+        const auto version = static_cast<uint8_t>(std::min<uint64_t>(info->version, newest));
+        spoil(info, 0, sizeof *info);
         info->version = version;
+        info->interfaceLevel = 0;
         info->driverType = static_cast<uint8_t>(port.settingNumber("driver-type", DRIVER_TYPE));
-        copyText(info->driverVersion, port->driverVersion);
-        copyText(info->driverName, port->driverName);
-        std::copy_n(port->wwpn, sizeof port->wwpn, info->wwpn.wwn);
+        tellText(info->driverVersion, port->driverVersion);
+        tellText(info->driverName, port->driverName);
         std::copy_n(port->wwnn, sizeof port->wwnn, info->wwnn.wwn);
-        if (version < KDL_DRV_INFO_FEATURES)
+        if (version < KDL_DRV_INFO_FEATURES) {
+            std::copy_n(port->wwpn, sizeof port->wwpn, info->wwpn.wwn);
             return KDL_OK;
+        }
+        info->wwpn = {};
         info->sliMode = port->sliMode;
         info->features = port->features;
         return KDL_OK;
     });
 }
 
+// "library-version" of the first board is another one.
 int KDL_GetLibVer(char* text)
 {
+    constexpr size_t LARGEST = 256;
     if (!text)
         return KDL_FAILED;
-    strcpy(text, LIBRARY_VERSION);
+    const Port* first = boardPort(0);
+    tellText(*reinterpret_cast<char(*)[LARGEST]>(text),
+             first ? first->setting("library-version", LIBRARY_VERSION) : LIBRARY_VERSION);
     return KDL_OK;
 }

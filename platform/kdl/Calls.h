@@ -3,9 +3,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <cstring>
 #include <mutex>
 #include <vector>
 
+#include "common/Bytes.h"
 #include "platform/adapters/Faults.h"
 #include "platform/adapters/Store.h"
 #include "rmapi/adapters/commands/Kdl.h"
@@ -38,13 +40,31 @@ int onBoard(int board, const char* call, Work work)
     return result;
 }
 
-// Fills a caller's list, whose count says how much room there is, and tells there how many entries there are.
+// Nobody may count on what stands behind an answer, up to the end of the room for it.
+inline void spoil(void* answer, size_t size, size_t room)
+{
+    if (size < room)
+        memset(static_cast<uint8_t*>(answer) + size, 0xA5, room - size);
+}
+
+// Nor on what stands behind the end of a text.
+template <size_t N>
+void tellText(char (&to)[N], std::string_view text)
+{
+    copyText(to, text);
+    spoil(to, strlen(to) + 1, N);
+}
+
+// Fills a caller's list, whose count says how much room there is, and tells there how many entries there are. Some
+// lists have spare bytes behind their room.
 template <typename List, typename Entry>
-int fillList(List& list, const std::vector<Entry>& all)
+int fillList(List& list, const std::vector<Entry>& all, size_t spare = 0)
 {
     const size_t room = list.count;
     list.count = static_cast<uint32_t>(all.size());
-    std::copy_n(all.begin(), std::min(room, all.size()), list.entries);
+    const size_t told = std::min(room, all.size());
+    std::copy_n(all.begin(), told, list.entries);
+    spoil(list.entries, told * sizeof(Entry), room * sizeof(Entry) + spare);
     return all.size() <= room ? KDL_OK : KDL_MORE_DATA;
 }
 

@@ -143,8 +143,10 @@ int KDL_GetDriverDumpRegion(int board, uint32_t region, void* buffer, uint32_t* 
     return onBoard(board, __func__, [&](Port&) -> int {
         if (!buffer || !length || region >= std::size(SIZES))
             return KDL_FAILED;
-        if (std::exchange(*length, SIZES[region]) < SIZES[region])
+        const uint32_t room = std::exchange(*length, SIZES[region]);
+        if (room < SIZES[region])
             return TOO_SMALL;
+        spoil(buffer, *length, room);
         for (uint32_t at = 0; at < *length; at += 4)
             storeLe(static_cast<uint8_t*>(buffer) + at, dumpedWord(board, region << 16 | at));
         return KDL_OK;

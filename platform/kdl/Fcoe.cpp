@@ -108,7 +108,8 @@ int KDL_GetQoSLinkSpeed(int board, KdlQosLinkSpeed* speed)
             return KDL_NOT_SUPPORTED;
         if (!speed)
             return KDL_FAILED;
-        *speed = {.speed = uint16_t(port.settingNumber("qos-link-speed", NO_LIMIT))};
+        spoil(speed, 0, sizeof *speed);
+        speed->speed = uint16_t(port.settingNumber("qos-link-speed", NO_LIMIT));
         return KDL_OK;
     });
 }

@@ -297,6 +297,14 @@ ChipStatus tellForwarders(Exchange& x)
     return DONE;
 }
 
+// As much as the command names, whatever room the caller has told the library.
+ChipStatus tellDcbxMode(Exchange& x)
+{
+    constexpr uint32_t MODE = 0x80000000, RUBBISH = 0xA5A5A5A5;
+    x.room = x.word(2);
+    return x.room == 12 ? x.add({MODE, RUBBISH}) : NO_ROOM;
+}
+
 // ---- All commands
 
 enum Trait : unsigned {
@@ -344,7 +352,7 @@ const std::map<uint32_t, Command> COMMANDS = {
     {42, {3,  SECOND_GENERATION | NAMES_ROOM, tellGroups}},
     {43, {3,  SECOND_GENERATION | IS_SETTING, [](Exchange& x) { return set(x.chip.pfcFlag, x.word(1)); }}},
     {44, {3,  SECOND_GENERATION | NAMES_ROOM, [](Exchange& x) { return x.add({x.chip.pfcFlag}); }}},
-    {45, {3,  SECOND_GENERATION,              [](Exchange& x) { return x.word(2) == 12 ? x.add({0x80000000}) : NO_ROOM; }}},
+    {45, {3,  SECOND_GENERATION, tellDcbxMode}},
     {0x80000001, {2, 0, reset}},
     {0x80000002, {3, 0, setMode}},
 };

@@ -48,7 +48,7 @@ struct ConfigCommand {
     uint8_t* answer;  // zeroed
     size_t answerRoom;
     size_t answerSize = 0;    // set by the handler: so many bytes go back (response length, bytes 8-11)
-    size_t wholeSize = 0;     // what a caller with more room gets (actual response length); 0 = answerSize
+    size_t wholeSize = 0;     // what a caller with more room gets (actual response length, told when that is more)
     uint16_t additional = 0;  // additional status, byte 5; in the upper byte the second one, byte 6
 
     uint8_t* extra = nullptr;  // data area of an embedded command: the caller's buffer from byte 256

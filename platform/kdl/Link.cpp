@@ -69,7 +69,8 @@ int GetLinkInfo(int board, KdlLinkEvents* events)
     return onBoard(board, __func__, [&](Port& port) {
         if (!events)
             return KDL_FAILED;
-        *events = {.transitions = driverOf(port).linkTransitions};
+        spoil(events, 0, sizeof *events);
+        events->transitions = driverOf(port).linkTransitions;
         return KDL_OK;
     });
 }
@@ -80,9 +81,10 @@ int KDL_GetLinkInfo(int board, KdlLinkInfo* info)
     return onBoard(board, __func__, [&](Port& port) {
         if (!info)
             return KDL_FAILED;
-        *info = {};
+        spoil(info, 0, sizeof *info);
         info->portId = port->link == LinkState::Up ? port->fcId : 0;
         info->linkState = linkStateOf(port);
+        info->loopMap[0] = 0;
         std::istringstream map(port.setting("loop-map"));
         map >> std::hex;
         for (unsigned address; info->loopMap[0] + 1u < sizeof info->loopMap && map >> address;)
@@ -123,7 +125,8 @@ int KDL_GetTrunkInfo(int board, KdlTrunkInfo* info)
             return KDL_NOT_SUPPORTED;
         if (!info)
             return KDL_FAILED;
-        KdlTrunkInfo answer{};
+        KdlTrunkInfo answer;
+        spoil(&answer, 0, sizeof answer);
         answer.links = trunkLinks(port, trunks);
         answer.speed = speedCode(port->speed * static_cast<uint32_t>(std::max(1, __builtin_popcount(trunks.mask))));
         memcpy(info, &answer, FILLED);

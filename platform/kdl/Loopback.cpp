@@ -136,8 +136,10 @@ int KDL_SendELSCmd(int board, const KdlElsDestination* destination, const void* 
         if (!target)
             return KDL_UNREACHABLE;
         const std::vector<uint8_t> answer = answerEls(port, *target, static_cast<const uint8_t*>(payload), length);
-        *replyLength = std::min(*replyLength, static_cast<uint32_t>(answer.size()));
+        const uint32_t room = *replyLength;
+        *replyLength = std::min(room, static_cast<uint32_t>(answer.size()));
         memcpy(reply, answer.data(), *replyLength);
+        spoil(reply, *replyLength, room);
         countFrames(port, length);
         return KDL_OK;
     });

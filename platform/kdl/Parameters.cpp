@@ -172,9 +172,10 @@ int GetCfgParam(int board, KdlParameter* parameters)
                   .current = values.values[place],
                   .flags = flags,
                   .activation = from.activation};
-            copyText(to.name, from.name);
-            copyText(to.help, from.help);
+            tellText(to.name, from.name);
+            tellText(to.help, from.help);
         }
+        spoil(parameters, size_t(count) * sizeof *parameters, KDL_MAX_PARAMETERS * sizeof *parameters);
         return KDL_OK;
     });
     return result == KDL_OK ? count : 0;

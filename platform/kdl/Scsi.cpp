@@ -27,8 +27,10 @@ void deliver(void* to, uint32_t* length, const Bytes& from)
 {
     if (!to || !length)
         return;
-    *length = static_cast<uint32_t>(std::min<size_t>(*length, from.size()));
+    const size_t room = *length;
+    *length = static_cast<uint32_t>(std::min(room, from.size()));
     std::copy_n(from.begin(), *length, static_cast<uint8_t*>(to));
+    spoil(to, *length, room);
 }
 
 struct Buffers {
@@ -43,7 +45,7 @@ struct Buffers {
 int send(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME* name, uint32_t lun,
          const ScsiCommand& command, const Buffers& buffers)
 {
-    return onBoard(board, call, [&](Port& port) {
+    return onBoard(board, call, [&](Port& port) -> int {
         const Target* target = initiator && name ? findTargetSeenBy(port, initiator->wwn, name->wwn) : nullptr;
         if (!target || target->scsiId < 0)
             return KDL_FAILED;
@@ -51,10 +53,11 @@ int send(int board, const char* call, const HBA_NAME* initiator, const HBA_NAME*
                                       ? ScsiAnswer{.status = ScsiStatus::CheckCondition, .sense = resetSense()}
                                       : sendScsi(port, *target, lun, command);
         const bool good = answer.status == ScsiStatus::Good;
+        const uint32_t room = buffers.dataLength ? *buffers.dataLength : 0;
         deliver(buffers.data, buffers.dataLength, answer.data);
         deliver(buffers.sense, buffers.senseLength,
                 std::span<const uint8_t>(answer.sense.data(), good ? 0 : answer.sense.size()));
-        return KDL_OK;
+        return buffers.dataLength && *buffers.dataLength < room ? int{KDL_SCSI_UNDERRUN} : int{KDL_OK};
     });
 }
 
@@ -81,10 +84,10 @@ int KDL_SendReportLUNsByWWN(int board, const HBA_NAME* initiator, const HBA_NAME
     const uint32_t room = dataLength ? *dataLength : 0;
     const int result =
         send(board, __func__, initiator, target, 0, reportLunsCommand(room), {data, dataLength, sense, senseLength});
-    if (result != KDL_OK || (room >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER))
+    if ((result != KDL_OK && result != KDL_SCSI_UNDERRUN) || (room >= LUN_LIST_HEADER && *dataLength < LUN_LIST_HEADER))
         return result;
     const bool fits = data && room >= LUN_LIST_HEADER && loadBe<uint32_t>(data) <= room - LUN_LIST_HEADER;
-    return fits ? int{KDL_OK} : KDL_SCSI_TOO_SMALL;
+    return fits ? result : int{KDL_SCSI_TOO_SMALL};
 }
 
 int SendFcpCmd(int board, const HBA_NAME* name, const void* command, uint32_t commandLength, void* data,
@@ -117,7 +120,9 @@ int SendCTPassThru(int board, const void* request, uint32_t length, void* reply,
     return onBoard(board, __func__, [&](Port& port) {
         if (!request || !reply || !replyLength)
             return KDL_FAILED;
-        *replyLength = static_cast<uint32_t>(sendCt(port, request, length, reply, *replyLength));
+        const uint32_t room = *replyLength;
+        *replyLength = static_cast<uint32_t>(sendCt(port, request, length, reply, room));
+        spoil(reply, *replyLength, room);
         return *replyLength ? KDL_OK : KDL_FAILED;
     });
 }

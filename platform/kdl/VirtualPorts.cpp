@@ -66,7 +66,7 @@ void describe(const Port& port, const VirtualPort& virtualPort, KdlVport& record
     record.version = RECORD_VERSION;
     memcpy(&record.wwpn, virtualPort.wwpn, sizeof record.wwpn);
     memcpy(&record.wwnn, virtualPort.wwnn, sizeof record.wwnn);
-    memcpy(record.name, virtualPort.name, sizeof record.name);
+    tellText(record.name, virtualPort.name);
     const bool isLoggingIn = loginOf(port).wwpn == record.wwpn && loginOf(port).readsLeft > 0;
     record.state = static_cast<uint8_t>(isLoggingIn ? port.settingNumber("virtual-port-login-state")
                                                     : port.settingNumber("virtual-port-state", ACTIVE));
@@ -120,7 +120,8 @@ int KDL_VPGetList(int board, KdlVportList* list)
         uint32_t value = 0x2B2C2D00;
         for (const VirtualPort& each : virtualPorts(port))
             entries.push_back({loadLe<HBA_NAME>(each.wwpn), loadLe<HBA_NAME>(each.wwnn), value++});
-        return fillList(*list, entries);
+        constexpr size_t SPARE = 1260;
+        return fillList(*list, entries, SPARE);
     });
 }
 
@@ -164,7 +165,7 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
                 if (lun.isNamespace)
                     continue;
                 KdlNode node{};
-                snprintf(node.osDeviceName, sizeof node.osDeviceName, "%s%s", lun.device[0] ? "/dev/" : "", lun.device);
+                tellText(node.osDeviceName, lun.device[0] ? std::string("/dev/") + lun.device : "");
                 node.scsiTarget = static_cast<uint32_t>(target.scsiId);
                 node.scsiLun = lun.number;
                 node.portId = target.fcId;
@@ -181,6 +182,6 @@ int KDL_GetAllNodeInfoByWWN(int board, const HBA_NAME* wwpn, KdlNodeList* list)
             node.flags = static_cast<uint32_t>(port.settingNumber("fabric-address-flags", NO_TARGET));
             nodes.push_back(node);
         }
-        return fillList(*list, nodes);
+        return fillList(*list, nodes, sizeof(KdlNode));
     });
 }

@@ -4,6 +4,7 @@
 #include <map>
 #include <vector>
 
+#include "platform/kdl/Calls.h"
 #include "platform/kdl/Status.h"
 #include "platform/kdl/config/ConfigAnswer.h"
 
@@ -69,12 +70,14 @@ uint16_t sliConfig(Port& port, Mailbox& mailbox)
     // An embedded answer takes the place of the request; what lies beyond it belongs to the data area.
     const size_t answerSize = std::min(command.answerSize, answer.size());
     const size_t place = header == EMBEDDED_HEADER && mailbox.size >= DATA_AREA ? DATA_AREA : mailbox.size;
-    std::fill(mailbox.bytes + header, mailbox.bytes + place, uint8_t{0});
+    std::fill(mailbox.bytes + header, mailbox.bytes + payload, uint8_t{0});
+    spoil(mailbox.bytes, payload + answerSize, place);
     std::copy_n(answer.data(), answerSize, mailbox.bytes + payload);
     mailbox.bytes[header + OPCODE] = request[OPCODE];
     mailbox.bytes[header + SUBSYSTEM] = request[SUBSYSTEM];
     mailbox.put32(header + RESPONSE_LENGTH, static_cast<uint32_t>(answerSize));
-    mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(std::max(command.wholeSize, answerSize)));
+    if (command.wholeSize > answerSize)
+        mailbox.put32(header + WHOLE_RESPONSE_LENGTH, static_cast<uint32_t>(command.wholeSize));
     putConfigStatus(mailbox, status, command.additional);
     return status ? MAILBOX_FAILED : MAILBOX_OK;
 }

@@ -38,7 +38,9 @@ uint16_t deliver(Mailbox& mailbox, const std::vector<uint8_t>& content, size_t f
 {
     from = std::min(from, content.size());
     const size_t size = std::min(roomFor(mailbox), content.size() - from);
-    std::copy_n(content.data() + from, size, mailbox.extra ? mailbox.extra : mailbox.bytes + DATA);
+    uint8_t* data = mailbox.extra ? mailbox.extra : mailbox.bytes + DATA;
+    std::copy_n(content.data() + from, size, data);
+    spoil(data, size, mailbox.extra ? mailbox.extraSize : mailbox.size - DATA);
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
     return MAILBOX_OK;
 }
@@ -184,6 +186,7 @@ int KDL_IssueDumpMBox(int board, uint32_t type, uint32_t lane, uint32_t region, 
         const size_t from = std::min<size_t>(offset, content.size());
         const size_t size = std::min<size_t>(*length, content.size() - from);
         std::copy_n(content.data() + from, size, static_cast<uint8_t*>(buffer));
+        spoil(buffer, size, *length);
         *length = std::min(*length, claimedLength(port, static_cast<uint32_t>(size)));  // the library knows the room
         return KDL_OK;
     });

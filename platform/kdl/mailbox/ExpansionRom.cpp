@@ -1,5 +1,7 @@
 // Mailbox command 0x9C copies the boot BIOS into the expansion ROM: started with one step, then continued until it is
-// done. Each step hands back a word that the next one must carry.
+// done. Each step hands back a word that the next one must carry, and nothing else but its progress.
+#include <algorithm>
+
 #include "platform/kdl/Handlers.h"
 #include "platform/kdl/Status.h"
 #include "platform/kdl/mailbox/Flash.h"
@@ -43,6 +45,7 @@ uint16_t copyExpansionRom(Port& port, Mailbox& mailbox)
     } else if (copy.progress == ERASE_COMPLETE) {
         copy.progress = COPY_GOES_ON;
     }
+    std::fill(mailbox.bytes + 4, mailbox.bytes + mailbox.size, uint8_t{0});
     mailbox.put32(CONTEXT, ++copy.context);
     mailbox.u8(PROGRESS) = copy.progress;
     if (copy.progress == COPY_DONE) {

@@ -124,6 +124,9 @@ int issue(int board, const char* call, const Transfer& transfer)
         if (command == SLI_CONFIG)
             putConfigStatus(mailbox, static_cast<uint8_t>(fault.response), static_cast<uint16_t>(fault.additional));
     }
+    // Of a command that was not carried out, only its number and the status can be relied on.
+    if (const uint16_t status = mailbox.u16(STATUS); status == MAILBOX_BUSY || status == MAILBOX_DRIVER_BUSY)
+        spoil(block.data(), STATUS + 2, size);
     memcpy(transfer.block, block.data(), transfer.outSize);
     if (transfer.data)
         memcpy(transfer.data, data.data(), transfer.dataOut);

@@ -24,6 +24,7 @@ uint16_t readFru(Port& port, Mailbox& mailbox)
     const size_t room = mailbox.outSize > DATA ? mailbox.outSize - DATA : 0;
     const size_t size = std::min({size_t{mailbox.u32(LENGTH)}, image.size() - offset, room});
     std::copy_n(image.data() + offset, size, mailbox.bytes + DATA);
+    spoil(mailbox.bytes, DATA + size, mailbox.size);
     mailbox.put32(LENGTH, static_cast<uint32_t>(size));
     return MAILBOX_OK;
 }
@@ -39,12 +40,11 @@ int GetVPDInfo(int board, KdlVpdInfo* info)
     return onBoard(board, __func__, [&](Port& port) {
         if (!info || info->version != 1)
             return KDL_FAILED;
-        *info = {.version = 1};
-        if (!hasVpd(port))
-            return KDL_OK;
-        copyText(info->model, vpdKeyword(port, "V2"));
-        copyText(info->programTypes, vpdKeyword(port, "V3"));
-        copyText(info->port, vpdKeyword(port, "V4"));
+        const bool has = hasVpd(port);
+        spoil(info, sizeof info->version, sizeof *info);
+        tellText(info->model, has ? vpdKeyword(port, "V2") : "");
+        tellText(info->programTypes, has ? vpdKeyword(port, "V3") : "");
+        tellText(info->port, has ? vpdKeyword(port, "V4") : "");
         return KDL_OK;
     });
 }

@@ -46,7 +46,7 @@ TEST_F(Boards, DriverAnswersTheVersionsThatItKnows)
     ASSERT_EQ(KDL_GetDrvInfo(port->board, &info), 0);
     EXPECT_EQ(info.sliMode, 4u);
     EXPECT_EQ(info.features, port->features);
-    EXPECT_EQ(memcmp(info.wwpn.wwn, port->wwpn, 8), 0);
+    EXPECT_EQ(memcmp(info.wwnn.wwn, port->wwnn, 8), 0);
     EXPECT_STREQ(info.driverName, "frfc");
 
     port.changeSetting("driver-info-version", "2");

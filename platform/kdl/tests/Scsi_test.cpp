@@ -36,7 +36,7 @@ TEST_F(DriverScsi, TargetsAnswerCommandsThroughAVirtualPort)
     EXPECT_EQ(loadBe<uint64_t>(&fcpLun), 0x4105000000000000u);
     ASSERT_EQ(KDL_SendScsiInquiryByWWN(m_port->board, &virtualPort, &m_target, fcpLun, 0, 0, m_data, &m_dataLength,
                                        m_sense, &m_senseLength),
-              0);
+              KDL_SCSI_UNDERRUN);
     EXPECT_EQ(std::string(m_data + 8, m_data + 32), "ACME    Large disk      ");
     EXPECT_EQ(m_dataLength, 36u);
     EXPECT_EQ(m_senseLength, 0u);
@@ -59,7 +59,7 @@ TEST_F(DriverScsi, TargetsAnswerCommandsThroughAVirtualPort)
     m_senseLength = sizeof m_sense;
     EXPECT_EQ(KDL_SendReadCapacityByWWN(m_port->board, &virtualPort, &m_target, 1, m_data, &m_dataLength, m_sense,
                                         &m_senseLength),
-              0);
+              KDL_SCSI_UNDERRUN);
     EXPECT_EQ(m_senseLength, 18u);
     EXPECT_EQ(m_sense[2], 5);
 

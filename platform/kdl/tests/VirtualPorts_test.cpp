@@ -2,6 +2,7 @@
 #include "platform/adapters/Targets.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/Processes.h"
+#include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/commands/Kdl.h"
 
 namespace {
@@ -13,10 +14,11 @@ KdlVport record(uint8_t last)
 
 uint32_t countOf(const sim::Port& port)
 {
-    KdlVportList list{};
-    const int result = KDL_VPGetList(port->board, &list);
-    EXPECT_EQ(result, list.count ? 7 : 0);
-    return list.count;
+    const auto list = makeEntryList(&KdlVportList::count, 64);  // one without room may take as many bytes
+    list->count = 0;
+    const int result = KDL_VPGetList(port->board, list.get());
+    EXPECT_EQ(result, list->count ? 7 : 0);
+    return list->count;
 }
 
 }  // namespace
@@ -75,7 +77,7 @@ TEST_F(VirtualPorts, SeeTheLunsOfTheFabric)
     struct {
         uint32_t count;
         uint32_t reserved;
-        KdlNode entries[6];
+        KdlNode entries[7];  // one more than the room
     } list{6, 0, {}};
     ASSERT_EQ(KDL_GetAllNodeInfoByWWN(port->board, &self.wwpn, reinterpret_cast<KdlNodeList*>(&list)), 0);
     ASSERT_EQ(list.count, 6u);  // two disks on each of two targets, two addresses of the fabric

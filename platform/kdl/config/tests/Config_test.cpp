@@ -25,13 +25,15 @@ struct Answer {
 
 Answer answerIn(int result, const Bytes& mailbox, size_t header)
 {
+    const std::span payload = std::span(mailbox).subspan(header + 16);
+    const uint32_t length = loadLe<uint32_t>(&mailbox[header + 8]);
     return {result,
             loadLe<uint16_t>(&mailbox[2]),
             mailbox[header + 4],
             mailbox[header + 5],
-            loadLe<uint32_t>(&mailbox[header + 8]),
+            length,
             loadLe<uint32_t>(&mailbox[header + 12]),
-            Bytes(mailbox.begin() + static_cast<long>(header) + 16, mailbox.end())};
+            Bytes(payload.begin(), payload.begin() + std::min<long>(length, std::ssize(payload)))};
 }
 
 struct Request {
@@ -88,7 +90,8 @@ constexpr char ALREADY_SET[] = "2 0x1 1/103";
 
 std::string textAt(const Bytes& payload, size_t offset)
 {
-    return reinterpret_cast<const char*>(&payload[offset]);
+    const auto text = payload.begin() + static_cast<long>(offset);
+    return {text, std::find(text, payload.end(), 0)};
 }
 
 }  // namespace

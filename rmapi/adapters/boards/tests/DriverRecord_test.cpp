@@ -23,14 +23,29 @@ TEST_F(DriverRecordTest, OneFailureDoesNotMakeAnOldDriver)
     EXPECT_NE(readDriver(port->board, info), 0);
 }
 
+TEST_F(DriverRecordTest, ThePortsNameStandsInTheOlderRecord)
+{
+    const sim::Port& port = this->port(0xE300);
+    for (const int result : {KDL_FAILED, KDL_OK}) {
+        HBA_NAME name{};
+        sim::inject({.board = port->board, .call = "KDL_GetDrvInfo", .result = result});
+        ASSERT_EQ(readPortName(port->board, name), 0);
+        EXPECT_EQ(name, nameOf(port));
+        sim::inject({.board = port->board, .call = "KDL_GetDrvInfo", .times = 2, .result = result});
+        EXPECT_NE(readPortName(port->board, name), 0);
+    }
+}
+
 TEST_F(DriverRecordTest, AnOldDriverTellsItsNames)
 {
     const sim::Port& port = this->port(0xE300);
-    port.changeSetting("driver-info-version", "2");
-    KdlDrvInfo info;
-    ASSERT_EQ(readDriver(port->board, info), 0);
-    EXPECT_EQ(info.version, KDL_DRV_INFO_NAMES);
-    EXPECT_EQ(info.wwpn, nameOf(port));
-    EXPECT_EQ(info.features, 0u);
-    EXPECT_EQ(info.sliMode, KDL_SLI_4);
+    for (const int newest : {2, 3}) {  // the latter does not refuse the newer record, but answers with its own
+        port.changeSetting("driver-info-version", std::to_string(newest));
+        KdlDrvInfo info;
+        ASSERT_EQ(readDriver(port->board, info), 0);
+        EXPECT_EQ(info.version, newest);
+        EXPECT_EQ(info.wwpn, nameOf(port));
+        EXPECT_EQ(info.features, 0u);
+        EXPECT_EQ(info.sliMode, KDL_SLI_4);
+    }
 }

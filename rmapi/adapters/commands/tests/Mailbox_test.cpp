@@ -227,6 +227,7 @@ TEST_F(MailboxCalls, RegionsAreWrittenUpToTheMailboxSize)
 {
     uint8_t region[237], back[256] = {};
     std::generate(region, std::end(region), [n = 0]() mutable { return static_cast<uint8_t>(++n); });
+    sim::inject({.board = old->board, .call = "IssueMbox", .result = 1, .status = 0xFF});  // nothing is lost by that
     ASSERT_EQ(UpdateConfig(old->board, region, 8, 236, 236), 0);
     uint32_t length = sizeof back;
     ASSERT_EQ(KDL_IssueDumpMBox(old->board, KDL_DUMP_REGION, 0, 8, 0, back, &length), 0);

@@ -164,6 +164,10 @@ TEST_F(SliConfig, AttributesOfAnAdapter)
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(board), 1);
     EXPECT_EQ(SLI_CFG_GetOEMIndicator(this->port(0xF500)->board), 0);
     EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
+    sim::inject({.board = board, .command = 0x13A});  // a success without content
+    EXPECT_EQ(SLI_CFG_GetPortNumber(board), 1);
+    sim::inject({.board = board, .command = 0x13A, .times = 2});
+    EXPECT_EQ(SLI_CFG_GetPortNumber(board), 0) << "the answer can look like the question";
 
     uint8_t names[4];
     ASSERT_EQ(SLI_CFG_GetPortName(board, names, 0), 0u);

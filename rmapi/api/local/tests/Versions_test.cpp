@@ -5,6 +5,7 @@
 #include <string>
 
 #include "RmLibrary.h"
+#include "platform/testing/AdapterTest.h"
 
 // 63 characters and the end of the text.
 static std::string versionOf(uint32_t type)
@@ -37,6 +38,18 @@ TEST(Versions, OfAllComponents)
     EXPECT_STREQ(all + 4 * 64, "Not Available");
     EXPECT_STREQ(all + 6 * 64, "Not Available");
     EXPECT_EQ(RM_GetAllVersions({{0xFE}}, all), 2u);
+}
+
+using VersionsTest = AdapterTest;
+
+TEST_F(VersionsTest, OfTheDriverLibraryMayBeLongerThanCallersHaveRoomFor)
+{
+    store().byBoard(0)->changeSetting("library-version", std::string(255, '7'));
+    char text[65];
+    memset(text, '?', sizeof text);
+    EXPECT_EQ(RM_GetKdlLibVer(text), 0u);
+    EXPECT_EQ(std::string(text, sizeof text), std::string(63, '7') + '\0' + '?');
+    EXPECT_EQ(versionOf(VERSION_DRIVER_LIBRARY), std::string(63, '7'));
 }
 
 TEST(Versions, FitWithTheirEndOrAreNotCopied)

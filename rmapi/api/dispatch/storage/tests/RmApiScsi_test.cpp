@@ -126,8 +126,10 @@ TEST_P(Scsi, AnswersThatEndAtAnyByte)
             else
                 agent->tell(acceptWith(row.opcode, "00000000" + hex(part)));
             ASSERT_EQ(row.call(row.room), length < row.least ? 188u : 0u);
-            const std::string rest(row.room - length, row.least > 16 ? '-' : '\0');
-            EXPECT_TRUE(length < row.least || answer(0, row.room) == part + rest) << hexText(m_data.data(), row.room);
+            // What stands behind a list that the driver library has written is its own affair.
+            const size_t known = isHere() && row.opcode == std::string("165") ? length : row.room;
+            const std::string rest(known - length, row.least > 16 ? '-' : '\0');
+            EXPECT_TRUE(length < row.least || answer(0, known) == part + rest) << hexText(m_data.data(), row.room);
         }
         arrive("its own");
     }
