@@ -142,7 +142,10 @@ RM_STATUS Exchange::read(int board)
 {
     const ConfigMailbox asked = *this;
     const RM_STATUS status = issue(board);
-    return succeeded() && holdsTheSameAs(asked) ? issue(board) : status;
+    if (!succeeded() || !holdsTheSameAs(asked))
+        return status;
+    ConfigMailbox::operator=(asked);
+    return issue(board);
 }
 
 constexpr uint8_t FIBRE_CHANNEL_LINK = 0x40;
