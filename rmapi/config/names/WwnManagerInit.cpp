@@ -131,7 +131,7 @@ void CRizWWNMgmt::initialize(CRizWWN& record, const InitTexts& texts)
         read.FillObject(ALL_NAMES);
     else
         read.failReadings(ALL_NAMES, semaphore.status());
-    if (NamePair next; semaphore && !hasNodeName &&
+    if (NamePair next; semaphore && (!hasNodeName || read.m_Current.wwnn == HBA_NAME{}) &&
                        ReadAdapterWWN(board, RIZ_READ_WWN_VOLATILE, &next.wwpn, &next.wwnn) == RM_STATUS_OK)
         read.SetWWNN(next.wwnn);
     read.m_Initialized = read.m_Initialized && hasNodeName;

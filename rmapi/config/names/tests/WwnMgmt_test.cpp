@@ -82,6 +82,13 @@ TEST_F(PortNames, APortThatWasSilentAtFirstIsAskedAgain)
     });
 }
 
+TEST_F(PortNames, TheAdapterTellsANodeNameThatTheDriverDoesNot)
+{
+    ASSERT_EQ(inFlash(first), factory);
+    std::ranges::fill(first->wwnn, uint8_t{0});
+    inNewProcess([&] { EXPECT_EQ(read(first, WWN_READ_CURRENT), Names(factory, 4)); });
+}
+
 TEST_F(PortNames, VolatileNamesSurviveAWarmRebootOnly)
 {
     inNewProcess([&] { EXPECT_EQ(change(first, NEW, WWN_CHANGE_VOLATILE), Answer(0, 5)); });
