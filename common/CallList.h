@@ -17,6 +17,12 @@ inline bool isEnabled(const CRizTpThread* worker)
     return !worker || worker->IsEnabled();
 }
 
+// Calls tell by either that a list needs more room; its count then says how much.
+constexpr bool lacksRoom(RM_STATUS status)
+{
+    return status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
+}
+
 // The list that a call fills: a head, which begins with a count, and entries. The count tells the room on the way in,
 // and on the way out the number of entries, or the number that there would be.
 template <typename List, typename Entry>
@@ -44,17 +50,28 @@ public:
     }
     // After an answer: true when there was too little room and now there is enough for as many as it told. When that
     // cannot be had, there is no list any more.
-    bool Grow(RM_STATUS status, RM_STATUS tooSmall = RM_STATUS_ERROR_MORE_DATA)
-    {
-        return status == tooSmall && MakeRoom(GetCount());
-    }
+    bool Grow(RM_STATUS status) { return lacksRoom(status) && MakeRoom(GetCount()); }
 
     // Has call(list) fill the list: once more when there was too little room, unless the worker is disabled by then.
     template <typename Call>
-    RM_STATUS Fill(const CRizTpThread* worker, const Call& call, RM_STATUS tooSmall = RM_STATUS_ERROR_MORE_DATA)
+    RM_STATUS Fill(const CRizTpThread* worker, const Call& call)
     {
         const RM_STATUS status = call(Get());
-        return isEnabled(worker) && Grow(status, tooSmall) ? call(Get()) : status;
+        return isEnabled(worker) && Grow(status) ? call(Get()) : status;
+    }
+
+    // For a call that may leave out, without a word, what finds no room: again with twice as much while the list comes
+    // back full.
+    template <typename Call>
+    RM_STATUS FillWhole(const CRizTpThread* worker, const Call& call)
+    {
+        for (;;) {
+            const uint32_t room = m_room;
+            const RM_STATUS status = Fill(worker, call);
+            const bool mayLackSome = status == RM_STATUS_OK && m_room == room && GetCount() >= room;
+            if (!mayLackSome || room == 0 || room > LIMIT / 2 || !isEnabled(worker) || !MakeRoom(2 * room))
+                return status;
+        }
     }
 
     std::span<const Entry> GetEntries() const

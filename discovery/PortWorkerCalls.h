@@ -82,5 +82,5 @@ constexpr uint32_t USUAL_PORTS = 256;
 inline RM_STATUS listPorts(const HBA_NAME& host, PortNames& ports)
 {
     const auto ask = [&](RM_NodeAddrList* list) { return RM_GetAllNodeAddr(host, list); };
-    return ports.Fill(nullptr, ask, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    return ports.Fill(nullptr, ask);
 }

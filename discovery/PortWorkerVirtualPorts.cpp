@@ -29,8 +29,9 @@ static RM_NodeInfoEntry nodeOf(const RM_FcpScsiEntry& target)
 static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
                              const std::string& title, CVPortEntry& vport)
 {
-    VPortTargetList targets(1);
-    const RM_STATUS status = targets.Fill(worker, [&](RM_VPORT_TARGET_LIST* list) {
+    constexpr uint32_t USUAL = 64;
+    VPortTargetList targets(USUAL);
+    const RM_STATUS status = targets.FillWhole(worker, [&](RM_VPORT_TARGET_LIST* list) {
         return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list);
     });
     if (!targets) {

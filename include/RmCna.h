@@ -190,7 +190,7 @@ RM_API RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock
 /* kind: RM_EraseKind. 247: done, but in force only after a reboot; 122 for ports of other hosts. */
 RM_API RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused);
 
-/* 4: no list or no room; 7: the count says what is needed; 251: no NIC function. */
+/* 4: no list or no room; 7 or 191: the count says what is needed; 251: no NIC function. */
 RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list);
 /* address: an entry of the list. 260: there is no such function; 261: the record is of another version. */
 RM_API RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address,

@@ -67,7 +67,8 @@ RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRI
 RM_API RM_STATUS RM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
 /* 99: other software has made it. */
 RM_API RM_STATUS RM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort);
-/* 7: the list has too little room, its count says what it needs. */
+/* 7: the list has too little room, its count says what it needs. Not all agents of other hosts tell this of targets: a
+ * list that comes back full may lack some. */
 RM_API RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list);
 RM_API RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
 /* The caller sets the version. */

@@ -72,6 +72,26 @@ TEST_F(RemotePort, IsReadThroughItsAgent)
     EXPECT_EQ(port.GetVPortCount(), 1u);
 }
 
+// The agent accepts requests whose lists have too little room: with all there is, or with what fits.
+TEST_F(RemotePort, LosesNothingThatFindsNoRoom)
+{
+    const std::string board = std::to_string(AdapterTest::port(0xE300)->board);
+    agent.tell("adapterctl add-virtual-port " + board + " 28:00:00:00:00:00:00:02");
+    agent.tell("adapterctl add-target " + board + " 50:00:00:00:00:00:00:01 140");  // LUNs
+    agent.tell("adapterctl add-target " + board + " 50:00:00:00:00:00:00:02 1");
+    agent.tell("adapterctl set " + board + " virtual-functions 70");
+    EXPECT_EQ(AddVPortInfo(&port, &worker, false), 0u);
+    std::vector<discovery_vport_info> vports(3);
+    uint32_t count = 3;
+    port.GetVPorts(vports.data(), &count);
+    ASSERT_EQ(count, 2u);
+    EXPECT_EQ(vports[1].targetCount, 4u);
+
+    port.GetHbaInfo().functionFlags = FUNCTION_NIC;
+    EXPECT_EQ(AddVPortInfo(&port, &worker, false), 0u);
+    EXPECT_EQ(port.GetVFCount(), 70u);
+}
+
 // Whoever stops a cycle drops its lists, while a worker may still wait for an answer.
 TEST_F(RemotePort, CanBeLeftWhileItsAgentIsAsked)
 {

@@ -84,6 +84,8 @@ static bool orderForAll(const std::string& word, std::istream& in)
         orders().answersLeft = read<int>(in);
     else if (word == "surplus")
         orders().surplus = read<uint32_t>(in);
+    else if (word == "tight")
+        orders().isTight = true;
     else if (word == "ports")
         orders().ports = read<uint32_t>(in);
     else if (word == "cut")

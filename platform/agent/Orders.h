@@ -10,6 +10,8 @@
 //     slow MILLISECONDS                                           answer every request so much later
 //     hush NUMBER                                                 answer so many more requests, then none
 //     surplus NUMBER                                              add it to all counts of entries
+//     tight                                                       refuse lists of virtual ports, of their targets and
+//                                                                 of functions that have too little room
 //     ports NUMBER                                                hold so many ports, invented ones behind the real
 //     routes NUMBER                                               a new multipath driver, with so many invented routes
 //     crowd NUMBER                                                one with so many routes, free and exported paths
@@ -80,6 +82,7 @@ struct Orders {
     int lateness = 0;  // milliseconds
     std::optional<int> answersLeft;
     uint32_t surplus = 0;
+    bool isTight = false;  // else they are accepted
     uint32_t ports = 0;
     std::optional<size_t> cut;
     std::optional<uint32_t> announced;

@@ -35,7 +35,7 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     EXPECT_EQ(found()[1].wwpn, name(12));
     EXPECT_EQ(found()[1].wwnn, name(22));
     EXPECT_EQ(found()[1].targetCount, 3u);
-    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{1, 2, 1, 3, 1, 3}));
+    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{1, 2, 64, 64}));
 
     RM_NodeInfoEntry targets[3];
     uint32_t count = 3;
@@ -45,6 +45,23 @@ TEST_F(VirtualPorts, AreReadWithTheirTargets)
     EXPECT_EQ(targets[2].FcpLun, 0x0102u);
     EXPECT_STREQ(targets[2].OSDeviceName, "/dev/sdx");
     EXPECT_EQ(targets[2].nodeState, uint32_t(NODE_STATE_READY));
+}
+
+TEST_F(VirtualPorts, HaveTargetsThatTheirListLeavesOutWithoutAWord)
+{
+    api.admitsShortage = false;
+    api.vports.resize(1);
+    for (uint8_t i = 3; i < 150; ++i)
+        api.vportTargets.push_back({.PortWWN = name(i, 0x50)});
+    EXPECT_EQ(read(), 0u);
+    EXPECT_EQ(found()[0].targetCount, 150u);
+    EXPECT_EQ(api.rooms, (std::vector<uint32_t>{1, 64, 128, 256}));
+
+    api.rooms.clear();
+    api.vportTargets.resize(0x10001);  // more than any list may have: it is always full
+    EXPECT_EQ(read(), 0u);
+    EXPECT_EQ(api.rooms.size(), 12u);
+    EXPECT_EQ(api.rooms.back(), 0x10000u);
 }
 
 TEST_F(VirtualPorts, StayWhenTheyCannotBeListed)

@@ -4,6 +4,7 @@
 #include "RmVirtualPorts.h"
 #include "platform/adapters/Store.h"
 #include "platform/agent/Handlers.h"
+#include "platform/agent/Orders.h"
 
 namespace agent {
 
@@ -115,7 +116,7 @@ static void listVirtualPorts(const Request& request, Reply& reply)
     if (refuses(reply, STATUS, all.status))
         return;
     reply.count(8, all->count);
-    if (all->count > request.number(24))
+    if (all->count > request.number(24) && orders().isTight)
         return reply.refuse(MORE_DATA);
     for (size_t i = 0; i < all->count; ++i) {
         const size_t entry = 12 + i * ENTRY_SIZE;
@@ -147,7 +148,7 @@ static void listTargets(const Request& request, Reply& reply)
         [&](auto* list) { return LRM_VPListTargets(request.name(8), request.name(24), list); });
     if (refuses(reply, STATUS, all.status))
         return;
-    if (all->count > request.number(32)) {
+    if (all->count > request.number(32) && orders().isTight) {
         reply.refuse(MORE_DATA);
         return reply.number(8, all->count);
     }
@@ -172,7 +173,7 @@ static void listVirtualFunctions(const Request& request, Reply& reply)
     const uint32_t count = port ? uint32_t(port->settingNumber("virtual-functions")) : 0;
     if (count == 0)
         return reply.refuseWith(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
-    const bool fits = count <= request.number(24);
+    const bool fits = count <= request.number(24) || !orders().isTight;
     if (!fits)
         reply.refuseWith(RM_STATUS_ERROR_MORE_DATA);
     reply.count(8, count);

@@ -69,7 +69,7 @@ static RM_STATUS listVirtualFunctions(const Function& function, const Request& r
 {
     const std::vector<Node*>& virtuals = function.node.all("NICLogicalHBA");
     reply.count(8, uint32_t(virtuals.size()));
-    if (virtuals.size() > request.number(24))
+    if (virtuals.size() > request.number(24) && orders().isTight)
         return RM_STATUS_ERROR_MORE_DATA;
     for (size_t i = 0; i < virtuals.size(); ++i) {
         const HBA_NAME address = macOf(virtuals[i]->text("MACAddress"));
@@ -90,6 +90,7 @@ static RM_STATUS tellVirtualFunction(const Function& function, const Request& re
     const uint64_t rate = found->number("TxRate");
     const std::string& link = found->text("LinkStatus");
     reply.numberOfWidth(8, VERSION, 1);
+    reply.number(12, 0);
     putNumbers(reply, 16, *found, {"VLANID"});
     reply.number(20, link == "Up" ? 1 : link == "Down" ? 0 : uint32_t(-1));
     reply.text(24, rate >= 1000 ? std::to_string(rate / 1000) + " Gbit/sec" : std::to_string(rate) + " Mbit/sec", 32);

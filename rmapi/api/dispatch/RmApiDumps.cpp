@@ -102,7 +102,7 @@ static std::optional<Names> listDumps(HBA_NAME host, HBA_NAME port, bool& isRefu
     constexpr uint32_t USUAL_ROOM = 100;
     CallList<RM_DUMP_FILE_LIST, char[RM_DUMP_NAME_SIZE]> list(USUAL_ROOM);
     const auto read = [&](RM_DUMP_FILE_LIST* room) { return readDumpFileNames(host, port, room, isRefused); };
-    const RM_STATUS status = list.Fill(nullptr, read, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    const RM_STATUS status = list.Fill(nullptr, read);
     if (isRefused && status == RM_STATUS_ERROR_FILE_NOT_FOUND) {  // the directory comes with the first dump
         isRefused = false;
         return Names{};

@@ -9,9 +9,9 @@
 enum : uint16_t { VIRTUAL_PORTS = 0x1D7, VIRTUAL_PORT_TARGETS = 0x1D8, VIRTUAL_FUNCTIONS = 0x501 };
 
 // Takes what the list has room for: a number, and its entries right behind it, as they are on the wire. 188 when those
-// did not all arrive. 191 when there are more; the list then tells how many.
+// did not all arrive. tooSmall when there are more; the list then tells how many.
 template <typename List>
-static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List* list)
+static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List* list, RM_STATUS tooSmall)
 {
     constexpr size_t ENTRY_SIZE = sizeof list->entries[0];
     ByteReader reply = exchange.reply(position);
@@ -22,7 +22,7 @@ static RM_STATUS takeEntries(const CtExchange& exchange, uint32_t position, List
         return RM_STATUS_ERROR_BAD_DATA;
     memcpy(list->entries, entries, taken);
     list->count = count;
-    return count > room ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
+    return count > room ? tooSmall : RM_STATUS_OK;
 }
 
 // 7 with the number of entries that a list needs.
@@ -158,10 +158,7 @@ RM_STATUS RRM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list)
 
     const uint32_t room = list->count;
     trace(TRACE_DETAIL, "\nRRM_VPList: rSize=%08x\nRRM_VPList: Swapping Response", exchange.announced());
-    const uint64_t told = exchange.reply(COUNT).u32be();
-    if (exchange.announced() < COUNT + sizeof list->count + told * sizeof list->entries[0])
-        return RM_STATUS_ERROR_BAD_DATA;
-    const RM_STATUS status = takeEntries(exchange, COUNT, list);
+    const RM_STATUS status = takeEntries(exchange, COUNT, list, RM_STATUS_ERROR_MORE_DATA);
     if (status == RM_STATUS_ERROR_BAD_DATA)
         return status;
     std::for_each_n(list->entries, std::min(list->count, room), [](RM_VPORT_ENTRY& entry) {
@@ -248,7 +245,7 @@ RM_STATUS RRM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME function, RM_VF_LIS
         return failed;
     const RM_STATUS refused = exchange.extendedRefusal();
     if (refused == RM_STATUS_OK)
-        return takeEntries(exchange, FUNCTION_COUNT, list);
+        return takeEntries(exchange, FUNCTION_COUNT, list, RM_STATUS_ERROR_BUFFER_TOO_SMALL);
     if (refused == RM_STATUS_ERROR_NOT_SUPPORTED)
         trace(TRACE_REMOTE, "%s: Got a reject - not supported on remote host", __func__);
     else

@@ -60,11 +60,6 @@ std::optional<Struct> read(_HOSTINFO& host, Call call, const HBA_NAME& port, Arg
     return record;
 }
 
-constexpr bool lacksRoom(RM_STATUS status)
-{
-    return status == RM_STATUS_ERROR_MORE_DATA || status == RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-}
-
 // What a call lists; no entries when it fails.
 template <typename Head, typename Entry = std::remove_extent_t<decltype(Head::entries)>>
 class Listing {

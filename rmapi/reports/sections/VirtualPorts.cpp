@@ -17,16 +17,19 @@ Text asWideText(Value value)
 
 void HBAINFO_ListVports(_FCPORT& port, _HOSTINFO& host)
 {
+    constexpr uint32_t USUAL = 64;
     reportTrace("HBAINFO_ListVports(): for host %s ", host.hostName.c_str());
     for (const RM_VPORT_ENTRY& entry : Listing<RM_VPORT_LIST>(1, host, RM_VPList, port.name)) {
         Record& vport = port.add(List::vports);
         vport.fillFrom(sVPortEntry, entry);
-        const Listing<RM_VPORT_TARGET_LIST> targets(1, host, RM_VPListTargets, port.name, entry.wwpn);
+        CallList<RM_VPORT_TARGET_LIST, RM_FcpScsiEntry> targets(USUAL);
+        const auto read = [&](auto* list) { return ask(host, RM_VPListTargets, port.name, entry.wwpn, list); };
+        if (!targets || targets.FillWhole(nullptr, read) != RM_STATUS_OK || !targets)
+            continue;
         std::set<HBA_NAME> names;  // a target has an entry for each of its LUNs
-        for (const RM_FcpScsiEntry& target : targets)
+        for (const RM_FcpScsiEntry& target : targets.GetEntries())
             names.insert(target.PortWWN);
-        if (targets.status() == RM_STATUS_OK)
-            vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(names.size()));
+        vport.set({sVPortEntry, "NumberOfTargets"}, std::to_string(names.size()));
     }
 }
 

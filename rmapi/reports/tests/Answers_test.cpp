@@ -162,8 +162,7 @@ TEST_F(ReportOfAnswers, AVirtualPortOrMachineThatFailsHidesNoOther)
     agent.tell("adapterctl set 1 virtual-machines 1");
     agent.tell("adapterctl set 1 virtual-machine-unit 1");
     const auto reportWithFailures = [&](Format format) {
-        // The targets of a virtual port take two requests: the first tells the room that they need.
-        for (const char* order : {"refuse 1d8 ff 0 1 120 1", "after 1d8 2", "times 1d8 1", "refuse 204 ff 0 1",
+        for (const char* order : {"refuse 1d8 ff 0 1 120 1", "after 1d8 1", "times 1d8 1", "refuse 204 ff 0 1",
                                   "after 204 1", "times 204 1"})
             agent.tell(order);
         return report(format);
@@ -178,4 +177,8 @@ TEST_F(ReportOfAnswers, AVirtualPortOrMachineThatFailsHidesNoOther)
     EXPECT_THAT(xml.cells("/Port/VM"),
                 ElementsAre("Guest|1024|vm0|running", "Guest|3072|vm2|running", "Guest|1024|vm0|running"));
     EXPECT_THAT(csv.cells("HostInformation row", {"NumberOfVPorts", "NumberOfVirtualMachines"}), ElementsAre("3|3"));
+
+    agent.tell("adapterctl add-target 0 50:00:00:00:00:00:00:01 140");  // LUNs, each with an entry in the list
+    agent.tell("adapterctl add-target 0 50:00:00:00:00:00:00:02 1");
+    EXPECT_THAT(report(XML).cells("/VPort/VPort", {"NumberOfTargets"}), ElementsAre("4", "4", "4"));
 }

@@ -57,8 +57,13 @@ TEST_F(RemoteVirtualPorts, AreListed)
     EXPECT_EQ(ports[1].fcId, 0x2B2C2D01u);
 
     PortRoom one(1);
-    EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, one.list()), 7u);
-    EXPECT_EQ(one.count(), 2u);
+    for (const char* agents : {"normal", "tight"}) {  // with the entries that fit, and without
+        agent.tell(agents);
+        one.list()->count = 1;
+        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, one.list()), 7u) << agents;
+        EXPECT_EQ(one.count(), 2u) << agents;
+        EXPECT_EQ(one[0].fcId, ports[0].fcId);
+    }
     EXPECT_EQ(RM_VPList(agent.host(), PORT, one.list()), 3u);
     EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, nullptr), 186u);
     EXPECT_EQ(RM_VPList({{0xFE}}, FC_PORT, one.list()), 2u);
@@ -84,6 +89,9 @@ TEST_F(RemoteVirtualPorts, SeeTargetsPageByPage)
     EXPECT_EQ(begins, (std::vector<std::string>{"00000000", "0000001d", "0000003a"}));
 
     TargetRoom few(10);
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), 0u);
+    EXPECT_EQ(few.count(), 10u);
+    agent.tell("tight");
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, few.list()), 7u);
     EXPECT_EQ(few.count(), 64u);
     EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, PORT, few.list()), 126u) << "no virtual port";
@@ -101,8 +109,9 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
         uint32_t count;
     } ports[] = {
         {"as many as fit", "00000000 00000000 00000002" + entry + entry, 2, 0, 2},
-        {"more", "00000000 00000000 00000002" + entry + entry, 1, 191, 2},
-        {"more, and no room at all", "00000000 00000000 00000002" + entry + entry, 0, 191, 2},
+        {"more", "00000000 00000000 00000002" + entry + entry, 1, 7, 2},
+        {"more, of which those came that fit", "00000000 00000000 00000002" + entry, 1, 7, 2},
+        {"more, and no room at all", "00000000 00000000 00000002" + entry + entry, 0, 7, 2},
         {"cut", "00000000 00000000 00000002" + entry + "5555", 2, 188, 2},
         {"fewer than it says", "00000000 00000000 ffffffff" + entry, 2, 188, 2},
         {"no number", "00000000 00000000", 2, 188, 2},
@@ -137,20 +146,21 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
 TEST_F(RemoteVirtualPorts, RefusalsAreNeverSuccess)
 {
     const struct {
-        const char* refusal;
-        RM_STATUS ports, targets;
+        const char *ports, *targets;
+        RM_STATUS status;
     } rows[] = {
-        {"1 0 0", 2, 2},  // an older agent
-        {"ff 0 0", 1, 1},          {"ff 0 0 140 64", 100, 1},
-        {"ff 0 0 120 64", 1, 100}, {"16 0 0", 188, 188},  // too small, but for what?
+        {"1 0 0", "1 0 0", 2},  // an older agent
+        {"ff 0 0", "ff 0 0", 1},
+        {"ff 0 0 140 64", "ff 0 0 120 64", 100},
+        {"16 0 0", "16 0 0", 188},  // too small, but for what?
     };
     for (const auto& row : rows) {
-        agent.tell(std::string("refuse 1d7 ") + row.refusal);
-        agent.tell(std::string("refuse 1d8 ") + row.refusal);
+        agent.tell(std::string("refuse 1d7 ") + row.ports);
+        agent.tell(std::string("refuse 1d8 ") + row.targets);
         PortRoom ports(1);
         TargetRoom targets(1);
-        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), row.ports) << row.refusal;
-        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, targets.list()), row.targets) << row.refusal;
+        EXPECT_EQ(RM_VPList(agent.host(), FC_PORT, ports.list()), row.status) << row.ports;
+        EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, targets.list()), row.status) << row.targets;
     }
 }
 
@@ -162,6 +172,10 @@ TEST_F(RemoteVirtualPorts, FunctionsAreListed)
     EXPECT_EQ(functions[2], (HBA_NAME{{0x02, 0, 0, 0, 0, 2}}));
 
     FunctionRoom few(2), none(0);
+    EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), 191u);
+    EXPECT_EQ(few.count(), 3u);
+    agent.tell("tight");
+    few.list()->count = 2;
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), FC_PORT, few.list()), 7u);
     EXPECT_EQ(few.count(), 3u);
     EXPECT_EQ(RM_GetVirtualFunctionList(agent.host(), PORT, few.list()), 251u);
