@@ -6,8 +6,12 @@
 
 namespace agent {
 
+// In whatever of a reply nobody may rely on.
+static constexpr uint8_t POISON = 0xA5;
+
 static constexpr uint16_t REJECT = 0x8001;
 static constexpr uint16_t ACCEPT = 0x8002;
+static constexpr size_t STATUS = 112;  // the word that tells more of a refusal; in long replies a part of the header
 
 uint32_t numberAt(const Bytes& bytes, size_t position)
 {
@@ -26,7 +30,7 @@ void putNumber(Bytes& bytes, size_t position, uint32_t value)
 void putBytes(Bytes& bytes, size_t position, const void* from, size_t count)
 {
     if (bytes.size() < position + count)
-        bytes.resize(position + count);
+        bytes.resize(position + count, POISON);
     std::copy_n(static_cast<const uint8_t*>(from), count, bytes.begin() + ptrdiff_t(position));
 }
 
@@ -71,12 +75,11 @@ Bytes Request::field(size_t offset, size_t size) const
 Reply::Reply(const Request& request) : m_headerSize(request.headerSize())
 {
     const bool isLong = request.isLong();
-    m_message.resize(m_headerSize + (isLong ? 8 : 4));
+    m_message.resize(m_headerSize + (isLong ? 8 : 4), POISON);
     m_message[0] = isLong ? 3 : 2;
-    m_message[4] = 0x0A;
-    m_message[5] = 0x10;
     m_message[6] = isLong ? 0x24 : 0x20;
     wordAt(8, uint32_t(ACCEPT) << 16 | 0x4000);
+    wordAt(12, 0);                                // in some accepts a status
     wordAt(20, numberAt(request.message(), 20));  // the transaction
 }
 
@@ -103,12 +106,14 @@ void Reply::refuse(uint8_t reason, uint8_t explanation, uint8_t vendor)
 {
     wordAt(8, uint32_t(REJECT) << 16 | 0x4000);
     wordAt(12, uint32_t(reason) << 16 | uint32_t(explanation) << 8 | vendor);
+    if (m_headerSize > STATUS)
+        wordAt(STATUS, 0);
 }
 
 void Reply::refuseWith(RM_STATUS status)
 {
     refuse(VENDOR_SPECIFIC, 0, uint8_t(status));
-    wordAt(112, status);
+    wordAt(STATUS, status);
 }
 
 }  // namespace agent

@@ -64,7 +64,8 @@ inline constexpr uint8_t MORE_DATA = 22;  // another: the list needs more room
 
 inline constexpr uint32_t LONGEST_REPLY = 9216;  // with its header
 
-// An accept without data, until a handler makes more of it.
+// An accept without data, until a handler makes more of it: only the fields that others read. What lies between them is
+// rubbish, and behind the last there is nothing.
 class Reply {
 public:
     explicit Reply(const Request& request);

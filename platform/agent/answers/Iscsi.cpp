@@ -35,7 +35,8 @@ static const Handler targets(0x301, listTargets);
 // 0x302: default login options at byte 8, then the initiator: its name, alias and default name, and more.
 static void tellInitiator(const Request&, Reply& reply)
 {
-    constexpr size_t OPTIONS = 8, INITIATOR = 44, INITIATOR_SIZE = 2316;
+    constexpr size_t OPTIONS = 8, OPTIONS_SIZE = 29, INITIATOR = 44, INITIATOR_SIZE = 2316;
+    reply.zeros(OPTIONS, OPTIONS_SIZE);
     reply.number(OPTIONS + 4, 8);  // connections of a session
     reply.zeros(INITIATOR, INITIATOR_SIZE);
     reply.text(INITIATOR, "iqn.2001-04.com.example:initiator", 256);

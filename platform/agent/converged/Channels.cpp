@@ -22,7 +22,6 @@ static RM_STATUS tellMode(const Function& function, const Request&, Reply& reply
     if (!offered)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     const uint32_t current = channelMode(function, false), configured = channelMode(function, true);
-    reply.zeros(8, 32);
     reply.number(8, current);
     reply.number(12, current != NONE);
     reply.number(16, configured != NONE);
@@ -76,7 +75,6 @@ static RM_STATUS listChannels(const Function& function, const Request&, Reply& r
 {
     const uint32_t mode = channelMode(function, true);
     const std::span<Node* const> channels = channelsOf(function);
-    reply.zeros(8, 2124);
     reply.number(8, changesIn(mode));
     reply.count(12, uint32_t(channels.size()));
     for (size_t i = 0; i < channels.size(); ++i)

@@ -17,7 +17,6 @@ static RM_STATUS okWhen(bool isTaken)
 
 static void putLldp(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
-    reply.zeros(offset, 40);
     putFlags(reply, offset, port.at("LLDP/LocalConfiguration"), LLDP);
 }
 
@@ -29,7 +28,6 @@ static RM_STATUS takeLldp(Node& port, const Request& request, size_t offset)
 static void putDcbx(Reply& reply, size_t offset, const Node& port, Selector = OPERATIONAL)
 {
     const Node& variables = port.at("DCBX/DCBXPortVars");
-    reply.zeros(offset, 24);
     putFlags(reply, offset, variables, {"DCBXState", nullptr, nullptr, "DCBXMode"});
     putNumbers(reply, offset + 4, variables, {"OperatingVersion", "MaxVersion"});
 }
@@ -74,7 +72,6 @@ static constexpr uint32_t ALL_PRIORITIES = 0xFF;
 
 static void putPfc(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    reply.zeros(offset, 60);
     putNumbers(reply, offset, PFC.put(reply, offset + 4, port, selector), {"PriorityBitMap"});
 }
 
@@ -130,7 +127,6 @@ static RM_STATUS takeShares(Node& port, const Request& request, size_t offset)
 
 static void putGroups(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    reply.zeros(offset, 124);
     const Node& setting = GROUPS.put(reply, offset, port, selector);
     putFlags(reply, offset + 16, GROUPS.of(port, OPERATIONAL), {"Error", "Synced"});
     putShares(reply, offset + 40, port, selector);
@@ -149,8 +145,9 @@ static constexpr size_t APPLICATION_LIST = 40, APPLICATION_SIZE = 16, MOST_APPLI
 
 static void putApplications(Reply& reply, size_t offset, const Node& port, Selector selector)
 {
-    reply.zeros(offset, 296);
-    for (const Node* application : APPLICATIONS.put(reply, offset, port, selector).all("ApplicationTLV"))
+    const Node& setting = APPLICATIONS.put(reply, offset, port, selector);
+    reply.zeros(offset + APPLICATION_LIST, APPLICATION_SIZE * MOST_APPLICATIONS);
+    for (const Node* application : setting.all("ApplicationTLV"))
         putNumbers(reply, offset + APPLICATION_LIST + APPLICATION_SIZE * application->instance(), *application,
                    {"ProtocolSelector", "ProtocolID", "OUI", "PriorityBitMap"});
 }
@@ -172,9 +169,12 @@ static RM_STATUS takeApplications(Node& port, const Request& request, size_t off
     return RM_STATUS_OK;
 }
 
+// What travels of the 1520 bytes.
+static constexpr size_t ALL_SIZE = 1488;
+
 static void putAll(Reply& reply, size_t offset, const Node& port)
 {
-    reply.zeros(offset, 1520);
+    reply.zeros(offset, ALL_SIZE);
     putLldp(reply, offset, port);
     putDcbx(reply, offset + 40, port);
     putPfc(reply, offset + 64, port, CONFIGURED);
@@ -214,7 +214,7 @@ static void putDefaults(Reply& reply, size_t offset, const Node& port)
         for (size_t i = 0; i < words.size(); ++i)
             reply.number(offset + at + 4 * i, words[i]);
     };
-    reply.zeros(offset, 1520);
+    reply.zeros(offset, ALL_SIZE);
     put(0, {1, 1, 0, 1, 0, 1});
     put(40, {1, 0, 0, 1});
     put(1208, {APPLICATIONS.number, 1, 1, 1});
@@ -300,7 +300,6 @@ static RM_STATUS tellQcn(const Function& function, const Request&, Reply& reply)
     const Node* peer = function.port.find("DCBX/QCN/PeerQCNSetting");
     if (!peer)
         return RM_STATUS_ERROR_MAL;
-    reply.zeros(4, 228);
     reply.number(4, 1);
     putNumbers(reply, 8 + 44, QCN.put(reply, 8 + 4, function.port, CONFIGURED), BITMAPS);
     reply.number(76 + 4, QCN.number);

@@ -43,7 +43,6 @@ static RM_STATUS setInitiator(const Function& function, const Request& request, 
 static RM_STATUS tellStatistics(const Function& function, const Request&, Reply& reply)
 {
     const Node& statistics = function.node.at("iSCSIStatistics");
-    reply.zeros(8, 1308);
     // clang-format off
     putNumbers(reply, 8, statistics,
                {"NodeRoles", "PortalCount", "NodeCount", "SessionCount", "SessionFailureCount", "SessionDigestErrors",
@@ -54,8 +53,8 @@ static RM_STATUS tellStatistics(const Function& function, const Request&, Reply&
     reply.text(8 + 88, statistics.text("LastFailureType"), 256);
     reply.text(8 + 344, statistics.text("LastSessionFailureType"), 256);
     reply.text(8 + 600, statistics.text("LastTgtFailureAddr"), 256);
-    reply.text(8 + 856, statistics.text("LastSessionRmtNodeName"), 225);
-    reply.text(8 + 1081, statistics.text("LastTgtFailureName"), 225);
+    reply.text(8 + 856, statistics.text("LastSessionRmtNodeName"), 224);
+    reply.text(8 + 1081, statistics.text("LastTgtFailureName"), 224);
     return RM_STATUS_OK;
 }
 

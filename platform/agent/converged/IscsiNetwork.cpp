@@ -18,7 +18,8 @@ static RM_STATUS removeEntry(Node* entry)
 static RM_STATUS tellIpv4(const Function& function, const Request&, Reply& reply)
 {
     const Node& tcpIp = function.tcpIp();
-    reply.zeros(8, 80);
+    reply.zeros(8, 72);
+    reply.zeros(8 + 73, 7);
     reply.bytes(8, &function.name, sizeof function.name);
     putPortal(reply, 8 + 8, tcpIp, "InitiatorIPAddress");
     putPortal(reply, 8 + 28, tcpIp, "InitiatorSubnetMask");
@@ -30,11 +31,11 @@ static RM_STATUS tellIpv4(const Function& function, const Request&, Reply& reply
     return RM_STATUS_OK;
 }
 
-// 0x33C: all 164.
+// 0x33C: whether IPv6 follows at its byte 81, then up to 164 bytes.
 static RM_STATUS tellSettings(const Function& function, const Request& request, Reply& reply)
 {
     const Node& ipv6 = function.tcpIp().at("IPv6Configuration");
-    reply.zeros(8, 164);
+    reply.numberOfWidth(8 + 81, 0, 1);
     if (ipv6.text("IPv6State") != "N/A") {
         const uint8_t state[] = {true, ipv6.text("IPv6State") == "AutoAssign"};
         reply.bytes(8 + 81, state, sizeof state);

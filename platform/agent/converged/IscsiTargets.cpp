@@ -180,7 +180,7 @@ static void putConnection(Reply& reply, size_t record, const Node& connection)
     reply.number(record + 388, connection.text("Status") != "LoggedIn");
 }
 
-// 0x305: 672 bytes.
+// 0x305: 668 bytes of the record.
 static RM_STATUS tellSession(Node& target, const Request& request, Reply& reply)
 {
     constexpr size_t RECORD = 8;
@@ -189,7 +189,7 @@ static RM_STATUS tellSession(Node& target, const Request& request, Reply& reply)
     if (!session)
         return RM_STATUS_ERROR_NO_ENTITY;
     const Node &login = session->at("SessionNegotiatedLoginOptions"), &counters = session->at("iSCSISessionStatistics");
-    reply.zeros(RECORD, 672);
+    reply.zeros(RECORD, 668);
     putNumbers(reply, RECORD, login, {"MaxConnections", "MaxOutstandingR2T", "FirstBurstLength", "MaxBurstLength"});
     putFlags(reply, RECORD + 16, login, {"InitialR2T", "ImmediateData"}, 1);
     putNumbers(

@@ -45,6 +45,7 @@ static uint8_t flagsOf(const Node& function, bool isConfigured, bool mayBeOff)
 static void putPort(Reply& reply, size_t offset, const Node& port, bool isConfigured)
 {
     const std::vector<Node*>& functions = port.all("Function");
+    reply.zeros(offset, 328);
     reply.number(offset, channelModeOf(port.text("MCType")));
     reply.count(offset + 4, uint32_t(functions.size()));
     for (size_t i = 0; i < functions.size(); ++i) {
@@ -95,7 +96,6 @@ static RM_STATUS tellConfig(Node& controller, Node& profiles, const Request&, Re
     const uint64_t storage = port.number("MaxStoragePFCount"), fcoe = port.number("MaxFCoEPFCount"),
                    iscsi = port.number("MaxiSCSIPFCount");
     const auto ports = uint32_t(controller.all("PortDiscoveryAndConfiguration").size());
-    reply.zeros(8, 10932);
     reply.number(8, orders().configVersion);
     reply.count(12, ports);
     reply.count(16, ports);
@@ -244,7 +244,6 @@ static RM_STATUS listLinkConfigs(const Function& function, const Request&, Reply
     const Node* configs = function.controller.find("LinkReconfiguration");
     if (!configs)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
-    reply.zeros(8, 1164);
     uint32_t count = 0;
     for (const Node* config : configs->all("LinkConfig")) {
         if (config->number("linkConfigID") == 0)

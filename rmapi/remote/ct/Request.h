@@ -119,6 +119,14 @@ inline constexpr auto byWords = []<typename Record>(Record* to, const Record* fr
     transferFields(to, from, WORDS);
 };
 
+// Agents may leave out what nobody reads at the end of a reply. So of records behind each other the last one is only
+// there as far as it travels.
+template <typename Record>
+constexpr size_t sizeOfRecords(size_t count, size_t travelling)
+{
+    return count ? (count - 1) * sizeof(Record) + travelling : 0;
+}
+
 // ---- One request
 
 class Request {
@@ -178,11 +186,15 @@ public:
         return m_status;
     }
 
+    // travelling: the bytes up to the last that the converter reads; those behind may be missing.
     template <typename Record, typename Convert>
-    RM_STATUS read(uint32_t offset, Record* to, Convert convert)
+    RM_STATUS read(uint32_t offset, Record* to, Convert convert, size_t travelling = sizeof(Record))
     {
-        if (const uint8_t* wire = require(to).take(offset, sizeof *to))
-            convertFrom(wire, to, 1, convert);
+        if (const uint8_t* wire = require(to).take(offset, travelling)) {
+            Record received{};
+            memcpy(static_cast<void*>(&received), wire, travelling);
+            convert(to, &received);
+        }
         return m_status;
     }
 

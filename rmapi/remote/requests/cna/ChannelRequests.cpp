@@ -49,7 +49,8 @@ RM_STATUS RRM_GetChannelMgmtPortInfo(HBA_NAME host, HBA_NAME port, RM_CHANNEL_PO
     if (const RM_STATUS failed = request.require(info).read(8, &head, byWords))
         return failed;
     const uint32_t count = heldChannels(head.count);
-    const uint8_t* channels = request.take(8 + CHANNELS, count * sizeof(RM_CHANNEL_ENTRY));
+    const uint8_t* channels =
+        request.take(8 + CHANNELS, sizeOfRecords<RM_CHANNEL_ENTRY>(count, offsetof(RM_CHANNEL_ENTRY, reserved3)));
     if (!channels)
         return request.status();
     info->parameterMask = head.mask;

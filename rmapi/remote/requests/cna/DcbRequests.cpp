@@ -30,7 +30,7 @@ constexpr RequestRow SET_QCN        = {DCB, 0x435,  192, CT_REPLY_SIZE, {72, 80}
 
 RM_STATUS RRM_CNA_GetLldp(HBA_NAME host, HBA_NAME port, RM_CEE_LLDP* lldp)
 {
-    return Request(GET_LLDP, host, port, "RRM_CNA_GetLLDP").read(4, lldp, swap_CeeLldp);
+    return Request(GET_LLDP, host, port, "RRM_CNA_GetLLDP").read(4, lldp, swap_CeeLldp, offsetof(RM_CEE_LLDP, spare));
 }
 
 RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
@@ -40,7 +40,7 @@ RM_STATUS RRM_CNA_SetLldp(HBA_NAME host, HBA_NAME port, const RM_CEE_LLDP* lldp)
 
 RM_STATUS RRM_CNA_GetDcbxPortVars(HBA_NAME host, HBA_NAME port, RM_CEE_DCBX* dcbx)
 {
-    return Request(GET_DCBX, host, port, "RRM_CNA_GetDCBX").read(4, dcbx, swap_CeeDcbx);
+    return Request(GET_DCBX, host, port, "RRM_CNA_GetDCBX").read(4, dcbx, swap_CeeDcbx, offsetof(RM_CEE_DCBX, spare));
 }
 
 RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCBX* dcbx)
@@ -52,7 +52,7 @@ RM_STATUS RRM_CNA_SetDcbxPortVars(HBA_NAME host, HBA_NAME port, const RM_CEE_DCB
 
 RM_STATUS RRM_CNA_GetPFC(HBA_NAME host, HBA_NAME port, RM_CEE_PFC* pfc, uint8_t)
 {
-    return Request(GET_PFC, host, port).read(4, pfc, swap_CnaCeePFC);
+    return Request(GET_PFC, host, port).read(4, pfc, swap_CnaCeePFC, offsetof(RM_CEE_PFC, spare));
 }
 
 RM_STATUS RRM_CNA_SetPFC(HBA_NAME host, HBA_NAME port, const RM_CEE_PFC* pfc)
@@ -87,7 +87,7 @@ RM_STATUS RRM_CNA_SetPGBandwidth(HBA_NAME host, HBA_NAME port, const uint32_t* s
 
 RM_STATUS RRM_CNA_GetPGSetting(HBA_NAME host, HBA_NAME port, RM_CEE_PG_SETTINGS* groups, uint8_t)
 {
-    return Request(GET_GROUPS, host, port).read(4, groups, swap_CnaCeePgSettings);
+    return Request(GET_GROUPS, host, port).read(4, groups, swap_CnaCeePgSettings, offsetof(RM_CEE_PG_SETTINGS, spare2));
 }
 
 RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SETTINGS* groups)
@@ -99,7 +99,7 @@ RM_STATUS RRM_CNA_SetPGSetting(HBA_NAME host, HBA_NAME port, const RM_CEE_PG_SET
 
 RM_STATUS RRM_CNA_GetTLV(HBA_NAME host, HBA_NAME port, RM_CEE_APP_TLV* tlv, uint8_t selector)
 {
-    return Request(GET_TLV, host, port).word(4, selector).read(4, tlv, swap_CeeTlv);
+    return Request(GET_TLV, host, port).word(4, selector).read(4, tlv, swap_CeeTlv, offsetof(RM_CEE_APP_TLV, spare2));
 }
 
 RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv)
@@ -111,7 +111,9 @@ RM_STATUS RRM_CNA_SetTLV(HBA_NAME host, HBA_NAME port, const RM_CEE_APP_TLV* tlv
 
 RM_STATUS RRM_CNA_GetCEE_Params(HBA_NAME host, HBA_NAME port, RM_CEE_PARAMS* params)
 {
-    return Request(GET_ALL, host, port).word(20, params ? params->defaults : 0).read(4, params, swap_CeeParams);
+    return Request(GET_ALL, host, port)
+        .word(20, params ? params->defaults : 0)
+        .read(4, params, swap_CeeParams, offsetof(RM_CEE_PARAMS, tlvAdministered.spare2));
 }
 
 RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAMS* params)
@@ -123,7 +125,7 @@ RM_STATUS RRM_CNA_SetCEE_Params(HBA_NAME host, HBA_NAME port, const RM_CEE_PARAM
 
 RM_STATUS RRM_CNA_GetQCN_Params(HBA_NAME host, HBA_NAME port, RM_QCN_PARAMS* params)
 {
-    return Request(GET_QCN, host, port).read(4, params, swap_CnaQCNParams);
+    return Request(GET_QCN, host, port).read(4, params, swap_CnaQCNParams, offsetof(RM_QCN_PARAMS, operational.spare3));
 }
 
 RM_STATUS RRM_CNA_SetQCN_Params(HBA_NAME host, HBA_NAME port, const RM_QCN_SETTING* administered)

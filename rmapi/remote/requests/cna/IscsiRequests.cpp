@@ -150,7 +150,8 @@ RM_STATUS RRM_iSCSI_SetInitiatorProperties(HBA_NAME host, HBA_NAME port,
 
 RM_STATUS RRM_iSCSI_GetPortStatistics(HBA_NAME host, HBA_NAME port, _RM_ISCSI_PORT_STATISTICS* statistics)
 {
-    return Request(GET_STATISTICS, host, port).read(8, statistics, swap_PortStatistics);
+    return Request(GET_STATISTICS, host, port)
+        .read(8, statistics, swap_PortStatistics, offsetof(_RM_ISCSI_PORT_STATISTICS, LastFailureTargetName[224]));
 }
 
 // ---- Portals that are asked for targets
@@ -390,7 +391,7 @@ RM_STATUS RRM_iSCSI_GetSessionInfo(HBA_NAME host, HBA_NAME port, const char* tar
     return Request(GET_SESSION, host, port)
         .record(8, session, swap_iSCSI_SessionId)
         .text(40, target, TARGET_NAME)
-        .read(8, info, swap_SessionInfo);
+        .read(8, info, swap_SessionInfo, offsetof(_RM_ISCSI_SESSION_INFO, padding));
 }
 
 RM_STATUS RRM_iSCSI_SetBootSession(HBA_NAME host, HBA_NAME port, const char* target,

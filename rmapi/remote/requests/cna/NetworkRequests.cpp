@@ -53,8 +53,11 @@ static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* 
 
 RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config)
 {
+    constexpr uint32_t RECORD = 8, HAS_IPV6 = offsetof(_RM_NIC_CONFIG, Ipv6Available);
     Request request(GET_SETTINGS, host, port);
-    request.read(8, config, swap_NicConfigIPv6);
+    uint8_t hasIpv6 = 0;
+    request.require(config).readBytes(RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
+    request.read(RECORD, config, swap_NicConfigIPv6, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.unknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 

@@ -86,7 +86,14 @@ static void takeConfig(RM_ADAPTER_CONFIG_INFO* to, const RM_ADAPTER_CONFIG_INFO*
 
 RM_STATUS RRM_GetAdapterPortConfig(HBA_NAME host, HBA_NAME port, RM_ADAPTER_CONFIG_INFO* config)
 {
-    return Request(GET_CONFIG, host, port).read(8, config, takeConfig);
+    constexpr uint32_t RECORD = 8;
+    Request request(GET_CONFIG, host, port);
+    uint32_t ports = 0;
+    request.require(config).readWord(RECORD + offsetof(RM_ADAPTER_CONFIG_INFO, portCount), &ports);
+    ports = std::min<uint32_t>(ports, ADAPTER_CONFIG_MAX_PORTS);
+    return request.read(RECORD, config, takeConfig,
+                        offsetof(RM_ADAPTER_CONFIG_INFO, Configured.PortList.Port) +
+                            sizeOfRecords<RM_PORT_CONFIG>(ports, offsetof(RM_PORT_CONFIG, reserved)));
 }
 
 RM_STATUS RRM_SetAdapterPortConfig(HBA_NAME host, HBA_NAME port, const RM_ADAPTER_CONFIG_INFO* config)

@@ -345,6 +345,7 @@ TEST_F(CnaWire, CountsThatAreTooLarge)
             }
         }
     }
+    agent.tell("length 12000");  // so that all that they announce is there
     RM_CHANNEL_PORT_INFO channels{};
     RM_ADAPTER_CONFIG_INFO config{};
     RM_LINK_RECONFIG_INFO links{};
