@@ -1,6 +1,5 @@
 #include "jni/lifecycle/Jni.h"
 
-#include <dlfcn.h>
 #include <unistd.h>
 
 #include <mutex>
@@ -18,18 +17,6 @@
 
 static std::mutex loadLock;  // a signal may come during either
 static bool rmapiLibraryLoaded;
-static JavaVM* jvm;
-
-// The library links no VM: it takes the one that has loaded it.
-static bool joinVm()
-{
-    const auto getVms =
-        reinterpret_cast<decltype(&JNI_GetCreatedJavaVMs)>(dlsym(RTLD_DEFAULT, "JNI_GetCreatedJavaVMs"));
-    jsize count = 0;
-    void* environment = nullptr;
-    return getVms && getVms(&jvm, 1, &count) == JNI_OK && count > 0 &&
-           jvm->AttachCurrentThread(&environment, nullptr) == JNI_OK;
-}
 
 // With either the library is up, although it has not read all of its settings.
 static bool isStarted(RM_STATUS status)
@@ -47,8 +34,6 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (!installSignalHandlers())
             return RM_STATUS_ERROR;
         java.traceName();
-        if (!joinVm())
-            return BRIDGE_EXCEPTION;
         if (const RM_STATUS status = RM_InitLib(); !isStarted(status))
             return jint(status);
         openDiscEventQueues();
