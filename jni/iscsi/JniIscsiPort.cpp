@@ -113,14 +113,20 @@ jint Java_RmApiJni_JniGetPortState(JNIEnv* env, jobject, jobject hostArg, jobjec
     });
 }
 
-// For ports of any kind, so a Wwn names this one.
+// For ports of any kind, so a Wwn or a Mac names this one.
 jint Java_RmApiJni_JniSetPortState(JNIEnv* env, jobject, jobject hostArg, jobject portArg, jobject state)
 {
-    return native(env, {.trace = NO_TRACE}, [&](Java& java) {
+    return native(env, {.trace = NO_TRACE}, [&](Java& java) -> jint {
         const JavaClass type = java.find("PortState");
         const auto isEnabled = type.method<jboolean()>("isPortEnabled");
         const auto setActivation = type.method<void(jint)>("setDynamicProperty");
-        const auto [host, port] = java.address(hostArg, portArg);
+        const HBA_NAME host = java.wwn(hostArg);
+        HBA_NAME port{};
+        const jint failed = java.attempt([&] { port = java.wwn(portArg); });
+        if (failed == BRIDGE_NO_OBJECT)
+            port = java.mac(portArg);
+        else if (failed)
+            return failed;
         uint8_t activation = 0;
         const RM_STATUS status = RM_SetPortEnabled(host, port, isEnabled(state), &activation);
         if (status == RM_STATUS_OK)

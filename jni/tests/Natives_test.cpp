@@ -71,6 +71,8 @@ protected:
             return parameter.name == "port" ? nameOf(port(0xE200)) : HERE;
         if (parameter.name == "hostOrCredentials")
             return make("Host");
+        if (parameter.name == "wwnOrMac")
+            return make("Wwn", {nameOf(port(0xE200))});
         if (parameter.name == "holder")
             return make("VMHostInfoHolder");
         return isObject(parameter) ? make(parameter.type) : 0;

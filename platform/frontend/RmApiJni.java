@@ -336,7 +336,7 @@ class RmApiJni {
     public native int JniGetQOSInfo(Wwn host, Mac port, QosInfo limits);
     public native int JniSetQOSInfo(Wwn host, Mac port, int type, QosInfo limits);
     public native int JniGetPortState(Wwn host, Mac port, PortState state);
-    public native int JniSetPortState(Wwn host, Wwn port, PortState state);
+    public native int JniSetPortState(Wwn host, Object wwnOrMac, PortState state);
     public native int JniGetIscsiRoutingTable(Wwn host, Mac port, ArrayList<RoutingInfo> routes);
     public native int JniAddOrDeleteRoute(Wwn host, Mac port, RoutingInfo route, int action);
     public native int JniGetIscsiArpTable(Wwn host, Mac port, ArrayList<ArpInfo> entries);

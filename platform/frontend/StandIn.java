@@ -65,11 +65,11 @@ abstract class StandIn {
         return value;
     }
 
-    /** Null behind the end of the array. */
+    /** Throws behind the end of the array. */
     final Object element(String name, int index)
     {
         Object array = values.get(name);
-        return array != null && index < Array.getLength(array) ? Array.get(array, index) : null;
+        return array != null ? Array.get(array, index) : null;
     }
 
     // ---- For programs and tests. None of these counts as a call.

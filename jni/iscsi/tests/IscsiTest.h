@@ -23,7 +23,7 @@ protected:
     // A native, with the function in front of its other arguments.
     int ask(const std::string& name, const JavaList& arguments = {}) const
     {
-        JavaList all = {host, ISCSI_FUNCTION};
+        JavaList all = {host, make("Mac", {ISCSI_FUNCTION})};
         all.insert(all.end(), arguments.begin(), arguments.end());
         return int(native(name, all).number());
     }

@@ -114,7 +114,9 @@ TEST_F(IscsiPort, GoesOutOfServiceAndBack)
     EXPECT_EQ(read("JniGetPortState", "PortState").arguments("setPortEnabled"), JavaList{false});
 
     agent.tell(acceptWith("431", "00000000 00000000 00000005"));
-    EXPECT_EQ(read("JniSetPortState", "PortState")["dynamicProperty"], 5);
+    const Java state = make("PortState");
+    EXPECT_EQ(native("JniSetPortState", {host, make("Wwn", {ISCSI_FUNCTION}), state}), 0) << "by a name of either kind";
+    EXPECT_EQ(state["dynamicProperty"], 5);
 }
 
 TEST_F(IscsiPort, BootsOrNot)
