@@ -334,6 +334,7 @@ TEST_F(CnaWire, RepliesToChangesCutShortOrTooLong)
 // Under the sanitizer: nothing is written behind a list, and none counts more than it holds.
 TEST_F(CnaWire, CountsThatAreTooLarge)
 {
+    agent.tell("length 12000");  // so that all that the replies announce is there
     for (const char* surplus : {"1", "40", "2147483647"}) {
         agent.tell(std::string("surplus ") + surplus);
         for (const Row& row : ROWS) {
@@ -345,7 +346,6 @@ TEST_F(CnaWire, CountsThatAreTooLarge)
             }
         }
     }
-    agent.tell("length 12000");  // so that all that they announce is there
     RM_CHANNEL_PORT_INFO channels{};
     RM_ADAPTER_CONFIG_INFO config{};
     RM_LINK_RECONFIG_INFO links{};
