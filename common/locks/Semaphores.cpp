@@ -37,33 +37,29 @@ struct Port {
     unsigned handle() const { return unsigned(semaphore.handle()); }
 };
 
+// How often this thread has a port of which it took nothing, since its process has given up root. Another thread may
+// still hold that port from before.
+thread_local unsigned gVisits[MAX_PORTS];
+
 // Threads may still use a port when the library is closed or its process ends: they work on copies of the entries,
 // and the table is never destroyed.
 struct PortTable {
     std::mutex mutex;
     std::vector<Port> ports;
     std::unique_ptr<SemaphoreHold> holds[MAX_PORTS];  // by board number; they outlast the entries
-    // A thread may hold a port from before its process gave up root. Whoever takes it then takes nothing, and is
-    // counted here: the hold lasts until all have released the port.
-    unsigned guests[MAX_PORTS] = {};
     std::atomic<void (*)(int, uint8_t)> restorer = nullptr;
 
     std::unique_ptr<SemaphoreHold> exchangeHold(int board, std::unique_ptr<SemaphoreHold> hold)
     {
         std::lock_guard lock(mutex);
-        if (hold && !hold->isTaken() && holds[board] && holds[board]->isTaken()) {
-            ++guests[board];
-            return nullptr;
-        }
-        if (!hold && guests[board]) {
-            --guests[board];
-            return nullptr;
-        }
         return std::exchange(holds[board], std::move(hold));
     }
 
-    // Under the mutex; null when this process does not hold the port.
-    SemaphoreHold* holdOf(int board) { return unsigned(board) < MAX_PORTS ? holds[board].get() : nullptr; }
+    // Under the mutex; null when this process does not hold the port, or the thread took nothing of it.
+    SemaphoreHold* holdOf(int board)
+    {
+        return unsigned(board) < MAX_PORTS && !gVisits[board] ? holds[board].get() : nullptr;
+    }
 
     template <typename Condition>
     std::optional<Port> find(Condition condition)
@@ -197,7 +193,10 @@ static RM_STATUS acquire(const Port& port)
         return RM_STATUS_ERROR;
     }
     const uint8_t marks = hold->marks().value_or(0);
-    gTable.exchangeHold(port.board, std::move(hold));
+    if (hold->isTaken())
+        gTable.exchangeHold(port.board, std::move(hold));
+    else
+        ++gVisits[port.board];
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
     if (const auto restorer = gTable.restorer.load(); marks && restorer)
         restorer(port.board, marks);
@@ -207,8 +206,10 @@ static RM_STATUS acquire(const Port& port)
 static RM_STATUS release(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: releaseHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
-    const std::unique_ptr<SemaphoreHold> hold = gTable.exchangeHold(port.board, nullptr);
-    if (!hold && !port.semaphore) {
+    std::unique_ptr<SemaphoreHold> hold;
+    if (gVisits[port.board]) {
+        --gVisits[port.board];
+    } else if (hold = gTable.exchangeHold(port.board, nullptr); !hold && !port.semaphore) {
         trace(TRACE_SEMAPHORE, " ERROR on semaphore release; null semaphore handle: handle=%x, board=%d", port.handle(),
               port.board);
         return RM_STATUS_ERROR;

@@ -92,6 +92,10 @@ SemaphoreHold::SemaphoreHold(const NamedSemaphore& semaphore, std::chrono::milli
         return;
     const Clock::time_point until = Clock::now() + limit;
     m_lock.emplace(semaphore.m_slot, until);
+    if (semaphore.m_isRoots && !canBeRoot()) {  // since another thread gave it up meanwhile, and with it the file
+        m_lock.reset();
+        return;
+    }
     m_error = take(until);
     if (m_error)
         m_lock.reset();

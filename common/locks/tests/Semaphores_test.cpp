@@ -4,8 +4,11 @@
 
 #include <chrono>
 #include <filesystem>
+#include <future>
+#include <optional>
 #include <thread>
 
+#include "common/locks/RootLock.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "common/locks/tests/SemaphoresFixture.h"
 #include "platform/testing/Timing.h"
@@ -160,13 +163,54 @@ TEST_F(Semaphores, WhoHasGivenUpRootForGoodTakesNothingAndWaitsForNobody)
     EXPECT_EQ(counts(), "011");
 }
 
-TEST_F(Semaphores, AHoldFromBeforeItsProcessGaveUpRootIsEndedByNoOtherThread)
+static bool takeFirst()
 {
-    const auto take = [] { return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; };
-    const auto release = [] { return releaseHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK; };
-    OtherProcess service([=] { return take() && setuid(1234) == 0 && take() && take() && release() && release(); },
-                         release);
+    return acquireHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
+}
+
+static bool releaseFirst()
+{
+    return releaseHbaSemaphoreByBoardNumber(0) == RM_STATUS_OK;
+}
+
+TEST_F(Semaphores, AHoldFromBeforeItsProcessGaveUpRootEndsWithItsOwnRelease)
+{
+    const auto inThread = [](bool (*work)()) { return std::async(std::launch::async, work).get(); };
+    const auto visit = [] {
+        const bool isTaken = takeFirst();
+        clearHeldPort(0, IN_LOOPBACK);
+        return isTaken && releaseFirst();
+    };
+    OtherProcess service(
+        [=] {
+            if (!takeFirst())
+                return false;
+            markHeldPort(0, IN_LOOPBACK);
+            return setuid(1234) == 0 && visit() && inThread(visit) && inThread(takeFirst);
+        },
+        releaseFirst);
     EXPECT_EQ(counts(), "011");
+    service.goOn();
+    EXPECT_EQ(counts(), "111") << "although another thread still has it";
+    const AdapterLock lock(0);
+    EXPECT_EQ(marksOfHeldPort(0), IN_LOOPBACK);
+    clearHeldPort(0, IN_LOOPBACK);
+}
+
+// The file has to be made anew, which waits for others of root's processes.
+TEST_F(Semaphores, WhoGivesUpRootWhileAThreadOpensTheHoldersFileTakesNothing)
+{
+    ASSERT_EQ(unlink("/dev/shm/RizHbaSem_holders"), 0);
+    std::optional<RootLock> others(std::in_place, "shm", 3s);
+    std::future<bool> taken;
+    OtherProcess service(
+        [&] {
+            taken = std::async(std::launch::async, takeFirst);
+            std::this_thread::sleep_for(500ms);
+            return setuid(1234) == 0;
+        },
+        [&] { taken.wait(); });
+    others.reset();
     service.goOn();
     EXPECT_EQ(counts(), "111");
 }
