@@ -13,6 +13,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "common/FilesLinks.h"
 #include "common/ProcessWide.h"
@@ -94,24 +95,31 @@ static bool addEntry(std::string_view entry, std::map<std::string, std::string>&
     return true;
 }
 
+static RM_STATUS readNames(std::string_view lines, std::map<std::string, std::string>& names)
+{
+    RM_STATUS status = RM_STATUS_OK;
+    for (size_t end; (end = lines.find('\n')) != std::string_view::npos; lines.remove_prefix(end + 1)) {
+        const std::string_view line = lines.substr(0, end + 1);
+        if (line.size() < 2 || line.size() > 255)
+            status = RM_STATUS_ERROR;
+        else if (!addEntry(entryOf(line), names))
+            return RM_STATUS_ERROR;
+    }
+    return status;
+}
+
 RM_STATUS establish_udev_hash_table(void)
 {
     const auto output = outputOf({"get_udev_name.pl"}, std::string(DIREZE_INSTALL_DIR) + "udev.txt");
     if (!output)
         return RM_STATUS_ERROR_FILE_NOT_FOUND;
 
+    std::map<std::string, std::string> names;
+    const RM_STATUS status = readNames(*output, names);
     const std::lock_guard lock(gTable.mutex);
-    RM_STATUS status = RM_STATUS_OK;
-    std::string_view rest = *output;
-    for (size_t end; (end = rest.find('\n')) != std::string_view::npos; rest.remove_prefix(end + 1)) {
-        const std::string_view line = rest.substr(0, end + 1);
-        if (line.size() < 2 || line.size() > 255)
-            status = RM_STATUS_ERROR;
-        else if (!addEntry(entryOf(line), gTable.names))
-            return RM_STATUS_ERROR;
-    }
-    if (status == RM_STATUS_OK && !gTable.names.empty())
-        gTable.loader = thisProcess();
+    if (status == RM_STATUS_OK && !names.empty() && std::exchange(gTable.loader, thisProcess()) != thisProcess())
+        gTable.names.clear();  // a child's own are newer than its parent's
+    gTable.names.merge(names);
     return status;
 }
 

@@ -52,7 +52,12 @@ TEST_F(UdevNames, ChildrenLoadTogetherWhatTheirParentCouldNot)
         int failed = 0;
         for (int status; wait(&status) > 0;)
             failed += status != 0;
-        return failed == 0;
+
+        install("get_udev_name.pl", "echo sdu:old; echo; echo sdt:t\n");  // a list with a mistake is read again
+        if (failed || establish_udev_hash_table() != 1)
+            return false;
+        install("get_udev_name.pl", "echo sdu:new\n");
+        return inOtherProcess([] { return find("sdu") == "sdu=new" && find("sdt") == ""; });
     }));
     unlink((INSTALL + "udev.txt").c_str());
 }
@@ -104,15 +109,17 @@ TEST_F(UdevNames, AForkedChildKeepsTheTableAndWaitsForNoScript)
 {
     install("get_udev_name.pl", "echo sdw:w\n");
     EXPECT_EQ(establish_udev_hash_table(), 0u);
-    install("get_udev_name.pl", "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdx:x\n");
+    install("get_udev_name.pl", "mkdir /tmp/held && while [ -e /tmp/held ]; do sleep 0.1; done\necho sdw:x\n");
     auto status = std::async(std::launch::async, establish_udev_hash_table);
     while (access("/tmp/held", F_OK) != 0)
         usleep(1000);
     EXPECT_TRUE(
-        inChild([] { return find("sdw") == "sdw=w" && establish_udev_hash_table() == 0 && find("sdx") == "sdx=x"; }));
+        inChild([] { return find("sdw") == "sdw=w" && establish_udev_hash_table() == 0 && find("sdw") == "sdw=x"; }));
     EXPECT_TRUE(inChild([] { return setuid(1234) == 0 && find("sdw") == "sdw=w"; }));
     rmdir("/tmp/held");
     EXPECT_EQ(status.get(), 0u);
+    install("get_udev_name.pl", "echo not allowed\n");
+    EXPECT_TRUE(inChild([] { return establish_udev_hash_table() == 1 && find("sdw") == "sdw=w"; }));
 }
 
 TEST_F(UdevNames, AsksForOneDevice)
