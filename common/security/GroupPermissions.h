@@ -5,10 +5,13 @@
 #include "common/Files.h"
 #include "common/SettingsNote.h"
 
-// Accounts may come from a directory service, which only getent asks as a whole.
+// Accounts may come from a directory service, which only getent asks as a whole. Some services list no groups, but find
+// them by name.
 inline bool hasManagementGroup()
 {
-    return runProgram({"/bin/sh", "-c", "getent group | grep vtm >/dev/null"}) == 0;
+    constexpr char COMMAND[] =
+        "{ getent group; getent group vtmadmin vtmlocaladmin vtmuser vtmlocaluser; } | grep vtm >/dev/null";
+    return runProgram({"/bin/sh", "-c", COMMAND}) == 0;
 }
 
 // AddGroupPrivileges and RemoveGroupPrivileges without asking for a group.

@@ -234,5 +234,9 @@ TEST_F(GroupPermissions, NothingHappensOnAHostWithoutTheGroups)
     ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
     EXPECT_EQ(AddGroupPrivileges(), 701u);
     EXPECT_EQ(RemoveGroupPrivileges(), 701u);
+    shell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
+    shell("chmod +x /opt/simhost/bin/getent");
+    EXPECT_TRUE(hasManagementGroup()) << "a directory service may list none";
+    shell("rm /opt/simhost/bin/getent");
     EXPECT_FALSE(fs::exists(INSTALL + "misc"));
 }
