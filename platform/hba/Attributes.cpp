@@ -7,10 +7,23 @@ namespace {
 // Each port is an adapter of its own to the HBA API.
 constexpr HBA_UINT32 ONLY_PORT = 0;
 
+void leaveRubbish(HBA_ADAPTERATTRIBUTES& adapter)
+{
+    leaveRubbishBehind(adapter.Manufacturer, adapter.SerialNumber, adapter.Model, adapter.ModelDescription,
+                       adapter.NodeSymbolicName, adapter.HardwareVersion, adapter.DriverVersion,
+                       adapter.OptionROMVersion, adapter.FirmwareVersion, adapter.DriverName);
+}
+
+void leaveRubbish(HBA_PORTATTRIBUTES& port)
+{
+    leaveRubbishBehind(port.PortSymbolicName, port.OSDeviceName);
+}
+
 HBA_STATUS getAdapterAttributes(HBA_HANDLE handle, HBA_ADAPTERATTRIBUTES* attributes)
 {
     return onAdapter(handle, "HBA_GetAdapterAttributes", [&](sim::Port& port) {
         sim::adapterAttributes(port, *attributes);
+        leaveRubbish(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -21,6 +34,7 @@ HBA_STATUS getAdapterPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_POR
         if (index != ONLY_PORT)
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::portAttributes(port, *attributes);
+        leaveRubbish(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -43,6 +57,7 @@ HBA_STATUS getDiscoveredPortAttributes(HBA_HANDLE handle, HBA_UINT32 index, HBA_
         if (index != ONLY_PORT || discovered >= targets.size())
             return HBA_STATUS_ERROR_ILLEGAL_INDEX;
         sim::portAttributes(port, targets[discovered], *attributes);
+        leaveRubbish(*attributes);
         return HBA_STATUS_OK;
     });
 }
@@ -53,12 +68,14 @@ HBA_STATUS getPortAttributesByWwn(HBA_HANDLE handle, HBA_WWN name, HBA_PORTATTRI
     return onAdapter(handle, "HBA_GetPortAttributesByWWN", [&](sim::Port& port) -> HBA_STATUS {
         if (isPort(port, name)) {
             sim::portAttributes(port, *attributes);
+            leaveRubbish(*attributes);
             return HBA_STATUS_OK;
         }
         const sim::Target* target = sim::findTarget(port, name.wwn);
         if (!target)
             return HBA_STATUS_ERROR_ILLEGAL_WWN;
         sim::portAttributes(port, *target, *attributes);
+        leaveRubbish(*attributes);
         return HBA_STATUS_OK;
     });
 }

@@ -27,6 +27,7 @@ void describe(const sim::Target& target, const sim::Lun& lun, HBA_FCPSCSIENTRY& 
     entry = {};
     if (lun.device[0])
         copyText(entry.ScsiId.OSDeviceName, std::string("/dev/") + lun.device);
+    leaveRubbishBehind(entry.ScsiId.OSDeviceName);
     entry.ScsiId.ScsiTargetNumber = static_cast<HBA_UINT32>(target.scsiId);
     entry.ScsiId.ScsiOSLun = lun.number;
     entry.FcpId.FcId = target.fcId;
@@ -99,6 +100,7 @@ void fromBinding(const sim::Binding& binding, HBA_FCPBINDINGENTRY2& entry)
         if (candidate.by == binding.by)
             entry.type = candidate.type;
     }
+    leaveRubbishBehind(entry.ScsiId.OSDeviceName);
     entry.ScsiId.ScsiTargetNumber = binding.scsiId;
     entry.FcpId.FcId = binding.fcId;
     memcpy(entry.FcpId.NodeWWN.wwn, binding.wwnn, sizeof binding.wwnn);

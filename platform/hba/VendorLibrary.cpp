@@ -110,7 +110,11 @@ HBA_HANDLE openAdapter(char* name)
     if (sim::faultFor((*port)->board, "HBA_OpenAdapter", -1, fault) && !fault.execute)
         return HBA_HANDLE_INVALID;
 
+    // As makers' libraries may do, one that is open has the same handle again, and the first close ends both.
     std::lock_guard lock(g_mutex);
+    for (const auto& [taken, adapter] : g_open)
+        if (adapter.port == port)
+            return taken;
     HBA_HANDLE handle = 1;
     for (const auto& [taken, adapter] : g_open) {
         if (taken != handle)

@@ -12,6 +12,7 @@
 // What no file enters is answered "not supported" by the SNIA library.
 #pragma once
 
+#include <cstring>
 #include <functional>
 
 #include "HbaApi.h"
@@ -32,6 +33,13 @@ HBA_STATUS onAdapter(HBA_HANDLE handle, const char* call, const std::function<HB
 // The same for a call that names the adapter's port, too.
 HBA_STATUS onPort(HBA_HANDLE handle, const HBA_WWN& name, const char* call,
                   const std::function<HBA_STATUS(sim::Port& port)>& answer);
+
+// Nothing is promised of what stands behind the end of a text, and makers' libraries leave anything there.
+template <typename... Texts>
+void leaveRubbishBehind(Texts&... texts)
+{
+    (memset(texts + strlen(texts) + 1, 0xA5, sizeof texts - strlen(texts) - 1), ...);
+}
 
 // Whether the name is that of the adapter's own port.
 bool isPort(const sim::Port& port, const HBA_WWN& name);

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <map>
 #include <mutex>
 #include <new>
 #include <span>
@@ -13,6 +14,7 @@
 
 #include "common/Bytes.h"
 #include "common/Log.h"
+#include "common/ProcessWide.h"
 #include "common/Settings.h"
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
@@ -65,6 +67,10 @@ uint32_t GetNumberOfHbaAdapters()
     return HBA_GetNumberOfAdapters();
 }
 
+// How often each handle is open, under issueMgmtCmdMutex: a vendor's library may give the same one for each open, and
+// end it at the first close. A forked child counts its own; what others had open in its parent, nobody closes there.
+static ProcessWide<std::map<HBA_HANDLE, unsigned>, InChild::BeginsAnew> gOpens;
+
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 {
     char name[256] = "";
@@ -72,6 +78,8 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
     *handle = 0;
     if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK) {
         *handle = HBA_OpenAdapter(name);
+        if (*handle)
+            ++gOpens.get()[*handle];
         trace(TRACE_SEMAPHORE, "OpenLocalAdapter: adapterName: %s, adapterHandle: %x", name, *handle);
     }
     return *handle ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_HANDLE;
@@ -80,6 +88,10 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 int CloseLocalAdapter(HBA_HANDLE handle)
 {
     std::lock_guard lock(issueMgmtCmdMutex);
+    auto& opens = gOpens.get();
+    if (const auto opened = opens.find(handle); opened != opens.end() && --opened->second > 0)
+        return RM_STATUS_OK;
+    opens.erase(handle);
     HBA_CloseAdapter(handle);
     return RM_STATUS_OK;
 }

@@ -84,6 +84,22 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
     EXPECT_EQ(acquireHbaSemaphore(foreign), RM_STATUS_ERROR);
 }
 
+// The vendor's library has one handle for both.
+TEST_F(BoardMapTest, AnAdapterIsOpenUntilItsLastUserClosesIt)
+{
+    startLocalAdapters();
+    const HBA_NAME name = nameOf(port(0xE300));
+    HBA_ADAPTERATTRIBUTES attributes;
+    HBA_HANDLE handle;
+    {
+        const LocalAdapter outer(name);
+        handle = outer.handle();
+        EXPECT_EQ(LocalAdapter(name).handle(), handle);
+        EXPECT_EQ(HBA_GetAdapterAttributes(handle, &attributes), HBA_STATUS_OK);
+    }
+    EXPECT_EQ(HBA_GetAdapterAttributes(handle, &attributes), HBA_STATUS_ERROR_INVALID_HANDLE);
+}
+
 TEST_F(BoardMapTest, OldDataOfTheHbaApiAreRefreshed)
 {
     const sim::Port& two = port(0xFE00);
