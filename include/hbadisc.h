@@ -17,8 +17,7 @@
 #include "RmHost.h"
 #include "RmStorage.h"
 
-/* Why a callback came. Test single bits, since others may be set: a directed discovery ends with 0x8 in libportscan,
- * with 0x9 or 0xA in daruzirurazed. */
+/* Why a callback came. Test single bits, since others may be set: the end of a directed discovery has the bit 0x8. */
 enum HbaDiscReason {
     DISC_REASON_EVERY = 0x1,        /* the mask asked for every callback */
     DISC_REASON_FORCED = 0x2,       /* a cycle on request finished */
