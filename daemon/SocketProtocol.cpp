@@ -17,12 +17,11 @@ std::string pushedBytes(PushedPort& port)
     return bytes;
 }
 
-sockaddr_un daemonAddress(socklen_t& length)
+sockaddr_un daemonAddress(socklen_t& length, const std::string& root)
 {
     sockaddr_un address{};
     address.sun_family = AF_UNIX;
-    memcpy(address.sun_path, DAEMON_SOCKET, sizeof DAEMON_SOCKET);
-    length = offsetof(sockaddr_un, sun_path) + sizeof DAEMON_SOCKET - 1;
+    length = offsetof(sockaddr_un, sun_path) + (root + DAEMON_SOCKET).copy(address.sun_path, sizeof address.sun_path);
     return address;
 }
 

@@ -136,8 +136,8 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
 // The port as it travels.
 std::string pushedBytes(PushedPort& port);
 
-// The address to bind and connect to, and its length.
-sockaddr_un daemonAddress(socklen_t& length);
+// The address to bind and connect to, and its length. root: a path to the root directory of a daemon that has another.
+sockaddr_un daemonAddress(socklen_t& length, const std::string& root = "");
 
 // The user at the other end of a connected local socket; false when the system does not tell.
 bool peerUser(int socket, uid_t& user);

@@ -3,7 +3,10 @@
 #include <sys/time.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
+#include <chrono>
+#include <filesystem>
 
 #include "RmHost.h"
 #include "RmLibrary.h"
@@ -14,6 +17,7 @@
 constexpr int MAX_ATTEMPTS = 360;
 constexpr int ATTEMPTS_WITH_ANY_PARENT = 60;
 constexpr uint32_t ATTEMPT_PAUSE = ONE_SECOND / 2;
+constexpr std::chrono::seconds LOOK_PAUSE(5);
 constexpr uint32_t START_BY_AGENT = 5 * ONE_SECOND;
 constexpr uint32_t START_BY_SCRIPT = 4 * ONE_SECOND;
 
@@ -78,7 +82,7 @@ static bool isTrusted(const Descriptor& socket)
 }
 
 // Leaves no descriptor when the system gives none.
-static bool tryToConnect(Descriptor& socket)
+static bool tryToConnect(Descriptor& socket, const std::string& root = "")
 {
     socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
     if (!socket) {
@@ -89,8 +93,31 @@ static bool tryToConnect(Descriptor& socket)
     constexpr timeval limit = {0, ATTEMPT_PAUSE};
     setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
     socklen_t length;
-    const sockaddr_un address = daemonAddress(length);
+    const sockaddr_un address = daemonAddress(length, root);
     return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isTrusted(socket);
+}
+
+// A service may have a /tmp of its own, be it this process or the one that has started the daemon. Root reaches the
+// daemon in the /tmp that it has.
+static bool tryInItsTmp(Descriptor& socket, pid_t daemon)
+{
+    const std::string root = "/proc/" + std::to_string(daemon) + "/root";
+    std::error_code unknown;
+    return !std::filesystem::equivalent("/tmp", root + "/tmp", unknown) && tryToConnect(socket, root);
+}
+
+// Registrations that wait for the next daemon come here twice a second, and each look goes through all processes.
+static bool tryInItsTmpAtTimes(Descriptor& socket)
+{
+    using Clock = std::chrono::steady_clock;
+    static std::atomic<Clock::time_point> nextLook;
+    if (Clock::now() < nextLook.load())
+        return false;
+    const pid_t daemon = GetDiscServerPid();
+    if (daemon && tryInItsTmp(socket, daemon))
+        return true;
+    nextLook = Clock::now() + LOOK_PAUSE;
+    return false;
 }
 
 // A daemon that is starting does not listen yet. For a while it need not be a child of process 1: orphans may go to
@@ -103,7 +130,10 @@ static bool connectPatiently(Descriptor& socket)
         if (!socket)
             return false;
         LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
-        if (findDaemon(attempt >= ATTEMPTS_WITH_ANY_PARENT) == 0) {
+        const pid_t daemon = GetDiscServerPid();
+        if (daemon && tryInItsTmp(socket, daemon))
+            return true;
+        if (!daemon && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(false) == 0)) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
             return false;
         }
@@ -131,7 +161,10 @@ static bool connectOrStart(Descriptor& socket)
         return true;
     if (!socket)
         return false;
-    if (GetDiscServerPid() == 0 && !startDaemon()) {
+    const pid_t daemon = GetDiscServerPid();
+    if (daemon && tryInItsTmp(socket, daemon))
+        return true;
+    if (!daemon && !startDaemon()) {
         LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
         return false;
     }
@@ -152,7 +185,8 @@ Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& o
 Descriptor ConnectToRunningServer(DaemonRequest request)
 {
     Descriptor socket;
-    return tryToConnect(socket) ? sendCode(std::move(socket), request) : Descriptor();
+    const bool isConnected = tryToConnect(socket) || tryInItsTmpAtTimes(socket);
+    return isConnected ? sendCode(std::move(socket), request) : Descriptor();
 }
 
 bool writeField(const Descriptor& socket, const char* caller, const FieldText& field, const void* data, size_t size)

@@ -2,7 +2,10 @@
 // Ways to a daemon that is a process of its own.
 #include "clients/scanclient/Connection.h"
 
+#include <sched.h>
 #include <signal.h>
+#include <sys/inotify.h>
+#include <sys/mount.h>
 #include <sys/prctl.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
@@ -100,6 +103,75 @@ TEST_F(Connection, StartsADaemonThatIsNoChildOfProcess1)
         EXPECT_EQ(starts(), 1u);
         killDaemon();
     }
+}
+
+// Somebody else listens at the daemon's place, and accepts nobody.
+class BusyStranger {
+public:
+    BusyStranger()
+    {
+        socklen_t length;
+        const sockaddr_un address = daemonAddress(length);
+        unlink(DAEMON_SOCKET);
+        EXPECT_EQ(bind(m_listener.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+        EXPECT_EQ(seteuid(12345), 0);
+        EXPECT_EQ(listen(m_listener.get(), 0), 0);
+        EXPECT_EQ(seteuid(0), 0);
+        EXPECT_EQ(connect(m_waiting.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+    }
+
+private:
+    static Descriptor makeSocket() { return Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)); }
+
+    const Descriptor m_listener = makeSocket(), m_waiting = makeSocket();
+};
+
+// As systemd gives one to a service.
+static bool makeOwnTmp()
+{
+    return unshare(CLONE_NEWNS) == 0 && mount("none", "/tmp", "tmpfs", 0, nullptr) == 0;
+}
+
+static bool reachesDaemon()
+{
+    const BusyStranger stranger;
+    const auto isAnswered = [](const Descriptor& socket) {
+        uint32_t reasonAndCount[2] = {};
+        return readn(socket.get(), reasonAndCount, sizeof reasonAndCount) == sizeof reasonAndCount &&
+               reasonAndCount[1] == 1;
+    };
+    int attempts = 50;  // each waits for the stranger; it may have looked for a daemon a moment ago
+    while (!isAnswered(ConnectToRunningServer(DISC_REQ_GET_LIST)) && --attempts) {
+    }
+    return attempts && isAnswered(ConnectToServer(DISC_REQ_GET_LIST));
+}
+
+TEST_F(Connection, RootReachesADaemonWithAnotherTmp)
+{
+    writeScript(daemonWithPort(1));
+    EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
+    EXPECT_TRUE(inOtherProcess([] { return makeOwnTmp() && reachesDaemon(); }));
+    killDaemon();
+    EXPECT_TRUE(inOtherProcess([] { return makeOwnTmp() && ConnectToServer(DISC_REQ_GET_LIST); }));
+    EXPECT_TRUE(reachesDaemon());
+    EXPECT_EQ(starts(), 1u) << "the other start has left its line in the other /tmp";
+}
+
+TEST_F(Connection, AMissingDaemonIsNotLookedForAtEachAttempt)
+{
+    EXPECT_TRUE(inOtherProcess([] {
+        const Descriptor looks(inotify_init1(IN_NONBLOCK));
+        if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||
+            inotify_add_watch(looks.get(), "/proc", IN_OPEN) < 0)
+            return false;
+        int count = 0;
+        for (int attempt = 0; attempt < 100; ++attempt) {
+            char events[1024];
+            ConnectToRunningServer(DISC_REQ_GET_LIST);
+            count += read(looks.get(), events, sizeof events) > 0;
+        }
+        return count < 10;
+    }));
 }
 
 TEST_F(Connection, FailsWhenNoDaemonComes)
