@@ -65,10 +65,15 @@ TEST_F(EndDuringABatchJob, ByASignal)
     expectOneAdapterToBeWhole();
 }
 
-// The download has the port once the test is cancelled. Else it would give up, long after the unload has begun.
+// The download has the port once the test is cancelled. Else it would give up, long after the unload has begun. The job
+// tells of its start a moment before it begins, and an unload in between ends the job there.
 TEST_F(EndDuringABatchJob, CancelsTheTestThatTheJobWaitsFor)
 {
     const sim::TestAgent agent("jni-batch-end=10.183.0.2", "", "storage_2.scn");
+    const auto hasBegun = [&](HBA_NAME host) {
+        return host == HERE ? sim::callCount((*adapters[0])->board, "HBA_GetAdapterAttributes") > 0
+                            : !agent.received().empty();
+    };
     for (const auto& [host, name] : {std::pair{HERE, here}, {agent.host(), FAR}}) {
         SCOPED_TRACE(host == HERE ? "here" : "there");
         const Java test = make("DiagnosticTest").set("testType", 2).set("internalLoopbackFlag", 1);
@@ -76,8 +81,12 @@ TEST_F(EndDuringABatchJob, CancelsTheTestThatTheJobWaitsFor)
         ASSERT_EQ(native("JniRunDiagTest", {host, name, test}), 0);
         const Java job = start(batchOf(BOE_JOB_FIRMWARE, firmware(), {selected(name, host)}));
         eventsUntil(job, BOE_CB_PREEXEC_DONE);
+        sim::resetCallCounts();
+        agent.tell("normal");
         native("JniBOEExecuteBatchJob", {job});
         eventsUntil(job, BOE_CB_FWDL_START);
+        while (!hasBegun(host))
+            std::this_thread::sleep_for(1ms);
         native("JniUnloadRmApi");
         ASSERT_EQ(native("JniLoadRmApi"), 0);
         EXPECT_EQ(versionOf(host, name), NEW);
