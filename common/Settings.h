@@ -83,6 +83,6 @@ RM_API void GenerateRepositoryNameW(const wchar_t* source, wchar_t* path);  // d
 RM_API RM_STATUS GetAppInstallDirA(char* path, uint32_t size);              // 0; cut to the size
 RM_API RM_STATUS GetAppInstallDirW(wchar_t* path, uint32_t size);           // 30: not offered here
 
-// Sleeps; a signal may end it early.
+// Sleeps for the whole time, whatever signals come.
 RM_API void riz_usleep(uint32_t microseconds);
 constexpr uint32_t ONE_SECOND = 1'000'000;

@@ -1,10 +1,11 @@
-#include <sys/select.h>
 #include <sys/statvfs.h>
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <ctime>
 #include <string>
 
 #include "common/Settings.h"
@@ -170,6 +171,13 @@ RM_STATUS GetAppInstallDirW(wchar_t*, uint32_t)
 
 void riz_usleep(uint32_t microseconds)
 {
-    timeval wait{time_t(microseconds / 1000000), suseconds_t(microseconds % 1000000)};
-    select(0, nullptr, nullptr, nullptr, &wait);
+    constexpr uint64_t SECOND = 1'000'000'000;
+    timespec end;
+    clock_gettime(CLOCK_MONOTONIC, &end);
+    const uint64_t nanoseconds = end.tv_nsec + uint64_t(microseconds) * 1000;
+    end.tv_sec += time_t(nanoseconds / SECOND);
+    end.tv_nsec = long(nanoseconds % SECOND);
+    // Each signal that the program handles ends a wait, and with a timer of its own they come all the time.
+    while (clock_nanosleep(CLOCK_MONOTONIC, TIMER_ABSTIME, &end, nullptr) == EINTR) {
+    }
 }

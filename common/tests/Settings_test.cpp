@@ -3,10 +3,12 @@
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/time.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 
 #include "common/SettingsLines.h"
 #include "platform/testing/TestFolder.h"
@@ -141,11 +143,16 @@ TEST(Settings, SplitsPaths)
     }
 }
 
-TEST(Settings, SleepsMicroseconds)
+TEST(Settings, SleepsMicrosecondsWhateverSignalsCome)
 {
+    const auto former = signal(SIGALRM, [](int) {});
+    constexpr itimerval EACH_MILLISECOND{{0, 1000}, {0, 1000}}, NEVER{};
+    setitimer(ITIMER_REAL, &EACH_MILLISECOND, nullptr);
     const auto start = std::chrono::steady_clock::now();
     riz_usleep(1100000);
     const std::chrono::duration<double> slept = std::chrono::steady_clock::now() - start;
+    setitimer(ITIMER_REAL, &NEVER, nullptr);
+    signal(SIGALRM, former);
     EXPECT_GE(slept.count(), 1.1);
     EXPECT_LT(slept.count(), 10);
 }
