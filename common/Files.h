@@ -68,7 +68,8 @@ bool leadsThroughForeignLink(const std::string& path);
 bool onlyRootWrites(const struct stat& status);
 
 // Runs a program directly (arguments[0] is its path) and waits for it. Its output goes to the descriptor, or
-// nowhere. Returns the exit status, -1 when it could not be run or was killed.
+// nowhere. Returns the exit status, -1 when it could not be run or was killed. In a program that ignores or collects
+// its children nobody may learn how one has ended: then 0.
 int runProgram(const std::vector<std::string>& arguments, int output = -1);
 
 // The same for scripts that root runs: only when the opened file belongs to root and nobody else can write it, and

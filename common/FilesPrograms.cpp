@@ -91,7 +91,7 @@ static int run(const std::string& program, const std::vector<std::string>& argum
     int status;
     while (waitpid(child, &status, 0) < 0)
         if (errno != EINTR)
-            return -1;
+            return errno == ECHILD ? 0 : -1;  // it has ended, and the program that we are in keeps no status
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
 

@@ -183,6 +183,22 @@ TEST(Files, ProgramsGetTheirArgumentsAndNothingOfOurs)
     signal(SIGUSR1, SIG_DFL);
 }
 
+TEST(Files, ProgramsHaveRunAlsoWhereNobodyLearnsTheirStatus)
+{
+    const TestFolder folder;
+    const Descriptor output(open(folder.path("output").c_str(), O_WRONLY | O_CREAT, 0600));
+    struct sigaction ignored = {}, notKept = {}, former;
+    ignored.sa_handler = SIG_IGN;
+    notKept.sa_flags = SA_NOCLDWAIT;
+    for (const struct sigaction& action : {ignored, notKept}) {
+        sigaction(SIGCHLD, &action, &former);
+        EXPECT_EQ(runProgram({"/bin/sh", "-c", "sleep 0.1; echo done; exit 7"}, output.get()), 0);
+        EXPECT_EQ(runProgram({folder.path("none")}), -1);
+        sigaction(SIGCHLD, &former, nullptr);
+    }
+    EXPECT_EQ(folder.read("output"), "done\ndone\n");
+}
+
 // Process 1 of a container may never take notice of it.
 TEST(Files, ProcessThatHasEndedIsNotFound)
 {

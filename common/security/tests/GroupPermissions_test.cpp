@@ -229,11 +229,23 @@ TEST_F(GroupPermissions, LinksOfMembersAreNotFollowed)
     EXPECT_FALSE(fs::exists("/tmp/secrets/lockFile.sem"));
 }
 
+TEST_F(GroupPermissions, AProgramThatIgnoresItsChildrenFindsTheGroupsToo)
+{
+    signal(SIGCHLD, SIG_IGN);
+    EXPECT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    signal(SIGCHLD, SIG_DFL);
+}
+
 TEST_F(GroupPermissions, NothingHappensOnAHostWithoutTheGroups)
 {
     ASSERT_TRUE(replaceFile("/etc/group", "root:x:0:\n"));
-    EXPECT_EQ(AddGroupPrivileges(), 701u);
-    EXPECT_EQ(RemoveGroupPrivileges(), 701u);
+    for (const auto children : {SIG_DFL, SIG_IGN}) {
+        signal(SIGCHLD, children);
+        EXPECT_EQ(AddGroupPrivileges(), 701u);
+        EXPECT_EQ(RemoveGroupPrivileges(), 701u);
+    }
+    signal(SIGCHLD, SIG_DFL);
     shell("printf '#!/bin/sh\\n[ -z \"$2\" ] || echo vtmuser:*:70001:\\n' >/opt/simhost/bin/getent");
     shell("chmod +x /opt/simhost/bin/getent");
     EXPECT_TRUE(hasManagementGroup()) << "a directory service may list none";
