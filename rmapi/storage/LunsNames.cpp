@@ -1,7 +1,7 @@
 // The operating system's names of LUNs and targets.
 #include <algorithm>
+#include <chrono>
 #include <cstring>
-#include <ctime>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -20,6 +20,8 @@
 
 namespace {
 
+using Clock = std::chrono::steady_clock;  // the wall clock can be set back
+
 constexpr size_t NAME_SIZE = 256;
 
 struct CachedName {
@@ -36,14 +38,14 @@ public:
 private:
     bool isFresh(const HBA_NAME& port) const
     {
-        constexpr time_t LIFETIME = 300;
-        return !m_names.empty() && m_port == port && m_refreshTime >= time(nullptr) - LIFETIME;
+        constexpr std::chrono::seconds LIFETIME(300);
+        return !m_names.empty() && m_port == port && Clock::now() - m_refreshTime <= LIFETIME;
     }
     RM_STATUS refresh(const HBA_NAME& port);
 
     std::mutex m_mutex;
     HBA_NAME m_port{};
-    time_t m_refreshTime = 0;
+    Clock::time_point m_refreshTime;
     std::vector<CachedName> m_names;
 };
 
@@ -79,7 +81,7 @@ RM_STATUS CachedNames::refresh(const HBA_NAME& port)
     }
     m_names = std::move(names);
     m_port = port;
-    m_refreshTime = time(nullptr);
+    m_refreshTime = Clock::now();
     return RM_STATUS_OK;
 }
 

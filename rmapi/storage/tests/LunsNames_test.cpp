@@ -1,9 +1,21 @@
 // run: simhost --speed 100
+#include <chrono>
 #include <ctime>
 
 #include "common/Settings.h"
 #include "platform/testing/StorageTest.h"
 #include "rmapi/storage/Luns.h"
+
+// Somebody may set the wall clock back, which a simulated host cannot.
+static time_t gSetBack;
+
+extern "C" time_t time(time_t* copy) noexcept
+{
+    const time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - gSetBack;
+    if (copy)
+        *copy = now;
+    return now;
+}
 
 namespace {
 
@@ -43,11 +55,11 @@ TEST_F(LunNamesTest, AreReadOnceForAllLunsOfAPort)
     EXPECT_EQ(find(other, target(other, 0), 0), device(other, 0, 0));
     EXPECT_EQ(reads(), 1u);
 
-    const time_t before = time(nullptr);
-    while (time(nullptr) <= before + 300)
-        riz_usleep(10'000'000);
+    riz_usleep(301'000'000);
+    gSetBack = 3600;
     EXPECT_EQ(find(other, target(other, 0), 0), device(other, 0, 0));
     EXPECT_EQ(reads(), 1u) << "after five minutes";
+    gSetBack = 0;
 }
 
 TEST_F(LunNamesTest, AnUnknownLunIsLookedForAnew)
