@@ -20,6 +20,8 @@ constexpr HBA_HANDLE LAST_HANDLE = 0xFFFF;
 struct OpenAdapter {
     sim::Port* port;
     bool stale;
+    bool isCounted;
+    unsigned opens = 1;
 };
 
 using OpenAdapters = std::map<HBA_HANDLE, OpenAdapter>;
@@ -110,11 +112,15 @@ HBA_HANDLE openAdapter(char* name)
     if (sim::faultFor((*port)->board, "HBA_OpenAdapter", -1, fault) && !fault.execute)
         return HBA_HANDLE_INVALID;
 
-    // As makers' libraries may do, one that is open has the same handle again, and the first close ends both.
+    // Makers' libraries differ. Usually one that is open has the same handle again here, and the first close ends it;
+    // "counted" ends it when it was closed as often as opened. "own": each open has a handle of its own.
+    const std::string handles = port->setting("hba.handles");
     std::lock_guard lock(g_mutex);
-    for (const auto& [taken, adapter] : g_open)
-        if (adapter.port == port)
+    for (auto& [taken, adapter] : g_open)
+        if (adapter.port == port && handles != "own") {
+            ++adapter.opens;
             return taken;
+        }
     HBA_HANDLE handle = 1;
     for (const auto& [taken, adapter] : g_open) {
         if (taken != handle)
@@ -123,14 +129,16 @@ HBA_HANDLE openAdapter(char* name)
     }
     if (handle > LAST_HANDLE)
         return HBA_HANDLE_INVALID;
-    g_open[handle] = {port, false};
+    g_open[handle] = {port, false, handles == "counted"};
     return handle;
 }
 
 void closeAdapter(HBA_HANDLE handle)
 {
     std::lock_guard lock(g_mutex);
-    g_open.erase(handle);
+    const auto found = g_open.find(handle);
+    if (found != g_open.end() && (!found->second.isCounted || --found->second.opens == 0))
+        g_open.erase(found);
 }
 
 void refreshInformation(HBA_HANDLE handle)

@@ -67,9 +67,16 @@ uint32_t GetNumberOfHbaAdapters()
     return HBA_GetNumberOfAdapters();
 }
 
-// How often each handle is open, under issueMgmtCmdMutex: a vendor's library may give the same one for each open, and
-// end it at the first close. A forked child counts its own; what others had open in its parent, nobody closes there.
-static ProcessWide<std::map<HBA_HANDLE, unsigned>, InChild::BeginsAnew> gOpens;
+namespace {
+struct Opens {
+    unsigned users = 0, all = 0;  // who have the handle now, and ever since it was free
+};
+}  // namespace
+
+// Of each handle, under issueMgmtCmdMutex. A vendor's library may give the same one for each open, and end it at the
+// first close, or only when it was closed as often. So the last user closes it for all. A forked child counts its own;
+// what others had open in its parent, nobody closes there.
+static ProcessWide<std::map<HBA_HANDLE, Opens>, InChild::BeginsAnew> gOpens;
 
 int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 {
@@ -78,8 +85,11 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
     *handle = 0;
     if (HBA_GetAdapterName(uint32_t(hbaIndex), name) == HBA_STATUS_OK) {
         *handle = HBA_OpenAdapter(name);
-        if (*handle)
-            ++gOpens.get()[*handle];
+        if (*handle) {
+            Opens& opens = gOpens.get()[*handle];
+            ++opens.users;
+            ++opens.all;
+        }
         trace(TRACE_SEMAPHORE, "OpenLocalAdapter: adapterName: %s, adapterHandle: %x", name, *handle);
     }
     return *handle ? RM_STATUS_OK : RM_STATUS_ERROR_INVALID_HANDLE;
@@ -88,11 +98,16 @@ int OpenLocalAdapter(int hbaIndex, HBA_HANDLE* handle)
 int CloseLocalAdapter(HBA_HANDLE handle)
 {
     std::lock_guard lock(issueMgmtCmdMutex);
-    auto& opens = gOpens.get();
-    if (const auto opened = opens.find(handle); opened != opens.end() && --opened->second > 0)
-        return RM_STATUS_OK;
-    opens.erase(handle);
-    HBA_CloseAdapter(handle);
+    auto& open = gOpens.get();
+    unsigned closes = 1;
+    if (const auto opens = open.find(handle); opens != open.end()) {
+        if (--opens->second.users > 0)
+            return RM_STATUS_OK;
+        closes = opens->second.all;
+        open.erase(opens);
+    }
+    while (closes-- > 0)
+        HBA_CloseAdapter(handle);
     return RM_STATUS_OK;
 }
 

@@ -84,20 +84,31 @@ TEST_F(BoardMapTest, NameLeadsToBoardHandleAndSemaphore)
     EXPECT_EQ(acquireHbaSemaphore(foreign), RM_STATUS_ERROR);
 }
 
-// The vendor's library has one handle for both.
+// The vendor's library may have one handle for all, which ends at its first close or at its last.
 TEST_F(BoardMapTest, AnAdapterIsOpenUntilItsLastUserClosesIt)
 {
     startLocalAdapters();
-    const HBA_NAME name = nameOf(port(0xE300));
-    HBA_ADAPTERATTRIBUTES attributes;
-    HBA_HANDLE handle;
-    {
-        const LocalAdapter outer(name);
-        handle = outer.handle();
-        EXPECT_EQ(LocalAdapter(name).handle(), handle);
-        EXPECT_EQ(HBA_GetAdapterAttributes(handle, &attributes), HBA_STATUS_OK);
+    const sim::Port& adapter = port(0xE300);
+    const HBA_NAME name = nameOf(adapter);
+    const auto isOpen = [](HBA_HANDLE handle) {
+        HBA_ADAPTERATTRIBUTES attributes;
+        return HBA_GetAdapterAttributes(handle, &attributes) != HBA_STATUS_ERROR_INVALID_HANDLE;
+    };
+    for (const char* handles : {"", "counted", "own"}) {
+        SCOPED_TRACE(handles);
+        adapter.changeSetting("hba.handles", handles);
+        HBA_HANDLE outermost, inner;
+        {
+            const LocalAdapter outer(name);
+            outermost = outer.handle();
+            for (int i = 0; i < 2; ++i) {
+                inner = LocalAdapter(name).handle();
+                EXPECT_EQ(inner == outermost, adapter.setting("hba.handles") != "own");
+                EXPECT_TRUE(isOpen(outermost));
+            }
+        }
+        EXPECT_FALSE(isOpen(outermost) || isOpen(inner));
     }
-    EXPECT_EQ(HBA_GetAdapterAttributes(handle, &attributes), HBA_STATUS_ERROR_INVALID_HANDLE);
 }
 
 TEST_F(BoardMapTest, OldDataOfTheHbaApiAreRefreshed)
