@@ -4,7 +4,7 @@ umask 022 # other accounts load the libraries
 
 packages=(g++ cmake ninja-build ccache mold libhbaapi-dev libhbaapi2 libpam0g-dev libpam-modules acl libacl1-dev
           iproute2 login passwd default-jdk-headless)
-test_packages=(libgtest-dev libgmock-dev libssl-dev libcrypt-dev python3 libxml2-utils mount)
+test_packages=(libgtest-dev libgmock-dev libssl-dev libcrypt-dev python3 libxml2-utils mount locales)
 
 fail() { echo "$0: $*" >&2; exit 1; }
 

@@ -1,4 +1,5 @@
 // What the model of converged adapters tells of a port. Without a model that is nothing.
+#include "common/FormattedText.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/attributes/AttributeSources.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
@@ -46,6 +47,7 @@ static void appendSpeed(AttributeWriter& block, const HBA_NAME& function, uint16
 static void appendBandwidth(AttributeWriter& block, uint16_t tag, uint16_t value)
 {
     constexpr int MBIT = 100, PER_GBIT = 10;  // the value counts units of 100 Mbit/s
+    const PlainNumbers plain;
     char text[32];
     if (value >= PER_GBIT)
         snprintf(text, sizeof text, "%g Gbit/sec", double(value) / PER_GBIT);

@@ -1,6 +1,7 @@
 // The log files of the adapter inventory and of the converged-adapter model, and conversions of values to text.
 #pragma once
 
+#include <locale>
 #include <sstream>
 #include <string>
 
@@ -36,6 +37,7 @@ template <typename... Parts>
 std::string joined(const Parts&... parts)
 {
     std::ostringstream line;
+    line.imbue(std::locale::classic());  // the program's own may group digits
     (line << ... << parts);
     return line.str();
 }

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "common/FormattedText.h"
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/cna/model/CnaAdapter.h"
 
@@ -214,20 +215,10 @@ constexpr Row<Value> ATTRIBUTES[] = {
 constexpr uint32_t MBIT_PER_GBIT = 1000;
 constexpr uint16_t NO_LIMIT = 0xFFFF;
 
-std::string decimals(double value, int digits, std::ios::fmtflags notation = {})
-{
-    std::ostringstream text;
-    text.setf(notation);
-    text.precision(digits);
-    text << value;
-    return text.str();
-}
-
 std::string rateText(float mbit, int digitsOfGbit)
 {
-    constexpr int USUAL_DIGITS = 6;
-    return mbit >= MBIT_PER_GBIT ? decimals(mbit / MBIT_PER_GBIT, digitsOfGbit) + " Gbit/sec"
-                                 : decimals(mbit, USUAL_DIGITS) + " Mbit/sec";
+    return mbit >= MBIT_PER_GBIT ? formatted("%.*g Gbit/sec", digitsOfGbit, mbit / MBIT_PER_GBIT)
+                                 : formatted("%g Mbit/sec", mbit);
 }
 
 // Of a vNIC.
@@ -241,7 +232,7 @@ std::string bandwidthText(const Objects& of, bool isMaximum, uint32_t room)
         return "No Limit";
     if (units < MBIT_PER_GBIT / MBIT_PER_UNIT)
         return std::to_string(units * MBIT_PER_UNIT) + " Mbit/sec";
-    return decimals(float(units) * MBIT_PER_UNIT / MBIT_PER_GBIT, 2, std::ios::fixed) + " Gbit/sec";
+    return formatted("%.2f Gbit/sec", float(units) * MBIT_PER_UNIT / MBIT_PER_GBIT);
 }
 
 std::optional<std::string> nicSpeedText(const NIC& nic, uint32_t id)

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "common/FormattedText.h"
 #include "rmapi/adapters/flash/RegionMailbox.h"
 #include "rmapi/config/links/Transceivers.h"
 
@@ -83,6 +84,7 @@ static void printSummary(const RM_SFF_SUMMARY& summary)
         rm_printf("\n Wavelength:    %d nm", summary.Wavelength);
     }
     if (summary.DiagnosticsValid) {
+        const PlainNumbers plain;
         rm_printf("\n Temperature:   %6.2f C", summary.Temperature);
         rm_printf("\n Vcc:           %6.2f V", summary.Vcc);
         rm_printf("\n TxBiasCurrent: %6.2f mA", summary.TxBiasCurrent);

@@ -6,6 +6,7 @@
 #include <cstdio>
 
 #include "common/Bytes.h"
+#include "common/FormattedText.h"
 #include "common/HexText.h"
 
 namespace report {
@@ -14,6 +15,7 @@ constexpr size_t MAC_SIZE = sizeof _RM_MAC_INFO::address;
 
 std::string printed(const char* format, ...)
 {
+    const PlainNumbers plain;
     va_list arguments;
     va_start(arguments, format);
     std::string text(size_t(std::max(vsnprintf(nullptr, 0, format, arguments), 0)), 0);

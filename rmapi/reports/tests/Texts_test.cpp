@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "common/Bytes.h"
+#include "platform/testing/CommaLocale.h"
 #include "rmapi/reports/HostLines.h"
 #include "rmapi/reports/sections/Dhchap.h"
 #include "rmapi/reports/sections/Encryption.h"
@@ -91,6 +92,7 @@ TEST(ReportTexts, NumbersAsWords)
 
 TEST(ReportTexts, SizesOfLuns)
 {
+    const CommaLocale programs;    // which no report shows
     constexpr uint64_t MB = 2048;  // blocks
     const auto read = [](uint32_t last, uint64_t wide) {
         return capacityText({byteSwap(last), byteSwap(512u), byteSwap(wide)});

@@ -3,6 +3,7 @@
 
 #include "common/HexText.h"
 #include "platform/testing/AttributeBlocksTest.h"
+#include "platform/testing/CommaLocale.h"
 #include "platform/testing/ModelTest.h"
 #include "rmapi/cna/iscsi/Iscsi.h"
 #include "rmapi/cna/model/CnaAdapter.h"
@@ -283,6 +284,7 @@ TEST_F(ConvergedBlocks, StatesAlone)
 
 TEST_F(ConvergedBlocks, TextsOfBandwidths)
 {
+    const CommaLocale programs;
     const struct {
         uint16_t minimum, maximum;
         const char* minText;

@@ -6,6 +6,7 @@
 #include "common/HexText.h"
 #include "common/Log.h"
 #include "common/locks/Semaphores.h"
+#include "platform/testing/CommaLocale.h"
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/config/links/DebugDump.h"
@@ -118,6 +119,7 @@ TEST_F(Transceiver, AnUnknownPortNumberDoesNotLeadToTheNeighbour)
 TEST_F(Transceiver, TheDebugCommandPrintsWhatAnAdapterHolds)
 {
     setDefaultOptions();
+    const CommaLocale programs;
     const sim::Port& old = port(0xF100);
     EXPECT_THAT(printed(old, 1, 3, 0, 0), AllOf(HasSubstr("\n Wavelength:    850 nm\n Temperature:    41.00 C\n"),
                                                 HasSubstr("\n VendorOui:     02-d0-f0\n")));

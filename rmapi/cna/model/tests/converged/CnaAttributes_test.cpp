@@ -1,4 +1,5 @@
 // run: simhost --scenario converged.scn
+#include "platform/testing/CommaLocale.h"
 #include "rmapi/cna/model/tests/converged/Asking.h"
 
 namespace {
@@ -191,6 +192,8 @@ TEST_F(Attributes, NothingIsWrittenBeyondTheRoom)
 
 TEST_F(Attributes, Speeds)
 {
+    const CommaLocale programs;
+    EXPECT_EQ(joined(std::hex, 0x12345), "12345");
     EXPECT_EQ(speed(THIRD_NIC, 815), "10 Gbit/sec");
     EXPECT_EQ(speed(THIRD_NIC, 817), "status 2");
     EXPECT_EQ(speed(ISCSI_FUNCTION, 816), "status 2");
