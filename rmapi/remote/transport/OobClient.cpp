@@ -146,6 +146,7 @@ try {
         return OOB_BIND;
     if (const int status = connectSocket(socket.get(), peer, ipv6 ? 800ms : 400ms); status != OOB_OK)
         return status;
+    sendSignsOfLife(socket.get());
 
     const auto connection = std::make_shared<ClientConnection>(std::move(socket));
     if (!connection->watch())

@@ -42,15 +42,30 @@ int RizSockSetOpModeIPv6(int socket)
     return setOption(socket, IPPROTO_IPV6, IPV6_V6ONLY, 1) ? OOB_OK : OOB_SOCKET;
 }
 
+// The kernel asks a peer that has been silent for so many seconds whether it is there, and again after each pause.
+// After so many probes without an answer the connection ends.
+static void probeAfter(int socket, int silence, int pause, int probes)
+{
+    setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
+    setOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, silence);
+    setOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, pause);
+    setOption(socket, IPPROTO_TCP, TCP_KEEPCNT, probes);
+}
+
 void expectSignsOfLife(int socket)
 {
     constexpr int SILENCE = 60, PAUSE = 10, PROBES = 3;  // seconds
-    setOption(socket, SOL_SOCKET, SO_KEEPALIVE, 1);
-    setOption(socket, IPPROTO_TCP, TCP_KEEPIDLE, SILENCE);
-    setOption(socket, IPPROTO_TCP, TCP_KEEPINTVL, PAUSE);
-    setOption(socket, IPPROTO_TCP, TCP_KEEPCNT, PROBES);
+    probeAfter(socket, SILENCE, PAUSE, PROBES);
     // While something that was sent waits for its acknowledgement, there are no probes.
     setOption(socket, IPPROTO_TCP, TCP_USER_TIMEOUT, (SILENCE + PROBES * PAUSE) * 1000);
+}
+
+// TCP_USER_TIMEOUT could make it outlast any outage. But it also holds for what is under way, and a forked child may
+// have the socket: a change that was given up long ago would still arrive.
+void sendSignsOfLife(int socket)
+{
+    constexpr int PAUSE = 60, MOST_PROBES = 127;  // that the kernel takes
+    probeAfter(socket, PAUSE, PAUSE, MOST_PROBES);
 }
 
 void endOutput(int socket)

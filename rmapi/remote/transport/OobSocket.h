@@ -18,6 +18,9 @@ int RizSockSetOpModeIPv6(int socket);  // IPv6 only: 0 or OOB_SOCKET
 
 // A peer that is cut off says no goodbye: the connection ends when nothing has come from it for 90 s.
 void expectSignsOfLife(int socket);
+// Firewalls forget a connection that lies idle, and tell nobody: so something passes each minute. Only an outage of two
+// hours ends the connection, since earlier agents would never free the place of its other end.
+void sendSignsOfLife(int socket);
 // The peer reads an end. It may still send, and closing the socket waits for nothing.
 void endOutput(int socket);
 

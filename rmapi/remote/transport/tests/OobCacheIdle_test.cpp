@@ -1,4 +1,6 @@
 // run: simhost --speed 50
+#include <cstdlib>
+
 #include "rmapi/remote/transport/tests/OobTest.h"
 
 // Earlier agents never free the place of a connection themselves.
@@ -21,5 +23,34 @@ TEST(OobCacheIdle, OnlyTheLatestToEachHostStaysOpenForMoreThanAMinute)
     EXPECT_NE(Exchange(second, "?").queued, OOB_QUEUED);
     EXPECT_EQ(open(1), third);
     EXPECT_EQ(open(2), ofAnother);
+    OOB_RizOBTcpSockUninit();
+}
+
+// Firewalls forget a connection on which nothing passes, and agents keep its place for good when it ends unheard.
+TEST(OobCacheIdle, AConnectionShowsEachMinuteThatItLivesAndOutlastsAnOutage)
+{
+    const PlainListener listener;
+    const Descriptor wire(socket(AF_INET, SOCK_RAW | SOCK_CLOEXEC, IPPROTO_TCP));
+    ASSERT_EQ(OOB_RizOBTcpSockInit(), OOB_OK);
+    uint32_t handle = 0;
+    ASSERT_EQ(OOB_RizOBTcpSockOpenRemoteHost(&handle, 0, 0, localHost()), OOB_OK);
+    const PlainSocket agent = listener.accept();
+    const auto packets = [&] {
+        int count = 0;
+        for (char packet[100]; recv(wire.get(), packet, sizeof packet, MSG_DONTWAIT) > 0;)
+            ++count;
+        return count;
+    };
+    packets();
+    std::this_thread::sleep_for(std::chrono::minutes(4));
+    EXPECT_GE(packets(), 2);
+
+    ASSERT_EQ(system("ip link set lo down"), 0);
+    std::this_thread::sleep_for(std::chrono::minutes(5));
+    ASSERT_EQ(system("ip link set lo up"), 0);
+    Exchange exchange(handle, "?", 1000, 300);
+    ASSERT_EQ(exchange.queued, OOB_QUEUED);
+    agent.write(frameOf(PlainSocket::tagIn(agent.readFrame()), "!"));
+    EXPECT_EQ(exchange.wait(), OOB_OK);
     OOB_RizOBTcpSockUninit();
 }
