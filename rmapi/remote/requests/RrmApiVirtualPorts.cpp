@@ -200,8 +200,9 @@ static RM_STATUS readTargetPage(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPo
 
     ByteReader reply = exchange.reply(COUNT);
     const uint32_t told = reply.u32be(), count = told & ~MORE;
-    reply.seek(ENTRIES);
     const uint32_t taken = std::min(count, room - list->count);
+    if (taken > 0)  // else the page may end with its count
+        reply.seek(ENTRIES);
     const uint8_t* entries = reply.take(taken * sizeof(RM_FcpScsiEntry));
     if (!entries)
         return RM_STATUS_ERROR_BAD_DATA;

@@ -132,6 +132,8 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
         {"three pages of two", "00000000 00000000 80000002 00000000" + target + target, 0, 5},
         {"the last page", "00000000 00000000 00000002 00000000" + target + target, 0, 2},
         {"an empty page that promises more", "00000000 00000000 80000000 00000000", 0, 0},
+        {"one that ends with its number", "00000000 00000000 00000000", 0, 0},
+        {"one that does, and promises more", "00000000 00000000 80000000", 0, 0},
         {"fewer than it says", "00000000 00000000 00000002 00000000" + target, 188, 0},
         {"no number", "00000000 00000000", 188, 0},
     };
@@ -141,6 +143,11 @@ TEST_F(RemoteVirtualPorts, NeverFillMoreThanTheList)
         EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, list.list()), row.status) << row.what;
         EXPECT_EQ(list.count(), row.count) << row.what;
     }
+    agent.tell(acceptWith("1d8", "00000000 00000000 00000000"));
+    agent.tell("after 1d8 2");
+    TargetRoom all(64);
+    EXPECT_EQ(RM_VPListTargets(agent.host(), FC_PORT, FIRST, all.list()), 0u);
+    EXPECT_EQ(all.count(), 58u) << "those of the pages before an empty one";
 }
 
 TEST_F(RemoteVirtualPorts, RefusalsAreNeverSuccess)
