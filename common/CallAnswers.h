@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <chrono>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -21,6 +22,13 @@ inline bool offersFeature(HBA_NAME host, HBA_NAME port, uint32_t feature)
 {
     uint32_t value = 0;
     return RM_GetHBAFeature(host, port, feature, &value) == RM_STATUS_OK && value == 1;
+}
+
+// Many calls tell that a host did not answer in time as they tell any other failure. But that takes them 30 s.
+inline bool mayBeTimeout(RM_STATUS status, std::chrono::steady_clock::time_point start)
+{
+    constexpr std::chrono::seconds TIMEOUT(25);
+    return status != RM_STATUS_OK && std::chrono::steady_clock::now() - start >= TIMEOUT;
 }
 
 // Room for the attributes that a call tells; zeros at first.

@@ -92,17 +92,7 @@ static bool isWorthRepeating(RM_STATUS status)
 // timeouts: of this host, one after the other. They take so long that a port is asked for once more at the most.
 static RM_STATUS readAttributes(CHbaEntry& port, CRizTpThread* worker, int& timeouts)
 {
-    using std::chrono::steady_clock;
-    // The call tells a time-out, which comes after 30 s, as it tells any other loss of the host. Those come at once.
-    constexpr std::chrono::seconds TIMEOUT(25);
-    const auto ask = [&] {
-        const auto start = steady_clock::now();
-        const RM_STATUS status = GetRemotePortAttr(&port, worker);
-        const bool isTimeout =
-            status == RM_STATUS_ERROR_OOB_TIMEOUT || (status != RM_STATUS_OK && steady_clock::now() - start >= TIMEOUT);
-        timeouts = isTimeout ? timeouts + 1 : 0;
-        return status;
-    };
+    const auto ask = [&] { return countTimeouts(timeouts, [&] { return GetRemotePortAttr(&port, worker); }); };
     const auto repeat = [&](RM_STATUS status, int triesLeft) {
         if (!worker->IsEnabled())
             return false;

@@ -39,6 +39,17 @@ RM_STATUS askAgain(const CRizTpThread* worker, int tries, std::chrono::milliseco
     return status;
 }
 
+// Counts the time-outs of a host that come one after the other.
+template <typename Call>
+RM_STATUS countTimeouts(int& timeouts, const Call& call)
+{
+    const auto start = std::chrono::steady_clock::now();
+    const RM_STATUS status = call();
+    const bool isTimeout = status == RM_STATUS_ERROR_OOB_TIMEOUT || mayBeTimeout(status, start);
+    timeouts = isTimeout ? timeouts + 1 : 0;
+    return status;
+}
+
 using NodeList = CallList<RM_NodeInfo, RM_NodeInfoEntry>;
 
 // Ports of this host are read one after the other, those of other hosts side by side. A reading may take long, so no

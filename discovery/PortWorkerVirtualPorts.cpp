@@ -26,13 +26,17 @@ static RM_NodeInfoEntry nodeOf(const RM_FcpScsiEntry& target)
     return node;
 }
 
+// timeouts: of the port's host, one after the other. After three it counts as silent, and is not asked.
 static RM_STATUS readTargets(const CHbaEntry& port, const CRizTpThread* worker, const PortLogBits& log,
-                             const std::string& title, CVPortEntry& vport)
+                             const std::string& title, CVPortEntry& vport, int& timeouts)
 {
     constexpr uint32_t USUAL = 64;
     VPortTargetList targets(USUAL);
-    const RM_STATUS status = targets.FillWhole(worker, [&](RM_VPORT_TARGET_LIST* list) {
+    const auto ask = [&](RM_VPORT_TARGET_LIST* list) {
         return RM_VPListTargets(port.GetProxyAddress(), port.GetKey(), vport.GetKey(), list);
+    };
+    const RM_STATUS status = targets.FillWhole(worker, [&](RM_VPORT_TARGET_LIST* list) {
+        return timeouts > 2 ? RM_STATUS_ERROR_OOB_TIMEOUT : countTimeouts(timeouts, [&] { return ask(list); });
     });
     if (!targets) {
         disco_printf(log.errors, &port.GetKey(), "%s, No memory to get %d targets", title.c_str(), targets.GetRoom());
@@ -59,14 +63,14 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
         return status;
 
     port.ClearVPorts();
-    int number = 0;
+    int number = 0, timeouts = 0;
     for (const RM_VPORT_ENTRY& entry : vports.GetEntries()) {
         if (!worker->IsEnabled())
             break;
         const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + nameText(entry.wwpn);
         disco_printf(log.notes, &port.GetKey(), "%s", title.c_str());
         CVPortEntry vport(entry.wwpn, entry.wwnn);
-        status = readTargets(port, worker, log, title, vport);
+        status = readTargets(port, worker, log, title, vport, timeouts);
         port.AddVPort(vport);  // it is there, whatever can be said of its targets
     }
     return status;

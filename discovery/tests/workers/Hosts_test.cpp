@@ -132,6 +132,34 @@ TEST_F(Hosts, ThatFallSilentAreGivenUpAfterThreeTimeouts)
     EXPECT_EQ(owner.ports->GetCount(), 3u) << "only one port is silent";
 }
 
+TEST_F(Hosts, ThatFallSilentAreAskedForTheTargetsOfThreeVirtualPorts)
+{
+    constexpr uint32_t VPORTS = 6;
+    api.ports = {PORT};
+    for (uint8_t i = 0; i < VPORTS; ++i)
+        api.vports.push_back({.wwpn = name(i, 0x28)});
+    api.vportTargets.resize(1);
+    api.during = [] {
+        if (api.calls.back() == "VPListTargets" && api.answers["VPListTargets"].front() == RM_STATUS_ERROR)
+            std::this_thread::sleep_for(std::chrono::seconds(30));
+    };
+    const struct {
+        std::vector<RM_STATUS> answers;
+        int calls;
+        uint32_t read;  // virtual ports whose targets are known
+    } hosts[] = {{{1}, 3, 0}, {{0, 1}, 4, 1}, {{1, 1, 0, 1, 1, 0}, 6, 2}};
+    for (const auto& host : hosts) {
+        api.answers["VPListTargets"] = host.answers;
+        run();
+        EXPECT_EQ(api.countOf("VPListTargets"), host.calls);
+        discovery_vport_info vports[VPORTS];
+        uint32_t count = VPORTS;
+        owner.ports->FindEntry(PORT)->GetVPorts(vports, &count);
+        ASSERT_EQ(count, VPORTS);
+        EXPECT_EQ(std::ranges::count(vports, 1u, &discovery_vport_info::targetCount), host.read);
+    }
+}
+
 TEST_F(Hosts, WithPortsInSpecialStates)
 {
     api.ports = {PORT};
