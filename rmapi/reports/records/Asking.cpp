@@ -7,6 +7,7 @@
 
 #include "RmLibrary.h"
 #include "RmPortControl.h"
+#include "common/CallAnswers.h"
 #include "common/FilesLinks.h"
 
 namespace report {
@@ -77,12 +78,14 @@ static bool isTimeout(RM_STATUS status)
     return status == RM_STATUS_ERROR_OOB_TIMEOUT || status == RM_STATUS_ERROR_HOST_NOT_RESPONDING;
 }
 
-RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status)
+RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status,
+                     std::chrono::steady_clock::time_point start)
 {
+    // Not a failure that took as long: a slow target's may, and the rest of its port is still read.
     if (status == RM_STATUS_ERROR_OOB_TIMEOUT)
         host.timeouts.push_back(asked);
-    if (isTimeout(status) && isTimeout(RM_QueryHBA(host.address, asked.port)))
-        host.silence = status;
+    if ((isTimeout(status) || mayBeTimeout(status, start)) && isTimeout(RM_QueryHBA(host.address, asked.port)))
+        host.silence = isTimeout(status) ? status : RM_STATUS_ERROR_OOB_TIMEOUT;
     return status;
 }
 

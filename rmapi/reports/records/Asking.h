@@ -1,6 +1,7 @@
 // The one way in which a report asks a host, and the log that tells of it.
 #pragma once
 
+#include <chrono>
 #include <cstdio>
 
 #include "common/CallList.h"
@@ -39,15 +40,18 @@ bool SetProxyAddress(_HOSTINFO& host);
 // twice. Else RM_STATUS_OK.
 RM_STATUS expectedSilence(const _HOSTINFO& host, const AskedCall& asked);
 // After a call that timed out the host gets one more chance to show that it is there.
-RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status);
+RM_STATUS noteAnswer(_HOSTINFO& host, const AskedCall& asked, RM_STATUS status,
+                     std::chrono::steady_clock::time_point start);
 
 // call(address, port, arguments...), unless there is no answer to expect.
 template <typename Call, typename... Arguments>
 RM_STATUS ask(_HOSTINFO& host, Call call, const HBA_NAME& port, Arguments... arguments)
 {
     const AskedCall asked{reinterpret_cast<void (*)()>(call), port};
-    const RM_STATUS silence = expectedSilence(host, asked);
-    return silence ? silence : noteAnswer(host, asked, call(host.address, port, arguments...));
+    if (const RM_STATUS silence = expectedSilence(host, asked))
+        return silence;
+    const auto start = std::chrono::steady_clock::now();
+    return noteAnswer(host, asked, call(host.address, port, arguments...), start);
 }
 
 // The same for a call whose last argument is the record that it fills. Nothing when it fails.

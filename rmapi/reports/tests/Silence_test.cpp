@@ -9,11 +9,18 @@ TEST_F(ReportSilence, AHostThatFallsSilentIsSoonAskedNoMore)
 {
     const sim::TestAgent tired("reportsilence=10.72.0.2", "", "many_targets.scn");
     const sim::TestAgent awake("reportsilence=10.72.0.3", "", "small_host2.scn");
-    listHosts("10.72.0.2 # tired\n10.72.0.3 # awake\n");
+    const sim::TestAgent virtualPorts("reportsilence=10.72.0.5",
+                                      "for vport in 1 2 3; do\n"
+                                      "adapterctl add-virtual-port 0 28:00:00:00:00:00:00:0$vport\ndone",
+                                      "two_adapters.scn");
+    listHosts("10.72.0.2 # tired\n10.72.0.3 # awake\n10.72.0.5 # third\n");
     tired.tell("hush 20");
+    virtualPorts.tell("silent 1d8");  // their targets, a time-out of which is told as any other failure
+    virtualPorts.tell("silent 151");  // whether the host is there
     const Document with = report(CSV);
     EXPECT_THAT(tired.received(), SizeIs(testing::AllOf(testing::Gt(20u), testing::Le(23u))));
     EXPECT_THAT(with.at("TargetInformation row", "HostName", "tired"), SizeIs(40));
+    EXPECT_THAT(virtualPorts.ask("opcodes"), testing::EndsWith("\n1d8\n151\n"));
 
     listHosts("10.72.0.3 # awake\n");
     const Document without = report(CSV);
