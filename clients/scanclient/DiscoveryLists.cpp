@@ -6,6 +6,7 @@
 #include <functional>
 #include <ranges>
 
+#include "RmHost.h"
 #include "clients/scanclient/Client.h"
 #include "daemon/SocketLog.h"
 
@@ -27,36 +28,52 @@ static const int gForkGuard = pthread_atfork([] { gIteration.lock.lock(); }, unl
 
 // ---- Port by port
 
-// The shorter records are the beginning of the longer ones.
+// An id in the daemon's table of addresses is none in ours, or another host.
+static HBA_NAME proxyHostOf(const hba_discovery_info_V3& port)
+{
+    HBA_NAME host = port.proxyHost;
+    const bool isKnown = host.wwn[1] != HOST_IN_TABLE ||
+                         (port.hasProxyIp && RM_AddOOBAddressToLookupTable(&host, port.proxyIp) == RM_STATUS_OK);
+    return isKnown ? host : HBA_NAME{};
+}
+
+// The shorter records are the beginning of the longer ones. Without the iteration's lock: a fork takes that of the
+// table, too, in any order.
 template <typename Record>
 static void copyRecord(const PushedPort& port, Record* record)
 {
     static_assert(sizeof(Record) <= sizeof port.info);
-    if (record)
-        memcpy(record, &port.info, sizeof *record);
+    if (!record)
+        return;
+    memcpy(record, &port.info, sizeof *record);
+    record->proxyHost = proxyHostOf(port.info);
 }
 
 template <typename Record>
 static int getFirst(Record* record)
 {
     Iteration& current = gIteration;
-    DiscoveryListPtr list = DiscoveryClient::currentList();  // before the lock: a fork takes both, in any order
-    std::lock_guard lock(current.lock);
-    current.list.swap(list);
+    const DiscoveryListPtr list = DiscoveryClient::currentList();  // before the lock: a fork takes both, in any order
+    DiscoveryListPtr former = list;
+    std::unique_lock lock(current.lock);
+    current.list.swap(former);
     current.position = 0;
-    if (!current.list->empty())
-        copyRecord(current.list->front(), record);
-    return int(current.list->size());
+    lock.unlock();
+    if (!list->empty())
+        copyRecord(list->front(), record);
+    return int(list->size());
 }
 
 template <typename Record>
 static int getNext(Record* record)
 {
     Iteration& current = gIteration;
-    std::lock_guard lock(current.lock);
+    std::unique_lock lock(current.lock);
     if (!current.list || current.position >= current.list->size() || ++current.position == current.list->size())
         return 0;
-    copyRecord((*current.list)[current.position], record);
+    const std::shared_ptr<const PushedPort> port(current.list, &(*current.list)[current.position]);
+    lock.unlock();
+    copyRecord(*port, record);
     return 1;
 }
 

@@ -64,7 +64,7 @@ public:
         m_setEventId(to, m_event.type);
         if (!m_event.hasPort())
             return;
-        // The daemon's address of a host is good only in its own table. Other slots read the record too.
+        // An agent that has moved since then has another entry in the table. Other slots read the record too.
         m_host = m_port.proxyHost;
         if (m_port.hasProxyIp && RM_AddOOBAddressToLookupTable(&m_host, m_port.proxyIp) != RM_STATUS_OK)
             return;

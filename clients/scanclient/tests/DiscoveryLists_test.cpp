@@ -1,5 +1,6 @@
 // run: simhost
 // run: threads
+#include "RmHost.h"
 #include "clients/scanclient/tests/ClientTest.h"
 
 namespace {
@@ -141,6 +142,37 @@ TEST_F(DiscoveryLists, IterationKeepsItsListThroughPushesAndTheEnd)
     uint32_t count = 5;
     EXPECT_EQ(HBADisc_GetTargetMappings(name(1), nullptr, &count), 0);
     EXPECT_EQ(count, 0u);
+}
+
+// The daemon has a table of addresses of its own.
+TEST_F(DiscoveryLists, TellTheHostsOfPortsAsThisProcessKnowsThem)
+{
+    const auto address = [](uint8_t number) {
+        return RM_IP_INFO{.address = {0xFD, number}, .port = DEFAULT_OOB_PORT, .flags = RM_IP_V6};
+    };
+    HBA_NAME another, wanted;
+    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&another, address(1)), 0u);
+    const HBA_NAME ipv4{{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}};
+    const auto portOn = [](uint8_t number, const HBA_NAME& host, const RM_IP_INFO* ip) {
+        std::string port = portBytes(number).replace(220, 8, bytesOf(host));
+        return ip ? port.replace(312, 4, bytesOf(1u)).replace(316, 20, bytesOf(*ip)) : port;
+    };
+    const RM_IP_INFO second = address(2);
+    const ScriptedDaemon daemon({portOn(1, another, &second), portOn(2, another, &second), portOn(3, another, nullptr),
+                                 portOn(4, ipv4, nullptr)});
+    ASSERT_TRUE(HBADisc_Startup(0));
+
+    hba_discovery_info info;
+    hba_discovery_info_V3 longInfo;
+    ASSERT_EQ(HBADisc_GetFirstHba(&info), 4);
+    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&wanted, second), 0u);
+    EXPECT_EQ(info.proxyHost, wanted);
+    ASSERT_EQ(HBADisc_GetNextHbaV3(&longInfo), 1);
+    EXPECT_EQ(longInfo.proxyHost, wanted);
+    ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
+    EXPECT_EQ(info.proxyHost, HBA_NAME{}) << "nobody knows its address";
+    ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
+    EXPECT_EQ(info.proxyHost, ipv4);
 }
 
 // As the functions of an adapter can have.
