@@ -20,6 +20,16 @@ inline RM_STATUS listPorts(HBA_NAME host, std::vector<HBA_NAME>& ports)
     return status;
 }
 
+// An IPv4 address is a host address by itself, any other gets one. Hosts that have both are reached by IPv4.
+inline bool findHost(const char* name, HBA_NAME& host)
+{
+    if (RM_RemoteOOBHostAddr(name, DEFAULT_OOB_PORT, &host) == RM_STATUS_OK)
+        return true;
+    RM_IP_INFO address;
+    return RM_RemoteOOBHostAddrV2(name, DEFAULT_OOB_PORT, &address) == RM_STATUS_OK &&
+           RM_AddOOBAddressToLookupTable(&host, address) == RM_STATUS_OK;
+}
+
 // The attributes that one call reads. Each has a tag (RmAttributes.h); which there are depends on the adapter.
 class Attributes {
 public:

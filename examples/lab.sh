@@ -35,7 +35,7 @@ interrupt() {
 
 # Its management agent says when it is ready.
 switchOnLab2() {
-    follow simhost --net lab=10.1.0.2 --scenario lab_2.scn -- testagent 1
+    follow simhost --net lab=10.1.0.2,fd01::2 --scenario lab_2.scn -- testagent 1
     lab2=$followed
     await "" >/dev/null
 }

@@ -91,7 +91,7 @@ static bool showHost(HBA_NAME host)
 static bool showOtherHost(const char* name)
 {
     HBA_NAME host;
-    if (RM_RemoteOOBHostAddr(name, DEFAULT_OOB_PORT, &host) == RM_STATUS_OK)
+    if (findHost(name, host))
         return showHost(host);
     fprintf(stderr, "showports: there is no host %s\n", name);
     return false;

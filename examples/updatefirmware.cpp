@@ -62,7 +62,7 @@ static bool addHosts(uint32_t job, const char* file, char** names)
     bool isComplete = addAdapters(job, file, THIS_HOST, BOE_LOCAL_HOST);
     for (; *names; ++names) {
         HBA_NAME host;
-        const bool isKnown = RM_RemoteOOBHostAddr(*names, DEFAULT_OOB_PORT, &host) == RM_STATUS_OK;
+        const bool isKnown = findHost(*names, host);
         if (!isKnown)
             fprintf(stderr, "updatefirmware: there is no host %s\n", *names);
         isComplete &= isKnown && addAdapters(job, file, host, *names);

@@ -39,6 +39,8 @@ interrupt
 
 # The host goes while the daemon waits for the targets of its first port.
 switchOnLab2
+echo "fd01::2 only-ipv6" >>/etc/hosts
+expect "a host may have IPv6 only" "Host lab-2, 3 ports" "$(showports only-ipv6 | grep lab-2)"
 follow watchports 10.1.0.2
 await "lab-2"
 interrupt
