@@ -26,7 +26,7 @@ int CRizThreadLock::ReleaseLock()
 
 CRizThread::CRizThread()
 {
-    // An alarm may interrupt a sleep, but must not end the process. The program may have a handler of its own.
+    // An alarm must not end the process. The program may have a handler of its own.
     struct sigaction present;
     if (sigaction(SIGALRM, nullptr, &present) == 0 && present.sa_handler == SIG_DFL)
         signal(SIGALRM, [](int) {});
