@@ -139,15 +139,11 @@ TEST_F(Hosts, ThatFallSilentAreAskedForTheTargetsOfThreeVirtualPorts)
     for (uint8_t i = 0; i < VPORTS; ++i)
         api.vports.push_back({.wwpn = name(i, 0x28)});
     api.vportTargets.resize(1);
-    api.during = [] {
-        if (api.calls.back() == "VPListTargets" && api.answers["VPListTargets"].front() == RM_STATUS_ERROR)
-            std::this_thread::sleep_for(std::chrono::seconds(30));
-    };
     const struct {
         std::vector<RM_STATUS> answers;
         int calls;
         uint32_t read;  // virtual ports whose targets are known
-    } hosts[] = {{{1}, 3, 0}, {{0, 1}, 4, 1}, {{1, 1, 0, 1, 1, 0}, 6, 2}};
+    } hosts[] = {{{302}, 3, 0}, {{0, 302}, 4, 1}, {{302, 302, 0, 302, 302, 0}, 6, 2}};
     for (const auto& host : hosts) {
         api.answers["VPListTargets"] = host.answers;
         run();
