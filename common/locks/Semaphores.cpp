@@ -31,6 +31,7 @@ struct Port {
     int board;
     HBA_NAME name;
     std::string serialNumber;
+    bool (*isStillThere)(int board);
     NamedSemaphore semaphore;  // none when it could not be opened or was closed
 
     // As traces and the printed table show it.
@@ -108,7 +109,7 @@ static Port openPort(const SemaphorePort& port)
               (unsigned long)semaphore.handle());
     else
         trace(TRACE_SEMAPHORE, "createHbaSemaphore: ERROR creating semaphore: adapter=%d", port.board);
-    return {port.board, port.name, std::string(port.serialNumber), semaphore};
+    return {port.board, port.name, std::string(port.serialNumber), port.isStillThere, semaphore};
 }
 
 RM_STATUS fillSemaphoreTable(std::span<const SemaphorePort> ports)
@@ -173,6 +174,11 @@ void setPortRestorer(void (*restorer)(int board, uint8_t marks))
     gTable.restorer = restorer;
 }
 
+static bool isGone(const Port& port)
+{
+    return port.isStillThere && !port.isStillThere(port.board);
+}
+
 static RM_STATUS acquire(const Port& port)
 {
     trace(TRACE_SEMAPHORE, "EPT: acquireHbaSemaphoreByBoardNumber: handle=%x, board=%d", port.handle(), port.board);
@@ -192,6 +198,8 @@ static RM_STATUS acquire(const Port& port)
               pthread_self(), port.board);
         return RM_STATUS_ERROR;
     }
+    if (isGone(port))
+        return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->marks().value_or(0);
     if (hold->isTaken())
         gTable.exchangeHold(port.board, std::move(hold));
@@ -322,6 +330,8 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
           "acquireAllAdapterSemaphores: Acquiring semaphores for all ports on adapter with serial number %s\n",
           ports[0].serialNumber.c_str());
     for (auto port = ports.begin(); port != ports.end(); ++port) {
+        if (!(port->name == name) && isGone(*port))
+            continue;  // the others can be used without it
         const RM_STATUS status = acquire(*port);
         if (status == RM_STATUS_OK)
             continue;

@@ -15,7 +15,8 @@
 
 #include "RmTypes.h"
 
-// Acquiring: 0, 64 after 3 s, 3 for a board that is not in the table, 1 for any other failure.
+// Acquiring: 0, 64 after 3 s, 3 for a board that is not in the table or has become another port, 1 for any other
+// failure.
 // Releasing: 0; 3 or 1. It has no effect on a port that this process does not hold.
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumber(int board);
 RM_API RM_STATUS acquireHbaSemaphoreByBoardNumberLong(int board);
@@ -36,6 +37,7 @@ struct SemaphorePort {
     HBA_NAME name;
     std::string_view serialNumber;
     int board;
+    bool (*isStillThere)(int board) = nullptr;  // asked by who has just taken the port, perhaps after a long wait
 };
 // Replaces the table by these ports, in the order of the HBA API's adapters. Board n, from 0 to 255, has the semaphore
 // "/RizHbaSem_nnn". It happens at once, so that whoever holds a port meanwhile can release it. 1 when a semaphore

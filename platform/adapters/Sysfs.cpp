@@ -6,6 +6,7 @@
 //       rport-2:0-2/target2:0:0/2:0:0:1/             one of its LUNs, in there scsi_disk/2:0:0:1/
 //   /sys/class/CLASS/NAME                            links to those of each class
 //   /sys/class/nvme-fabrics/ctl/nvme0/               the controller of an NVMe subsystem, with its namespaces
+//   /sys/kernel/uevent_seqnum                        a number that grows with each change of these
 //
 // A port's part is written anew whenever something changed that it shows.
 #include <linux/magic.h>
@@ -26,6 +27,7 @@
 #include "platform/adapters/Control.h"
 #include "platform/adapters/FcPort.h"
 #include "platform/adapters/Targets.h"
+#include "platform/simhost/Host.h"
 
 namespace fs = std::filesystem;
 
@@ -296,6 +298,15 @@ bool ownsSysfs()
     return statfs(CLASSES.c_str(), &status) == 0 && status.f_type == TMPFS_MAGIC;
 }
 
+void countEvent()
+{
+    const std::lock_guard lock(*Store::get());
+    std::fstream file(DEVICE_EVENTS);
+    uint64_t count = 0;
+    file >> count;
+    file.seekp(0) << count + 1 << '\n';
+}
+
 void show(Port& port, Change change)
 {
     if (!isFcPort(port) || port->scsiHost < 0 || !ownsSysfs())
@@ -304,6 +315,8 @@ void show(Port& port, Change change)
     PortView view(port);
     uint64_t& shown = Store::get()->record<SysfsState>("sysfs").shown[port.index()];
     const uint64_t now = view.digest();
+    if (now != shown || change == Change::Driver)
+        countEvent();
     if (now != shown) {
         view.showHost();
         view.showRemotePorts();

@@ -173,6 +173,9 @@ void makeDirectories(const fs::path& project, const fs::path& builds, int writab
         mountMemory(own.path, own.mode);
     for (size_t i = 0; i < originals.size(); ++i)
         mountChangeable(CHANGEABLE[i], originals[i]);
+    writeFile("/run/simhost/events", "1\n", 0644);
+    if (mount("/run/simhost/events", DEVICE_EVENTS, nullptr, MS_BIND, nullptr))
+        fail(std::string("binding ") + DEVICE_EVENTS);
     // Last, since the directories above may have hidden them.
     bind(projectPlace, project, MS_REC);
     makeDirectory(builds);

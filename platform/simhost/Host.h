@@ -11,4 +11,7 @@ inline constexpr char STARTED_SCRIPTS[] = "/run/simhost/started";
 // can enter. Nobody can change it there.
 inline constexpr char BUILD[] = "/run/simhost/build";
 
+// How many events the kernel has told of devices; on a simulated host, of its adapters alone.
+inline constexpr char DEVICE_EVENTS[] = "/sys/kernel/uevent_seqnum";
+
 }  // namespace sim

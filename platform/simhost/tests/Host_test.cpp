@@ -72,8 +72,8 @@ static std::multiset<std::string> changeablePlaces(const std::string& mounts)
 TEST(SimulatedHost, ChangesNothingButItsOwnAndTheBuild)
 {
     const std::string build = fs::canonical("/proc/self/exe").parent_path().parent_path();
-    std::multiset<std::string> own{"/",    "/dev", "/dev/shm",   "/kernel/drv",         "/proc",
-                                   "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers"};
+    std::multiset<std::string> own{"/",    "/dev", "/dev/shm",   "/kernel/drv",          "/proc",
+                                   "/run", "/tmp", "/sys/class", "/sys/bus/pci/drivers", sim::DEVICE_EVENTS};
     for (const char* folder : {"/etc", "/opt", "/sbin", "/usr/local", "/var/opt"})
         own.insert(fs::canonical(folder));
 

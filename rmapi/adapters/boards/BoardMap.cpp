@@ -3,12 +3,15 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <mutex>
 #include <new>
 #include <span>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -19,10 +22,13 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/Sysfs.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/FeatureLog.h"
 #include "rmapi/adapters/inventory/Inventory.h"
+
+using Clock = std::chrono::steady_clock;
 
 BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
@@ -245,6 +251,110 @@ static void takeListedPort(BoardMapEntry& board, const std::vector<ListedPort>& 
     copyText(board.serial_number, port->serialNumber);
 }
 
+// ---- Numbers that change hands
+
+// When the driver is loaded anew, or an adapter comes or goes, a port's number may become another one's. The kernel
+// counts such events, so the driver is only asked after some.
+namespace {
+struct NumberOwner {
+    uint64_t events;         // how many there were when the driver told the port's name
+    HBA_NAME newName{};      // of a port that was renamed since the start
+    bool isAnother = false;  // until the port itself is back
+    // A driver may take long to tell nothing, and then has some time without another question, or until the next event.
+    uint64_t silentEvents = 0;
+    Clock::time_point silentUntil;
+};
+}  // namespace
+
+static NumberOwner gOwners[MAX_BOARDS];
+static std::mutex gOwnerLocks[MAX_BOARDS];  // each port's own, as one may be silent
+static const int gOwnersForkGuard = pthread_atfork(nullptr, nullptr, [] {
+    for (std::mutex& lock : gOwnerLocks)
+        new (&lock) std::mutex;
+});
+
+// 0 when it cannot be read; then the driver is asked each time.
+static uint64_t countDeviceEvents()
+{
+    char count[32] = "";
+    readSysfsNode("/sys/kernel/uevent_seqnum", count, sizeof count);
+    return strtoull(count, nullptr, 10);
+}
+
+static int findInMap(const HBA_NAME& port)
+{
+    for (int board = 0; isMapped(board); ++board)
+        if (_gBoardNumberMap[board].wwpn == port)
+            return board;
+    return -1;
+}
+
+// Not for what is told in place of a serial number, or for a part of it.
+static bool areOfTwoAdapters(std::string_view serialNumber, std::string_view other)
+{
+    const auto isNumber = [](std::string_view text) { return text.find_first_of("123456789") != text.npos; };
+    return isNumber(serialNumber) && isNumber(other) && !serialNumber.starts_with(other) &&
+           !other.starts_with(serialNumber);
+}
+
+static bool isNameOf(int board, const HBA_NAME& name)
+{
+    return name == _gBoardNumberMap[board].wwpn || name == gOwners[board].newName;
+}
+
+// Only when it is sure: a user or the fabric may have renamed the port, and the HBA API may tell of it late or never.
+static bool isAnother(int board, const HBA_NAME& now)
+{
+    bool isShared = false;
+    for (int other = 0; other < MAX_BOARDS; ++other) {
+        HBA_NAME name;
+        if (other == board)
+            continue;
+        if (readPortName(other, name) == KDL_OK) {
+            if (isNameOf(board, name))
+                return true;  // the port has that number by now
+            isShared = isShared || name == now;
+        } else if (!isMapped(other)) {
+            break;
+        }
+    }
+    if (findInMap(now) >= 0)
+        return !isShared;
+    const int count = int(GetNumberOfHbaAdapters());
+    for (int index = 0; index < count; ++index)
+        if (const ListedPort listed = readListedPort(index); listed.hasAttributes && listed.wwpn == now)
+            return areOfTwoAdapters(listed.serialNumber, _gBoardNumberMap[board].serial_number);
+    return false;
+}
+
+static bool isStillThere(int board)
+{
+    const uint64_t events = countDeviceEvents();
+    const std::lock_guard lock(gOwnerLocks[board]);
+    NumberOwner& owner = gOwners[board];
+    const Clock::time_point begin = Clock::now();
+    const bool isSilent = events == owner.silentEvents && begin < owner.silentUntil;
+    if (isSilent || (events && events == owner.events))
+        return !owner.isAnother;
+    HBA_NAME now;
+    if (readPortName(board, now) != KDL_OK) {
+        owner.silentEvents = events;
+        owner.silentUntil = Clock::now() + 10 * (Clock::now() - begin);
+        return !owner.isAnother;
+    }
+    if (isNameOf(board, now)) {
+        owner.isAnother = false;
+    } else if (!owner.isAnother) {
+        owner.isAnother = isAnother(board, now);
+        if (owner.isAnother)
+            LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
+        else
+            owner.newName = now;
+    }
+    owner.events = events;
+    return !owner.isAnother;
+}
+
 RM_STATUS loadHbaLibrary()
 {
     // It serves the whole process: a second load fails, whoever made the first. So does one after a vendor's library
@@ -277,6 +387,7 @@ RM_STATUS RizInitBoardMap(int count)
     if (_gBoardMapCount != 0)
         return RM_STATUS_OK;
     std::ranges::fill(_gBoardNumberMap, BoardMapEntry{});
+    std::ranges::fill(gOwners, NumberOwner{.events = countDeviceEvents()});
     std::ranges::for_each(families, &Learned<uint32_t>::forget);
     const std::span boards(_gBoardNumberMap, size_t(std::clamp(count, 0, MAX_BOARDS)));
     readPortNames(boards);
@@ -308,7 +419,7 @@ int createHbaSemaphore(int)
     std::vector<SemaphorePort> ports;
     for (int board = 0; isMapped(board); ++board)
         if (const BoardMapEntry& port = _gBoardNumberMap[board]; !(port.wwpn == HBA_NAME{}))
-            ports.push_back({port.wwpn, port.serial_number, board});
+            ports.push_back({port.wwpn, port.serial_number, board, isStillThere});
     const RM_STATUS status = fillSemaphoreTable(ports);
     trace(TRACE_SEMAPHORE, "createHbaSemaphore exit: total Adapter count = %zu", ports.size());
     return int(status);
@@ -326,10 +437,8 @@ static int findBoard(const HBA_NAME* port)
 {
     if (!port || *port == HBA_NAME{})  // the name of boards whose own could not be read
         return -1;
-    for (int board = 0; isMapped(board); ++board)
-        if (_gBoardNumberMap[board].wwpn == *port)
-            return board;
-    return -1;
+    const int board = findInMap(*port);
+    return board >= 0 && isStillThere(board) ? board : -1;
 }
 
 uint32_t RizGetDovoveBoardCount()

@@ -48,7 +48,9 @@ int createHbaSemaphore(int unused = 0);  // of the ports in the map (common/lock
 void RizResetBoardMap();                 // lets the map be built anew, and the inventory with it
 void abandonBoardMap();  // the same in a forked child, whatever threads of its parent were doing to them
 
-// Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port.
+// Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port. By its name, nobody finds a port
+// whose number has become another one's: whoever looked for it would write to that one. A renamed port keeps its name
+// here.
 uint32_t RizGetDovoveBoardCount();
 int RizGetBoardNumber(const HBA_NAME* port);
 int RizGetWwpn(int board, HBA_NAME* port);

@@ -164,8 +164,8 @@ TEST_F(Bodies, WhicheverCallFailsThePortComesBackAndTheTestTells)
             .check =
                 [&](const sim::Outcome& outcome) {
                     EXPECT_TRUE(isInService(test.port()));
-                    // A reset does what the end could not.
-                    if (outcome.failed.name != "KDL_EndLoopback") {
+                    // A reset does what the end could not, and a port whose name cannot be read is still there.
+                    if (outcome.failed.name != "KDL_EndLoopback" && outcome.failed.name != "KDL_GetDrvInfo") {
                         EXPECT_NE(outcome.status, 0u);
                     }
                 },

@@ -31,6 +31,7 @@ protected:
     {
         EXPECT_TRUE(isInService(own));
         EXPECT_FALSE(IsSameTestRunning(own->board, RM_DIAG_TEST_DPORT));
+        RizGetBoardNumber(&name);  // asks for the port's name once after each change of a link
         const uint32_t calls = sim::callCount(own->board);
         EXPECT_EQ(cancel(own, handle), 0u);
         EXPECT_EQ(poll(handle), status);
