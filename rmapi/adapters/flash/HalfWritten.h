@@ -4,8 +4,8 @@
 // nobody restarts it (rmapi/adapters/commands/Restarts.h), not even for a user who asks for that by name.
 //
 // Parts are noted before anything is erased. The notes last as the marks of the port do, and only its holder has them
-// (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written. They do not count for
-// another adapter that has the port's number by now.
+// (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written. They stay with the adapter
+// when a reloaded driver gives its number to another.
 #pragma once
 
 #include <cstdint>

@@ -323,6 +323,10 @@ TEST_F(Download, WhatIsWholeIsNotTakenForHalfWritten)
     older.changeSetting("flash-capacity", "0x400000");
     EXPECT_EQ(download(older, "tool.prg", tool), 0u);
     EXPECT_EQ(resets(older), 2u);
+
+    older->wwpn[7] ^= 0x10;  // the other adapter, for the next test
+    const AdapterLock lock(older->board);
+    endPart(older->board, ALL_PARTS);
 }
 
 TEST_F(Download, NoneBeginsOnceTheLibraryEnds)

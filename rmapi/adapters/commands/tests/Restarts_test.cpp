@@ -53,3 +53,42 @@ TEST_F(Restarts, ARefusalTellsWhatToDownload)
         EXPECT_THAT(lines[0].text, testing::EndsWith(advice));
     }
 }
+
+template <typename Call, typename... Arguments>
+static auto holding(const sim::Port& port, Call call, Arguments... arguments)
+{
+    const AdapterLock lock(port->board);
+    return call(port->board, arguments...);
+}
+
+// Nor does another one count as half written that has its number by now, or lose its own note to it.
+TEST_F(Restarts, AHalfWrittenAdapterIsKnownUnderItsNextNumber)
+{
+    sim::Port &half = port(0xF100), &other = port(0xE300);
+    holding(half, beginPart, HALF_KERNEL);
+    std::swap(half->board, other->board);
+    sim::reloadDriver();
+    startLocalAdapters();
+    sim::inject({.board = half->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    EXPECT_FALSE(holding(half, mayRestart)) << "also while the driver does not tell its name";
+    sim::withdrawAll();
+    EXPECT_FALSE(holding(half, mayRestart));
+    EXPECT_TRUE(holding(other, mayRestart));
+    holding(other, beginPart, HALF_PROGRAMS);
+    holding(half, endPart, HALF_KERNEL);
+    EXPECT_TRUE(holding(half, mayRestart));
+    EXPECT_FALSE(holding(other, mayRestart));
+    holding(other, endPart, HALF_PROGRAMS);
+}
+
+// A note has only the end of its port's name.
+TEST_F(Restarts, PortsWhoseNamesEndAlikeHaveTheirOwnNotes)
+{
+    sim::Port &half = port(0xF100), &other = port(0xE300);
+    storeBe(other->wwpn, loadBe<uint64_t>(half->wwpn) ^ 1ull << 48);
+    holding(half, beginPart, HALF_KERNEL);
+    EXPECT_TRUE(holding(other, mayRestart));
+    holding(other, endPart, HALF_KERNEL);
+    EXPECT_FALSE(holding(half, mayRestart));
+    holding(half, endPart, HALF_KERNEL);
+}
