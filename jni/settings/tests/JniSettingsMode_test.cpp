@@ -159,6 +159,13 @@ TEST_F(ManagementMode, KeysThatFitNoModeAreReadByTwoRules)
 
 TEST_F(ManagementMode, ANewPortRestartsDiscoveryToo)
 {
+    const auto takeStartedHere = [] {
+        constexpr std::string_view BY_THE_DAEMON = "convert_conf_file.sh -hba.conf\n";  // as soon as it comes to that
+        std::string started = takeStarted();
+        for (size_t at; (at = started.find(BY_THE_DAEMON)) != started.npos;)
+            started.erase(at, BY_THE_DAEMON.size());
+        return started;
+    };
     const auto daemonOtherThan = [](pid_t old) {
         pid_t found = 0;
         for (int look = 0; look < 3000 && (!found || found == old); ++look) {
@@ -173,12 +180,12 @@ TEST_F(ManagementMode, ANewPortRestartsDiscoveryToo)
     pid_t daemon = 0;
     for (const int port : {24000, 0}) {
         EXPECT_EQ(set(wanted(1).set("tcpPortNumber", port)), 0);
-        EXPECT_EQ(takeStarted(), RESTART_ALL);
+        EXPECT_EQ(takeStartedHere(), RESTART_ALL);
         EXPECT_EQ(shown()[3], port);
         EXPECT_NE(daemon = daemonOtherThan(daemon), 0);
     }
     EXPECT_EQ(set(wanted(6)), 0);
-    EXPECT_EQ(takeStarted(), "systemctl -q disable zadovaziro.service\n");
+    EXPECT_EQ(takeStartedHere(), "systemctl -q disable zadovaziro.service\n");
     runTrustedScript({STOP_VOREVUZAD, "-g"});
 }
 
