@@ -27,9 +27,12 @@ int CRizThreadLock::ReleaseLock()
 CRizThread::CRizThread()
 {
     // An alarm must not end the process. The program may have a handler of its own.
-    struct sigaction present;
-    if (sigaction(SIGALRM, nullptr, &present) == 0 && present.sa_handler == SIG_DFL)
-        signal(SIGALRM, [](int) {});
+    struct sigaction action;
+    if (sigaction(SIGALRM, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
+        action.sa_handler = [](int) {};
+        action.sa_flags = SA_RESTART | SA_ONSTACK;
+        sigaction(SIGALRM, &action, nullptr);
+    }
 }
 
 CRizThread::~CRizThread()

@@ -259,6 +259,7 @@ int subscribeForEvents()
         return 0;
     struct sigaction interrupt = {};  // without SA_RESTART: the signal ends a wait
     interrupt.sa_handler = [](int) {};
+    interrupt.sa_flags = SA_ONSTACK;
     Descriptor socket = openSocket();
     if (!socket || sigaction(SIGUSR1, &interrupt, nullptr))
         return 1;

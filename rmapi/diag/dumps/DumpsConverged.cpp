@@ -301,7 +301,10 @@ void Dump_BCAutoDump()
 {
     constexpr uint32_t PERIOD = 60'000'000;  // microseconds
     // First of all: the signal comes also when there is nothing to watch, and would end the agent.
-    const bool isCaught = signal(SIGUSR2, autoDumpSignalHandler) != SIG_ERR;
+    struct sigaction stop = {};
+    stop.sa_handler = autoDumpSignalHandler;
+    stop.sa_flags = SA_RESTART | SA_ONSTACK;
+    const bool isCaught = sigaction(SIGUSR2, &stop, nullptr) == 0;
     LogMessage2(LogFp, "Dump_BCAutoDump: %s", isCaught ? "Registered autoDumpSignalHandler" : "Can't catch SIGUSR2");
 
     Tags controllers;

@@ -21,6 +21,7 @@ int RizSockInit()
 {
     struct sigaction action {};
     action.sa_handler = pipehandler;
+    action.sa_flags = SA_ONSTACK;
     sigaction(SIGPIPE, &action, nullptr);
     return OOB_OK;
 }

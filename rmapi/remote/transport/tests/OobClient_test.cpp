@@ -336,6 +336,9 @@ TEST_F(OobClientTest, Ports)
 TEST_F(OobClientTest, BrokenPipeDoesNotEndTheProcess)
 {
     raise(SIGPIPE);
+    struct sigaction action;
+    ASSERT_EQ(sigaction(SIGPIPE, nullptr, &action), 0);
+    EXPECT_TRUE(action.sa_flags & SA_ONSTACK) << "or it ends a program whose threads have small stacks, as Go's";
 }
 
 TEST_F(OobClientTest, HostsThatDoNotAnswer)
