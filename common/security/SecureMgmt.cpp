@@ -105,7 +105,7 @@ static RM_STATUS refusedLogin(int pamStatus)
 
 static RM_STATUS checkPassword(pam_handle_t* pam, const Login& login)
 {
-    const int refused = pam_authenticate(pam, 0);
+    const int refused = pam_authenticate(pam, PAM_DISALLOW_NULL_AUTHTOK);  // any would open an account without one
     if (login.outOfMemory) {
         LogMessage2(LogFp, "\nauthenticateUser_Unix: allocation failed.\n");
         return RM_STATUS_ERROR;

@@ -59,6 +59,7 @@ TEST(SecureMgmt, LogsInMembersOfTheManagementGroups)
     addAccount("stranger", "-G users", "secret");
     addAccount("former", "-G vtmadmin -e 2001-01-01", "secret");
     addAccount(longestName, "-G vtmadmin", longestPassword);
+    shell("useradd -M -G vtmadmin open && passwd -d open && sed -i 's/nodelay/& nullok/' /etc/pam.d/passwd");
 
     const struct {
         std::string user, password;
@@ -72,6 +73,7 @@ TEST(SecureMgmt, LogsInMembersOfTheManagementGroups)
         {"master", "secret", 0, GROUP_ADMIN, "master"},
         {"reader", "Secret", 206, 0, "master"},
         {"former", "secret", 206, 0, "master"},
+        {"open", "secret", 206, 0, "master"},
         {"nobodyknows", "secret", 180, 0, "master"},
         {"", "secret", 165, 0, "master"},
         {"reader", "", 165, 0, "master"},
