@@ -177,17 +177,17 @@ static uint32_t managementGroup(const char* groupName)
     return 0;
 }
 
-// The first management group in the user's list of groups, or 0.
-static uint32_t getUsersGroups(const char* user)
+// The first management group in the user's list of groups, or 0. A list that is longer than the count is not searched;
+// the count then tells its length.
+static uint32_t getUsersGroups(const char* user, int& count)
 {
     const SystemEntry<passwd> account(getpwnam_r, user);
     if (!account) {
         trace(TRACE_SECURITY, "\ngetUserGroup: ERROR: getting the uid for this user.\n");
         return 0;
     }
-    gid_t ids[64];
-    int count = std::size(ids);
-    if (getgrouplist(account->pw_name, account->pw_gid, ids, &count) == -1) {
+    std::vector<gid_t> ids(count);
+    if (getgrouplist(account->pw_name, account->pw_gid, ids.data(), &count) == -1) {
         trace(TRACE_SECURITY, "\ngetgrouplist() returned -1; ngroups = %d\n", count);
         return 0;
     }
@@ -234,9 +234,14 @@ static uint32_t getGroupsUsers(const char* user)
 
 RM_STATUS getUserGroup(const char* user, uint32_t* group)
 {
-    uint32_t found = getUsersGroups(user);
+    constexpr int SHORT_LIST = 64;
+
+    int count = SHORT_LIST;
+    uint32_t found = getUsersGroups(user, count);
     if (!found)
         found = getGroupsUsers(user);
+    if (!found && count > SHORT_LIST)  // many directories name no members in their groups
+        found = getUsersGroups(user, count);
     trace(TRACE_SECURITY, " getUserGroup: value of group type = %d.\n", int(found));
     if (!found)
         return RM_STATUS_ERROR_NOT_IN_GROUP;

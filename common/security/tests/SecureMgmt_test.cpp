@@ -104,8 +104,10 @@ TEST(SecureMgmt, FindsTheGroupOfAUser)
     };
     shell("useradd -M -g vtmadmin -G vtmuser double");
     EXPECT_EQ(groupOf("double"), GROUP_ADMIN);  // the first in the user's own list
-    shell("for i in $(seq 7001 7070); do echo group$i:x:$i:double >>/etc/group; done");
+    shell("useradd -M -g vtmadmin unnamed");
+    shell("for i in $(seq 7001 7070); do echo group$i:x:$i:double,unnamed >>/etc/group; done");
     EXPECT_EQ(groupOf("double"), GROUP_USER);  // too many to list: the lowest that names the user
+    EXPECT_EQ(groupOf("unnamed"), GROUP_ADMIN);
 
     shell("useradd -M -G vtmadmin robin && useradd -M --badname Robin");
     EXPECT_EQ(groupOf("robin"), GROUP_ADMIN);
