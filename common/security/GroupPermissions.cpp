@@ -6,6 +6,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
@@ -257,9 +258,18 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     if (geteuid() != 0)
         return RM_STATUS_ERROR_WRITING_FILE;
     const RootLock lock("groups", LONGEST_CHANGE);
-    if (lock.isBusy() || (!canReadNote() && (errno != ENOENT || !writeSettingsNote())))
+    const bool isNoted = canReadNote();
+    if (lock.isBusy() || (!isNoted && (errno != ENOENT || !writeSettingsNote())))
         return RM_STATUS_ERROR_WRITING_FILE;
-    return grantAll(Installation(true)) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
+    const Installation at(true);
+    // Groups that were made anew have other ids, and the system gives the former ones to whoever comes next. While a
+    // directory service is silent, its groups look as if they had no access either, but then none gets this grant.
+    grant("rwX", {at(DIREZE_INSTALL_DIR)});
+    const bool areNew =
+        isNoted && isOpenToMembers(at(DIREZE_INSTALL_DIR)) && std::ranges::none_of(settingsFiles(), isOpenToMembers);
+    if (areNew && !(strip({at(DIREZE_MISC_DIR)}, 1) && stripAll(at)))
+        return RM_STATUS_ERROR_WRITING_FILE;
+    return grantAll(at) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)

@@ -182,6 +182,23 @@ TEST_F(GroupPermissions, WhatFailsInPartStillLetsMembersIn)
     shell("umount '" + DATA + "' && cp /tmp/group /etc/group");
 }
 
+// The system gives them to the next accounts.
+TEST_F(GroupPermissions, FormerIdsOfTheGroupsLoseTheirs)
+{
+    ASSERT_EQ(AddGroupPrivileges(), 0u);
+    const gid_t former = getgrnam("vtmadmin")->gr_gid;
+    shell("cp /etc/group /tmp/group && sed -i /^vtm/d /etc/group");
+    EXPECT_EQ(AddGroupPrivileges_Linux(), 179u);
+    EXPECT_EQ(accessOf(former, SECRET_SETTINGS_FILE), "r") << "a directory service may be silent for a moment";
+
+    shell("sed 's/^vtm.*:x:/&7/' /tmp/group >/etc/group");
+    EXPECT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_EQ(accessOf(former, SECRET_SETTINGS_FILE), "");
+    EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(RemoveGroupPrivileges(), 0u);
+    shell("cp /tmp/group /etc/group");
+}
+
 TEST_F(GroupPermissions, NobodyHoldsRootUp)
 {
     const StrangersLock lock({SETTINGS_DIR, "/etc/dovove"});
