@@ -39,6 +39,7 @@ static constexpr char LOCK_FILE[] = "/run/varezuderozuv.lock";
 static constexpr int BACKLOG = 10;
 static constexpr int EXIT_FAILED = 255;
 static constexpr int PAUSE_MS = 100;               // before something that failed is tried again
+static constexpr int LOOK_MS = 5000;               // from one look at the socket's path to the next
 static constexpr int LOCK_ATTEMPTS = 90;           // longer than a daemon takes to end
 static constexpr auto LONGEST_RESPONSE_WAIT = 3s;  // at the end
 static constexpr auto LONGEST_ADAPTER_WAIT = 4s;   // after that
@@ -242,12 +243,25 @@ static bool acceptClient(int listener)
     return true;
 }
 
-static void serveClients(Descriptor& listener)
+// Whoever cleans up /tmp takes the socket away, and anybody can put something in its place. Then nobody would reach
+// this daemon any more, nor start another one.
+static void replaceLostSocket(Descriptor& listener, bool forEverybody)
+{
+    struct stat found;
+    if (lstat(DAEMON_SOCKET, &found) == 0 && S_ISSOCK(found.st_mode) && found.st_uid == geteuid())
+        return;
+    if (Descriptor fresh = CreateSocket(forEverybody); fresh && listen(fresh.get(), BACKLOG) == 0)
+        listener = std::move(fresh);
+}
+
+static void serveClients(Descriptor& listener, bool forEverybody)
 {
     while (!g_bTerminated) {
         LogMsg("main: Waiting on request: Calling accept...");
-        const bool connected = waitForWork(listener.get(), -1);
+        const bool connected = waitForWork(listener.get(), LOOK_MS);
         handleSignals(listener);
+        if (!g_bTerminated && !connected)  // clients that come have found it
+            replaceLostSocket(listener, forEverybody);
         if (!g_bTerminated && connected && !acceptClient(listener.get()))
             return;
     }
@@ -326,7 +340,7 @@ static void startDiscovery()
         stopDiscovery();
         _exit(status);
     }
-    serveClients(listener);
+    serveClients(listener, forEverybody);
 
     LogMsg("main: Process terminated. exiting...\n");
     gResponseThreads.WaitUntilNone(LONGEST_RESPONSE_WAIT);

@@ -163,6 +163,23 @@ TEST_F(Daemon, StartsWhateverAUserPutsAtThePathOfItsSocket)
     waitpid(user, nullptr, 0);
 }
 
+TEST_F(Daemon, MakesItsSocketAnewWhenItIsGone)
+{
+    RunningDaemon daemon([] { return runDaemonWith(""); });
+    ASSERT_TRUE(daemon.waitUntilServing());
+    RegisteredClient client;
+    for (const bool isTaken : {false, true}) {
+        fs::remove(DAEMON_SOCKET);
+        if (isTaken) {
+            EXPECT_TRUE(mknod(DAEMON_SOCKET, S_IFSOCK | 0666, 0) == 0 && chown(DAEMON_SOCKET, 1234, 1234) == 0);
+        }
+        EXPECT_TRUE(daemon.waitUntilServing());
+        EXPECT_EQ(fs::status(DAEMON_SOCKET).permissions(), fs::perms(0666));
+    }
+    directed::callBack(DISC_REASON_EVERY);
+    EXPECT_EQ(client.receiveReason(), uint32_t(DISC_REASON_EVERY)) << "who was connected is not disturbed";
+}
+
 bool hasOpen(pid_t process, const char* path)
 {
     std::error_code gone;
