@@ -315,7 +315,7 @@ static int refuse(const char* reason)
     return EXIT_FAILED;
 }
 
-static void startDiscovery()
+static bool startDiscovery()
 {
     const int32_t interval = readInterval(IN_BAND_INTERVAL);
     const int32_t oobInterval = readInterval(OOB_INTERVAL);
@@ -323,16 +323,21 @@ static void startDiscovery()
     const RM_STATUS status = RM_InitLib();  // discovery starts it too, and goes on with what there is
     if (status != RM_STATUS_OK)
         syslog(LOG_ERR, "the management library does not start as it should: status %u", status);
-    HBADisc_StartupEx(interval, oobInterval, 0);
+    const bool isStarted = HBADisc_StartupEx(interval, oobInterval, 0);
     configLogging(g_pLogFp, g_nLogMode);
     LogMsg("main: interval = %d", interval);
     LogMsg("main: OOBInterval = %d", oobInterval);
+    return isStarted;
 }
 
 // From the start of discovery on, the process ends without destroying static objects: threads still use them.
 [[noreturn]] static void runDiscovery(bool forEverybody)
 {
-    startDiscovery();
+    if (!startDiscovery()) {
+        syslog(LOG_ERR, "discovery does not start");
+        stopDiscovery();
+        _exit(EXIT_FAILED);
+    }
     Descriptor listener = CreateSocket(forEverybody);
     if (!listener || listen(listener.get(), BACKLOG)) {
         const int status = refuse("cannot listen to clients");

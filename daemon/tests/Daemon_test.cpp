@@ -19,6 +19,7 @@
 #include "common/Settings.h"
 #include "daemon/tests/DaemonTest.h"
 #include "daemon/tests/DirectedDiscovery.h"
+#include "platform/testing/NoMoreThreads.h"
 #include "platform/testing/SystemLog.h"
 
 namespace fs = std::filesystem;
@@ -123,6 +124,17 @@ TEST_F(Daemon, FailsWithoutItsSocket)
     EXPECT_EQ(RunningDaemon([] { return runDaemonWith(""); }).wait(), REFUSED);
     EXPECT_THAT(errorsIn(log), ElementsAre(StartsWith("cannot listen to clients: ")));
     EXPECT_EQ(umount(DAEMON_SOCKET), 0);
+}
+
+TEST_F(Daemon, FailsWithoutDiscovery)
+{
+    const sim::SystemLog log;
+    const auto withoutThreads = [] {
+        const NoMoreThreads none;
+        return runDaemonWith("");
+    };
+    EXPECT_EQ(RunningDaemon(withoutThreads).wait(), REFUSED);
+    EXPECT_THAT(errorsIn(log), ElementsAre("discovery does not start"));
 }
 
 TEST_F(Daemon, TellsThatTheLibraryDoesNotStart)

@@ -9,6 +9,7 @@
 #include <functional>
 #include <mutex>
 #include <new>
+#include <system_error>
 #include <thread>
 
 #include "common/security/SecureMgmt.h"
@@ -105,13 +106,18 @@ int HBADisc_StartupEx(uint32_t interval, uint32_t oobInterval, uint32_t localOnl
 {
     SM_Init();  // a step of the library's start
     note("StartupEx %u %u %u\n", interval, oobInterval, localOnly);
-    std::thread([] {
+    const auto serve = [] {
         for (uint32_t reason; read(gReasons.out.get(), &reason, sizeof reason) == sizeof reason;) {
             gCallBack(reason, nullptr);
             (void)!write(gDone.in.get(), "", 1);
         }
-    }).detach();
-    return 0;
+    };
+    try {
+        std::thread(serve).detach();
+        return 1;
+    } catch (const std::system_error&) {
+        return 0;
+    }
 }
 
 void HBADisc_Terminate() {}
