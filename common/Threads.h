@@ -131,7 +131,7 @@ private:
 using WorkerFunction = void (*)(CRizTpThread* worker, void* userData);
 
 // At most 15 workers that run one function. A worker must not call operations of its own pool. One whose thread
-// cannot be started is left out, so that nobody waits for it.
+// cannot be started is left out, so that nobody waits for it, and AdjustThreadCount gives false.
 class CRizThreadPool {
 public:
     static constexpr unsigned MAX_THREADS = 15;
@@ -141,7 +141,7 @@ public:
     CRizThreadPool(const CRizThreadPool&) = delete;
     CRizThreadPool& operator=(const CRizThreadPool&) = delete;
 
-    void AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct = 0);
+    bool AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct = 0);
     void EnableThreads();
     void DisableThreads();
     bool AllThreadsIdle();

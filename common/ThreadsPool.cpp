@@ -131,7 +131,7 @@ static std::unique_ptr<CRizTpThread> startWorker(WorkerFunction function, void* 
     return worker;
 }
 
-void CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct)
+bool CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, void* userData, int direct)
 {
     std::lock_guard lock(m_lock);
     if (!m_terminator)
@@ -140,13 +140,14 @@ void CRizThreadPool::AdjustThreadCount(unsigned count, WorkerFunction function, 
     while (m_workers.size() < count) {
         auto worker = startWorker(function, userData, direct);
         if (!worker)
-            return;
+            return false;
         m_workers.push_back(std::move(worker));
     }
     while (m_workers.size() > count) {
         m_workers.back()->Disable();
         m_workers.pop_back();
     }
+    return true;
 }
 
 void CRizThreadPool::EnableThreads()

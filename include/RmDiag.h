@@ -166,8 +166,9 @@ static_assert(sizeof(RM_TraceHop) == 44 && sizeof(_RM_DiagResultsFTR) == 896, "t
  * 32 further tests of the port have been started, or the library ends, which cancels all tests.
  *
  * 4 without a handle or with 0 cycles; 9 for a port in target mode, 251 for one that cannot run the test, 63 when it
- * has no diagnostics or 32 unfinished tests. An infinite test runs until it is cancelled, whatever its cycles. A
- * pattern is a text of at most 8 characters, which need no end when there are 8; null or empty: the usual data. */
+ * has no diagnostics or 32 unfinished tests, 1 when the system has no thread for it. An infinite test runs until it is
+ * cancelled, whatever its cycles. A pattern is a text of at most 8 characters, which need no end when there are 8; null
+ * or empty: the usual data. */
 RM_API RM_STATUS RM_DiagRunPOST(HBA_NAME host, HBA_NAME port, uint32_t* handle);
 RM_API RM_STATUS RM_DiagLoopBackTest(HBA_NAME host, HBA_NAME port, uint8_t internal, uint32_t cycles,
                                      uint8_t stopOnError, uint32_t* handle);

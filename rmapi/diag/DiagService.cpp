@@ -130,23 +130,27 @@ RM_STATUS CRizDiagnostics::QueueDiagnostic(std::shared_ptr<CRizDiagBase> test, u
     const Queue queue = AdapterDiagnosticLookup(port);
     if (!queue)
         return RM_STATUS_ERROR_NOT_DOVOVE_PORT;
-    if (const Answer<bool> has = queue->HasDiagnostics(); !has)
-        return has.status;
-    uint8_t slot;
-    if (queue->QueueDiagnostic(std::move(test), slot) != RM_STATUS_OK)
-        return RM_STATUS_ERROR_NO_DIAGNOSTICS;
-    *handle = SlotToDiagHandle(port, slot);
+    if (const Answer<bool> has = queue->HasDiagnostics(); !has || !*has)
+        return has ? RM_STATUS_ERROR_NO_DIAGNOSTICS : has.status;
 
     // Registered this late, it runs before what the tests need is taken down.
     [[maybe_unused]] static const int stopsAtExit = atexit([] {
         UncutWork::forbid();
         gMainDiagnostic().Stop();
     });
-    const auto busy = unsigned(std::ranges::count_if(*KnownQueues(), &CRizAdapterDiagnostic::NeedsWorker));
-    m_poolSize = std::clamp(busy, m_poolSize, MOST_WORKERS);
+    const auto needsWorker = [&](auto& other) { return &other == queue.get() || other.NeedsWorker(); };
+    const auto busy = unsigned(std::ranges::count_if(*KnownQueues(), needsWorker));
+    const unsigned size = std::clamp(busy, m_poolSize, MOST_WORKERS);
     if (!m_pool)
         m_pool.emplace();
-    m_pool->AdjustThreadCount(m_poolSize, DiagThreadProc, this);
+    if (!m_pool->AdjustThreadCount(size, DiagThreadProc, this))  // the test might never run
+        return RM_STATUS_ERROR;
+    m_poolSize = size;
+
+    uint8_t slot;
+    if (queue->QueueDiagnostic(std::move(test), slot) != RM_STATUS_OK)
+        return RM_STATUS_ERROR_NO_DIAGNOSTICS;
+    *handle = SlotToDiagHandle(port, slot);
     m_pool->EnableThreads();
     return RM_STATUS_OK;
 }

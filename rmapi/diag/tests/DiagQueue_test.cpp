@@ -2,6 +2,7 @@
 // run: threads
 #include <random>
 
+#include "platform/testing/NoMoreThreads.h"
 #include "rmapi/diag/DiagService.h"
 #include "rmapi/diag/tests/DiagTest.h"
 
@@ -89,6 +90,18 @@ TEST_F(DiagQueue, ATestThatComesAsTheWorkerGoesIdleIsRun)
         ASSERT_EQ(RM_DiagBeaconState(HERE, nameOf(round % 3 ? first : second), &state), 0u)
             << "a test that has ended does not run";
     }
+}
+
+TEST_F(DiagQueue, ATestThatNoWorkerWouldRunIsNotStarted)
+{
+    const uint32_t endless = endlessLoopback(first);
+    uint32_t handle = 0;
+    {
+        const NoMoreThreads none;
+        EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(second), 1, 1, 0, &handle), 1u);
+    }
+    EXPECT_EQ(waitFor(second, startLoopback(second, 1)).ComplCycles, 1u);
+    EXPECT_EQ(cancel(first, endless), 0u);
 }
 
 TEST_F(DiagQueue, ATestWaitsForTheSemaphoreAndCanBeCancelledMeanwhile)
