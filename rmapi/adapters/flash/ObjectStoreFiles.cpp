@@ -36,7 +36,7 @@ RM_STATUS FFS_ReadVPD(int board, const char* name, void* buffer, int bufferSize,
 // ---- download
 
 RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path)
-{
+try {
     if (!path || !*path)
         return RM_STATUS_ERROR_INVALID_ARG;
     std::string content;
@@ -56,6 +56,8 @@ RM_STATUS FFS_DownloadFile(int board, const char* objectName, const char* path)
     else
         trace(TRACE_ADAPTER, "[FFS_DownloadFile] Error SLI_CFG_WriteObject returned: %d\n", status);
     return status;
+} catch (const std::bad_alloc&) {
+    return RM_STATUS_ERROR_NO_RESOURCE;
 }
 
 RM_STATUS FFS_DownloadFirmware(int board, const char* path)
