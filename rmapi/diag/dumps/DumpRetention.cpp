@@ -15,6 +15,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
+#include "rmapi/cna/model/CnaMgmt.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 
 // ---- How many stay
@@ -176,7 +177,7 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
     if (HBA_NAME fcoe; isDirezovCna && board >= MAX_BOARDS && RizGetFcoeWwpn(port, &fcoe) == RM_STATUS_OK)
         port = fcoe;
     const bool isByAdapter = isDirezovCna || isDirezovFC(board) || isZevude(board);
-    const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA);
+    const bool hasController = !isDirezovCna && hasFeature(port, FEATURE_CNA) && convergedAdapter(port);
     const DumpId id = isByAdapter ? idOfAdapter(port) : DumpId{idOfPort(port)};
     const DumpId controller = hasController ? idOfController(port) : DumpId{};
     if (!id.isRead || !controller.isRead)

@@ -79,11 +79,12 @@ TEST_F(DumpDirectory, ThePurgeMakesRoomForOneMore)
 
 TEST_F(DumpDirectory, TheDeletionTakesAllOfOnePort)
 {
-    const HBA_NAME newer = nameOf(port(0xF400)), older = nameOf(port(0xF100));
+    const HBA_NAME newer = nameOf(port(0xF400)), older = nameOf(port(0xF100)), fcoe = nameOf(port(0x0714));
     const std::string serial = port(0xF400)->serialNumber, wwpn = idOfPort(older);
     plantAll({"a_" + serial + "_1.txt", "b_" + serial + "_1.bin", serial + "_fwlog_1.txt", "!a_" + serial + "_2.txt",
               "a_" + serial + "0_1.txt", "a_" + wwpn + "_1.dmp", "a_" + wwpn + "_1.cee", "h_1.core.part",
-              "!h_2.core.part", "h_3.core.part.1"});
+              "!h_2.core.part", "h_3.core.part.1", "a_" + idOfPort(fcoe) + "_1.txt"});
+    EXPECT_EQ(RM_DeleteDumpFiles(HERE, fcoe), 0u);
     EXPECT_EQ(RM_DeleteDumpFiles(HERE, newer), 0u);
     EXPECT_EQ(files().size(), 7u);
     EXPECT_EQ(RM_DeleteDumpFiles(HERE, older), 0u);
