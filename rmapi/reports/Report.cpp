@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "common/ProcessWide.h"
 #include "rmapi/reports/Gathering.h"
 #include "rmapi/reports/documents/Documents.h"
 #include "rmapi/reports/records/Asking.h"
@@ -20,8 +21,9 @@ try {
 
 RM_STATUS GetAllHostInfo(const char* fileName, uint8_t format)
 {
-    static std::mutex oneAtATime;  // the counter and the log are the process's
-    const std::lock_guard lock(oneAtATime);
+    // The counter and the log are the process's. A report may take long, so no fork waits for it.
+    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> oneAtATime;
+    const std::lock_guard lock(oneAtATime.get());
     const RM_STATUS status = writeReport(fileName, format);
     gPortCount.Init();
     return status;

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "common/ProcessWide.h"
 #include "rmapi/reports/records/Asking.h"
 
 namespace report {
@@ -54,8 +55,8 @@ static std::string fileNameFor(std::string name, const char* ending)
 
 void GetHostEncryptionData(_HOSTINFO& host)
 {
-    static std::mutex library;  // it keeps one status for all its callers
-    const std::lock_guard lock(library);
+    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> library;  // it keeps one status for all its callers
+    const std::lock_guard lock(library.get());
     EncryptionData& data = host.encryption;
     data.keyMgrVersion = readText(RM_GetKeyManagerVersion);
     data.keyMgrClient = readText(RM_GetSelectedKeyManagerClient);
