@@ -52,7 +52,7 @@ enum PortEventStatus {
 typedef void (*PortEventCallback)(HBA_NAME port, CNA_PortEventType_s type, void* data, uint32_t length);
 
 /* 0 with a handle that never repeats; 2 when the port has no such events, 3 for no local port, 4 without a type or a
- * place for the handle, or a PortEventStatus. */
+ * place for the handle, or a PortEventStatus. A forked child has none of its parent's registrations. */
 RM_API RM_STATUS RM_RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port,
                                                  const CNA_PortEventType_s* type, void** handle);
 /* 0, 1 for an unknown handle, or the driver library's status; the registration then stays.

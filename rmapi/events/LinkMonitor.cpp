@@ -214,7 +214,7 @@ struct RunningMonitor {
     std::shared_ptr<Monitor> monitor;  // null: none runs
 };
 
-ProcessWide<RunningMonitor, InChild::IsKept> gRunning;
+ProcessWide<RunningMonitor, InChild::BeginsAnew> gRunning;
 
 RunningMonitor& running()
 {
@@ -222,11 +222,6 @@ RunningMonitor& running()
 }
 
 }  // namespace
-
-void abandonLinkMonitor()
-{
-    gRunning.abandon();
-}
 
 template <typename Call>
 static int retried(Call call)

@@ -12,7 +12,6 @@ int subscribeForEvents();
 // Ends the monitor and waits for its thread, which may be in a callback: not from within one. It runs on while somebody
 // is registered for its events. 1 when it ended.
 int unSubscribeForEvent(bool wait = true);
-void abandonLinkMonitor();  // see abandonPortEvents (PortEvents.h)
 
 // A MAC address as text ("02-1a-2b-3c-4d-5e", "02:1A:2B:3C:4D:5E/3") as a port name. 0, or 1 for any other text.
 int Str2HBAName(HBA_NAME* name, const char* text);

@@ -37,7 +37,7 @@ struct Registry {
     std::condition_variable changed;
     std::list<Registration> registrations;
     std::list<Call> calls;
-    uintptr_t lastNumber = 0;
+    static inline uintptr_t lastNumber = 0;  // goes on in a child, where its parent's handles are unknown
 
     Registration* find(const HBA_NAME& port, CNA_PortEventType_s type)
     {
@@ -65,7 +65,8 @@ private:
     }
 };
 
-ProcessWide<Registry, InChild::IsKept> gRegistry;
+// A child has none of the threads that call its parent's clients.
+ProcessWide<Registry, InChild::BeginsAnew> gRegistry;
 
 Registry& registry()
 {
@@ -216,12 +217,6 @@ void stopPortEvents()
     lock.unlock();
     for (const Registration& each : registrations)
         UnRegisterForAdapterPortEvents(reinterpret_cast<void*>(each.number));
-}
-
-void abandonPortEvents()
-{
-    gRegistry.abandon();
-    abandonLinkMonitor();
 }
 
 // ---- Calling clients

@@ -10,8 +10,7 @@
 RM_STATUS RegisterForAdapterPortEvents(PortEventCallback callback, HBA_NAME port, const CNA_PortEventType_s* type,
                                        void** handle);
 RM_STATUS UnRegisterForAdapterPortEvents(void* handle);
-void stopPortEvents();     // ends all registrations, and with them the threads that bring events
-void abandonPortEvents();  // in a forked child: they are its parent's, which has the threads
+void stopPortEvents();  // ends all registrations, and with them the threads that bring events
 
 // ---- Between the registrations and the sources of events
 

@@ -157,6 +157,30 @@ TEST_P(Forks, DuringAnEndOfPortEventsBeginAnew)
     });
 }
 
+TEST_P(Forks, WhileAnEventIsToldHaveTheirOwn)
+{
+    static std::promise<void> told, release;
+    inProgram([&](const Library& library) {
+        EXPECT_EQ(library.start(), 0u);
+        const CNA_PortEventType_s type = PORT_EVENT_TEMPERATURE;
+        void* handle;
+        EXPECT_EQ(LIBRARY_CALL(library, LRM_RegisterForAdapterPortEvents)(
+                      [](HBA_NAME, CNA_PortEventType_s, void*, uint32_t) {
+                          told.set_value();
+                          release.get_future().wait();
+                      },
+                      name, &type, &handle),
+                  0u);
+        adapterctl("temperature " + std::to_string(port(0xE200)->board) + " 95");
+        told.get_future().wait();
+        EXPECT_TRUE(inChild([&] {
+            LIBRARY_CALL(library, LRM_UnRegisterForAdapterPortEvents)(handle);
+            return hasPortEvents(library, name) && library.end() == 0;
+        }));
+        release.set_value();
+    });
+}
+
 TEST_P(Forks, AfterATestRunTheirOwn)
 {
     inProgram([&](const Library& library) {

@@ -18,7 +18,6 @@
 #include "rmapi/api/local/PortRecovery.h"
 #include "rmapi/config/names/WwnMgmt.h"
 #include "rmapi/diag/Diagnostics.h"
-#include "rmapi/events/PortEvents.h"
 
 // ---- Forks
 
@@ -42,7 +41,6 @@ LibraryChange::LibraryChange(int32_t& useCount)
     gChangedUseCount = &useCount;  // first: a child may be forked meanwhile, too
     if (std::exchange(gHasHalfALibrary, false)) {
         UncutWork::abandon();
-        abandonPortEvents();
         abandonBoardMap();
     }
 }
