@@ -6,6 +6,7 @@
 #include "RmFirmware.h"
 #include "common/Log.h"
 #include "common/Settings.h"
+#include "common/ThisProcess.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -21,19 +22,20 @@
 
 namespace {
 
-// One download at a time to a board in this process; functions of converged adapters have no semaphore for that.
+// One download at a time to a board in this process. Functions of converged adapters have no semaphore for that, so a
+// forked child keeps off those that its parent was writing.
 class DownloadMark {
 public:
-    explicit DownloadMark(int board) : m_board(board)
+    DownloadMark(int board, bool hasSemaphore) : m_mark(board, hasSemaphore ? thisProcess() : 0)
     {
         const std::lock_guard guard(boards().lock);
-        m_set = boards().numbers.insert(board).second;
+        m_set = boards().marks.insert(m_mark).second;
     }
     ~DownloadMark()
     {
         const std::lock_guard guard(boards().lock);
         if (m_set)
-            boards().numbers.erase(m_board);
+            boards().marks.erase(m_mark);
     }
     DownloadMark(const DownloadMark&) = delete;
     DownloadMark& operator=(const DownloadMark&) = delete;
@@ -41,9 +43,10 @@ public:
     explicit operator bool() const { return m_set; }
 
 private:
+    using Mark = std::pair<int, unsigned>;  // the board, and the process if the mark is for that one only
     struct Boards {
         std::mutex lock;
-        std::set<int> numbers;
+        std::set<Mark> marks;
     };
     static Boards& boards()
     {
@@ -51,7 +54,7 @@ private:
         return all;
     }
 
-    int m_board;
+    const Mark m_mark;
     bool m_set;
 };
 
@@ -236,7 +239,7 @@ RM_STATUS RMDL_Download(const RMDL_DownloadRequest* request)
     const BoardKind kind(board);
     if (!kind.converged && RizBrdNumToHbaApiBrdNum(board) < 0)
         return RM_STATUS_ERROR_INVALID_HANDLE;
-    const DownloadMark mark(board);
+    const DownloadMark mark(board, kind.newerFc || kind.isLegacy());
     if (!mark)
         return RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS;
 

@@ -12,6 +12,7 @@
 #include "platform/adapters/HeldCall.h"
 #include "platform/testing/Actor.h"
 #include "platform/testing/FirmwareTest.h"
+#include "platform/testing/ForkedChild.h"
 #include "platform/testing/SystemLog.h"
 #include "platform/testing/Timing.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
@@ -192,6 +193,41 @@ TEST_F(Download, WhatWasFoundFittingIsWritten)
     erase.release();
     EXPECT_EQ(status.get(), 0u);
     EXPECT_EQ(older->firmwareVersion, NEW.version);
+}
+
+// Semaphores keep it off the older one until its parent has written that. The converged one has none.
+TEST_F(Download, AChildForkedMeanwhileWritesNothingAtTheSameTime)
+{
+    constexpr int WRITE_OBJECT = 0x1AC;
+    const struct {
+        const sim::Port& adapter;
+        std::string name, content;
+        int command;
+        RM_STATUS parents, childs;
+    } rows[] = {
+        {older, "a.all", image::all(0xF100, NEW), MBX_LOAD_AREA, 0, 0},
+        {port(0xE260), "a.grp", image::grp(0xE260, "14.2.1.7"), WRITE_OBJECT, 247, 189},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const std::string path = folder.write(row.name, row.content);
+        const auto write = [&] { return RM_LocalDownloadFirmware(nameOf(row.adapter), path.c_str()); };
+        sim::HeldCall piece({.board = row.adapter->board, .command = row.command});
+        auto status = std::async(std::launch::async, write);
+        piece.waitUntilMade();
+        waitUntilOthersSleep();
+        EXPECT_TRUE(inOtherProcess([&] {
+            alarm(600);
+            if (row.childs == 0)
+                piece.release();
+            RM_STATUS own;
+            while ((own = write()) == RM_STATUS_ERROR_HBA_BUSY)
+                continue;
+            return own == row.childs;
+        }));
+        piece.release();
+        EXPECT_EQ(status.get(), row.parents);
+    }
 }
 
 TEST_F(Download, MailboxFailuresHaveTheirStatuses)
