@@ -12,7 +12,7 @@ enum {
     BOE_RSLT_BAD_JOB_TYPE = 6001,
     BOE_RSLT_NO_HOSTS = 6002,
     BOE_RSLT_ADD_JOB_FAILED = 6003,
-    BOE_RSLT_NO_SUCH_JOB = 6004, /* from every call that takes an id */
+    BOE_RSLT_NO_SUCH_JOB = 6004, /* from every call that takes an id; a forked child has none of its parent's jobs */
     BOE_RSLT_BUSY = 6006         /* a phase of the job is running, or one of a job with another firmware file of the
                                   * same name: hosts know a file by its name alone. Try again after its end */
 };

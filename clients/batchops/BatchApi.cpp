@@ -1,6 +1,7 @@
 // The exported calls, and the list in which they find a job by its id.
 #include "clients/batchops/FirmwareJob.h"
 #include "clients/batchops/ParamsJob.h"
+#include "common/ProcessWide.h"
 
 namespace {
 
@@ -33,14 +34,14 @@ public:
 private:
     CRizThreadLock m_Lock;
     std::map<uint32_t, JobPtr> m_Jobs;
-    uint32_t m_NextJobId = 1;
+    static inline uint32_t m_NextJobId = 1;  // goes on in a child, where its parent's jobs are unknown
 };
 
-// Never destroyed: jobs may still run while the process ends.
+// Jobs may still run while the process ends. A child does not have their threads.
 CBOEJobList& gJobList()
 {
-    static CBOEJobList& list = *new CBOEJobList;
-    return list;
+    static constinit ProcessWide<CBOEJobList, InChild::BeginsAnew> list;
+    return list.get();
 }
 
 JobPtr makeJob(int type)

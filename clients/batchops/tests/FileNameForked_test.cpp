@@ -27,6 +27,7 @@ TEST_F(ForkedJob, DoesNotWaitForThoseOfItsParent)
         return BOE_PreExecuteBatchJob(batch.id, 1);
     };
     EXPECT_TRUE(inChild([&] { return copy() == BOE_RSLT_SUCCESS; }));
+    EXPECT_TRUE(inChild([&] { return BOE_ExecuteBatchJob(parents.id) == BOE_RSLT_NO_SUCH_JOB; }));
     EXPECT_EQ(copy(), BOE_RSLT_BUSY);
     release.set_value();
     EXPECT_TRUE(parents.waitFor(BOE_CB_JOB_DONE));
