@@ -8,6 +8,10 @@
 
 #include "RmStatus.h"
 
+#if !defined __cplusplus && !defined static_assert && __STDC_VERSION__ < 201112L
+#define static_assert __extension__ _Static_assert /* as assert.h does from C11 on */
+#endif
+
 /* RM_API marks what a library exports; which marked names it really exports is said by its export list. */
 #ifdef __cplusplus
 #define RM_API extern "C" __attribute__((visibility("default")))

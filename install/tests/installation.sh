@@ -46,9 +46,9 @@ printf '#!/bin/sh\nsetsid -f /usr/local/sbin/varezuderozuv\n' >$install/scripts/
 chmod 755 $install/scripts/start_tvxdiscovery.sh
 headers=()
 for header in /usr/local/include/vorevuzad/*; do headers+=(-include "$header"); done
-for standard in 11 14 17 20; do
-    expect "C++$standard takes the headers" "" \
-        "$("${compiler[@]}" -std=c++$standard -Wall -Wextra -fsyntax-only "${headers[@]}" -x c++ /dev/null 2>&1)"
+for standard in c99 c++11 c++14 c++17 c++20; do
+    options=(-std=$standard -Wall -Wextra -fsyntax-only "${headers[@]}" -x ${standard%%[0-9]*})
+    expect "$standard takes the headers" "" "$("${compiler[@]}" "${options[@]}" /dev/null 2>&1)"
 done
 # compile PROGRAM SOURCE LIBRARY...
 compile() {
