@@ -7,8 +7,8 @@
 
 #include "RmTypes.h"
 
-#define RM_VPD_SIZE 1536 /* room that is enough for all */
-#define RM_FRU_VPD_SIZE 256
+#define RM_VPD_SIZE 1536    /* room that is enough for all */
+#define RM_FRU_VPD_SIZE 256 /* can be full: a buffer to walk needs one more byte, which is 0 */
 
 enum RM_VpdKind { VPD_KIND_ADAPTER = 0, VPD_KIND_FRU = 1 };
 
