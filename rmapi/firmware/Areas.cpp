@@ -265,7 +265,7 @@ int SkipAWC(int board, uint32_t imageFamily)
 static uint32_t findIfKernelIsThere(int board, FILE* file, const AbsoluteImage& image, bool& isThere)
 {
     const std::optional<uint8_t> marks = marksOfHeldPort(board);
-    if (!marks || *marks & KERNEL_WRITTEN)
+    if (!marks || *marks & KERNEL_WRITTEN || halfWrittenParts(board) & HALF_KERNEL)
         return 0;
 
     constexpr uint32_t KERNEL_VERSION = 496;  // in the adapter's memory

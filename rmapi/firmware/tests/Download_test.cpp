@@ -337,6 +337,25 @@ TEST_F(Download, AnAdapterThatIsHalfWrittenIsNotRestarted)
     EXPECT_EQ(marksOfHeldPort(older->board), 0) << "its reset was the due one";
 }
 
+// The adapter tells that it runs this kernel, but has only a part of another one in flash.
+TEST_F(Download, AHalfWrittenKernelIsReplacedByTheOneThatRuns)
+{
+    const std::string chain = image::all(0xF100, NEW);
+    ASSERT_EQ(download(older, "new.all", chain), 0u);
+    sim::inject({.board = older->board, .command = MBX_LOAD_AREA, .skip = 3, .times = 0, .result = 1, .status = 1});
+    ASSERT_EQ(download(older, "next.all", image::all(0xF100, {"3.22a1", "6.14b1"})), 1u);
+    sim::withdrawAll();
+
+    const int former = older->board;
+    std::swap(older->board, newer->board);
+    startLocalAdapters();
+    EXPECT_EQ(download(older, "new.all", chain), 0u);
+    EXPECT_TRUE(comesUp(older));
+
+    const AdapterLock lock(former);
+    clearHeldPort(former, KERNEL_WRITTEN);  // for the next test
+}
+
 TEST_F(Download, WhatIsWholeIsNotTakenForHalfWritten)
 {
     const std::string tool = image::prg({Test, 0x11, "1.10a1"});
