@@ -10,6 +10,7 @@
 #include <map>
 #include <mutex>
 #include <new>
+#include <optional>
 #include <span>
 #include <string_view>
 #include <utility>
@@ -303,9 +304,10 @@ static bool isNameOf(int board, const HBA_NAME& name)
 }
 
 // Only when it is sure: a user or the fabric may have renamed the port, and the HBA API may tell of it late or never.
-static bool isAnother(int board, const HBA_NAME& now)
+// Nothing when a silent number may be the port's by now.
+static std::optional<bool> isAnother(int board, const HBA_NAME& now)
 {
-    bool isShared = false;
+    bool isShared = false, isAnySilent = false;
     for (int other = 0; other < MAX_BOARDS; ++other) {
         HBA_NAME name;
         if (other == board)
@@ -314,7 +316,9 @@ static bool isAnother(int board, const HBA_NAME& now)
             if (isNameOf(board, name))
                 return true;  // the port has that number by now
             isShared = isShared || name == now;
-        } else if (!isMapped(other)) {
+        } else if (isMapped(other)) {
+            isAnySilent = true;
+        } else {
             break;
         }
     }
@@ -324,7 +328,7 @@ static bool isAnother(int board, const HBA_NAME& now)
     for (int index = 0; index < count; ++index)
         if (const ListedPort listed = readListedPort(index); listed.hasAttributes && listed.wwpn == now)
             return areOfTwoAdapters(listed.serialNumber, _gBoardNumberMap[board].serial_number);
-    return false;
+    return isAnySilent ? std::nullopt : std::optional(false);
 }
 
 static bool isStillThere(int board)
@@ -337,20 +341,19 @@ static bool isStillThere(int board)
     if (isSilent || (events && events == owner.events))
         return !owner.isAnother;
     HBA_NAME now;
-    if (readPortName(board, now) != KDL_OK) {
+    std::optional<bool> another;
+    if (readPortName(board, now) == KDL_OK)
+        another = isNameOf(board, now) ? false : owner.isAnother ? true : isAnother(board, now);
+    if (!another) {
         owner.silentEvents = events;
         owner.silentUntil = Clock::now() + 10 * (Clock::now() - begin);
         return !owner.isAnother;
     }
-    if (isNameOf(board, now)) {
-        owner.isAnother = false;
-    } else if (!owner.isAnother) {
-        owner.isAnother = isAnother(board, now);
-        if (owner.isAnother)
-            LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
-        else
-            owner.newName = now;
-    }
+    if (!*another)
+        owner.newName = now;
+    else if (!owner.isAnother)
+        LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
+    owner.isAnother = *another;
     owner.events = events;
     return !owner.isAnother;
 }

@@ -295,6 +295,17 @@ TEST_F(BoardMapTest, APortIsNotFoundWhenAnotherHasItsNumber)
     sim::withdrawAll();
     std::swap(own->board, other->board);
     EXPECT_FALSE(findsPort());
+
+    // One that came does not pass for the renamed port for good, because that one's number was silent for a moment.
+    std::swap(own->board, other->board);
+    EXPECT_TRUE(findsPort());
+    std::swap(own->board, added->board);
+    std::swap(own->board, other->board);
+    sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
+    const int silence = sim::inject({.board = own->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    EXPECT_TRUE(findsPort());
+    sim::withdraw(silence);
+    EXPECT_FALSE(findsPort());
 }
 
 TEST_F(BoardMapTest, ASilentPortHoldsNoOtherUp)
