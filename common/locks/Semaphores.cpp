@@ -38,8 +38,8 @@ struct Port {
     unsigned handle() const { return unsigned(semaphore.handle()); }
 };
 
-// How often this thread has a port of which it took nothing, since its process has given up root. Another thread may
-// still hold that port from before.
+// How often this thread has a port of which it took nothing: its process has given up root, or the port has become
+// another one. Another thread may still hold that port from before.
 thread_local unsigned gVisits[MAX_PORTS];
 
 // Threads may still use a port when the library is closed or its process ends: they work on copies of the entries,
@@ -330,8 +330,10 @@ RM_STATUS acquireAllAdapterSemaphores(HBA_NAME name)
           "acquireAllAdapterSemaphores: Acquiring semaphores for all ports on adapter with serial number %s\n",
           ports[0].serialNumber.c_str());
     for (auto port = ports.begin(); port != ports.end(); ++port) {
-        if (!(port->name == name) && isGone(*port))
-            continue;  // the others can be used without it
+        if (!(port->name == name) && isGone(*port)) {  // the others can be used without it
+            ++gVisits[port->board];
+            continue;
+        }
         const RM_STATUS status = acquire(*port);
         if (status == RM_STATUS_OK)
             continue;

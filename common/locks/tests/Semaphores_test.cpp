@@ -78,6 +78,19 @@ TEST_F(Semaphores, AllPortsOfAnAdapterOrNone)
     EXPECT_EQ(counts(), "101");
 }
 
+TEST_F(Semaphores, AllPortsAreGivenBackWithoutOneThatWasLeftOut)
+{
+    static bool isGone = false;
+    SemaphorePort ports[] = {PORTS[0], PORTS[1], PORTS[2]};
+    ports[2].isStillThere = [](int) { return !isGone; };
+    ASSERT_EQ(fillSemaphoreTable(ports), RM_STATUS_OK);
+    std::thread([] { EXPECT_EQ(acquireHbaSemaphore(PORTS[2].name), RM_STATUS_OK); }).join();
+    isGone = true;
+    EXPECT_TRUE(AllPortsLock(PORTS[0].name));
+    EXPECT_EQ(counts(), "101") << "the thread that took it before is still at work";
+    EXPECT_EQ(releaseHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
+}
+
 TEST_F(Semaphores, HolderWithoutRecordIsTakenForAlive)
 {
     // What is known of a removed semaphore says nothing of its successor.
