@@ -313,8 +313,8 @@ static std::optional<bool> isAnother(int board, const HBA_NAME& now)
         if (other == board)
             continue;
         if (readPortName(other, name) == KDL_OK) {
-            if (isNameOf(board, name))
-                return true;  // the port has that number by now
+            if (isNameOf(board, name) && findInMap(name) != other)
+                return true;  // the port has that number by now, and had not just been given that one's name
             isShared = isShared || name == now;
         } else if (isMapped(other)) {
             isAnySilent = true;

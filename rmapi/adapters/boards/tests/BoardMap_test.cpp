@@ -338,11 +338,12 @@ TEST_F(BoardMapTest, ARenamedPortIsFoundByItsFormerName)
     EXPECT_TRUE(isFoundAs(2)) << "whatever the HBA API tells of it";
     sim::withdrawAll();
     EXPECT_TRUE(isFoundAs(loadBe<uint64_t>(other->wwpn)));
+    EXPECT_TRUE(isFoundAs(3)) << "as that was a mistake";
 
     copyText(own->serialNumber, "SPARE2");  // another adapter in its slot
-    EXPECT_FALSE(isFoundAs(3));
+    EXPECT_FALSE(isFoundAs(4));
     sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
-    EXPECT_FALSE(isFoundAs(4)) << "once it is sure, less knowledge changes nothing";
+    EXPECT_FALSE(isFoundAs(5)) << "once it is sure, less knowledge changes nothing";
 }
 
 TEST_F(BoardMapTest, InstancesAreCountedBeforeTheyAreListed)
