@@ -304,7 +304,7 @@ static bool isNameOf(int board, const HBA_NAME& name)
 }
 
 // Only when it is sure: a user or the fabric may have renamed the port, and the HBA API may tell of it late or never.
-// Nothing when a silent number may be the port's by now.
+// Nothing when what is silent for now may tell otherwise.
 static std::optional<bool> isAnother(int board, const HBA_NAME& now)
 {
     bool isShared = false, isAnySilent = false;
@@ -325,9 +325,12 @@ static std::optional<bool> isAnother(int board, const HBA_NAME& now)
     if (findInMap(now) >= 0)
         return !isShared;
     const int count = int(GetNumberOfHbaAdapters());
-    for (int index = 0; index < count; ++index)
-        if (const ListedPort listed = readListedPort(index); listed.hasAttributes && listed.wwpn == now)
+    for (int index = 0; index < count; ++index) {
+        const ListedPort listed = readListedPort(index);
+        if (listed.hasAttributes && listed.wwpn == now)
             return areOfTwoAdapters(listed.serialNumber, _gBoardNumberMap[board].serial_number);
+        isAnySilent = isAnySilent || (listed.hasName && !listed.hasAttributes);
+    }
     return isAnySilent ? std::nullopt : std::optional(false);
 }
 

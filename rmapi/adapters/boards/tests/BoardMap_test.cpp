@@ -341,7 +341,10 @@ TEST_F(BoardMapTest, ARenamedPortIsFoundByItsFormerName)
     EXPECT_TRUE(isFoundAs(3)) << "as that was a mistake";
 
     copyText(own->serialNumber, "SPARE2");  // another adapter in its slot
-    EXPECT_FALSE(isFoundAs(4));
+    sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
+    EXPECT_TRUE(isFoundAs(4));
+    sim::withdrawAll();
+    EXPECT_FALSE(isFoundAs(4)) << "it has not passed for the renamed one for good";
     sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
     EXPECT_FALSE(isFoundAs(5)) << "once it is sure, less knowledge changes nothing";
 }
