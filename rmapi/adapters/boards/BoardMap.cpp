@@ -361,6 +361,13 @@ static bool isStillThere(int board)
     return !owner.isAnother;
 }
 
+HBA_NAME lastNameOf(int board)
+{
+    const std::lock_guard lock(gOwnerLocks[board]);
+    const HBA_NAME& renamed = gOwners[board].newName;
+    return renamed == HBA_NAME{} ? _gBoardNumberMap[board].wwpn : renamed;
+}
+
 RM_STATUS loadHbaLibrary()
 {
     // It serves the whole process: a second load fails, whoever made the first. So does one after a vendor's library

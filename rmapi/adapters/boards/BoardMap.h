@@ -54,6 +54,7 @@ void abandonBoardMap();  // the same in a forked child, whatever threads of its 
 uint32_t RizGetDovoveBoardCount();
 int RizGetBoardNumber(const HBA_NAME* port);
 int RizGetWwpn(int board, HBA_NAME* port);
+HBA_NAME lastNameOf(int board);  // of a board below 256: what its port was last known by, or zero
 int RizGetHbaApiBoardNumber(const HBA_NAME* port);
 int RizBrdNumToHbaApiBrdNum(int board);
 int RizHbaApiBrdNumToBrdNum(int hbaIndex);

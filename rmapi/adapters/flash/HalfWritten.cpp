@@ -38,13 +38,12 @@ uint8_t partOf(const ProgramId& program)
 }
 
 // The end of the port's name, above the parts: a reloaded driver may have given the number to another adapter. The
-// driver tells it, as the board map of an older process has the names from before; that is asked when the driver is
-// silent. 0 when nobody knows it.
+// driver tells it, or has told it last when it is silent. 0 when nobody knows it.
 static uint32_t ownerOf(int board)
 {
-    HBA_NAME port{};
+    HBA_NAME port;
     if (readPortName(board, port) != KDL_OK)
-        RizGetWwpn(board, &port);
+        port = lastNameOf(board);
     return loadBe<uint32_t>(port.wwn + 4) << 8;
 }
 

@@ -81,6 +81,26 @@ TEST_F(Restarts, AHalfWrittenAdapterIsKnownUnderItsNextNumber)
     holding(other, endPart, HALF_PROGRAMS);
 }
 
+TEST_F(Restarts, AHalfWrittenAdapterThatWasRenamedIsKnownWhileTheDriverIsSilent)
+{
+    sim::Port& half = port(0xF100);
+    half->wwpn[7] ^= 0x40;
+    sim::reloadDriver();
+    const AdapterLock lock(half->board);
+    const auto silence = [&] {
+        sim::inject({.board = half->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    };
+    beginPart(half->board, HALF_KERNEL);
+    silence();
+    EXPECT_FALSE(mayRestart(half->board));
+    endPart(half->board, HALF_KERNEL);
+    beginPart(half->board, HALF_KERNEL);
+    sim::withdrawAll();
+    EXPECT_FALSE(mayRestart(half->board));
+    endPart(half->board, HALF_KERNEL);
+    EXPECT_TRUE(mayRestart(half->board));
+}
+
 // A note has only the end of its port's name.
 TEST_F(Restarts, PortsWhoseNamesEndAlikeHaveTheirOwnNotes)
 {
