@@ -256,9 +256,10 @@ static void replaceLostSocket(Descriptor& listener, bool forEverybody)
 
 static void serveClients(Descriptor& listener, bool forEverybody)
 {
-    while (!g_bTerminated) {
-        LogMsg("main: Waiting on request: Calling accept...");
-        const bool connected = waitForWork(listener.get(), LOOK_MS);
+    for (bool connected = true; !g_bTerminated;) {
+        if (connected)
+            LogMsg("main: Waiting on request: Calling accept...");
+        connected = waitForWork(listener.get(), LOOK_MS);
         handleSignals(listener);
         if (!g_bTerminated && !connected)  // clients that come have found it
             replaceLostSocket(listener, forEverybody);
