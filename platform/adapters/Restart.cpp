@@ -18,6 +18,18 @@ AdapterState& stateAfterRestart(const Port& port)
     return port.record<AdapterState>("state after restart");
 }
 
+// The link goes with the state, before anybody is told of either: a process that is killed while it tells leaves no
+// port on line without its link.
+void enter(Port& port, AdapterState& state, AdapterState next, LinkState link, Change change)
+{
+    const LinkState former = port->link;
+    state = next;
+    port->link = link;
+    announce(port, change);
+    if (link != former && port->link == link)  // its cable may be missing behind a link test
+        announce(port, Change::Link, static_cast<uint32_t>(link));
+}
+
 }  // namespace
 
 uint64_t steadyTime()
@@ -42,12 +54,11 @@ void setEnvironment(Port& port, AdapterState state)
 {
     if (environmentOf(port) == state)
         return;
-    (port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter) = state;
-    announce(port, Change::Environment);
-    if (state == AdapterState::Online)
-        setLink(port, linkAfterStart(port.state()));
-    else if (port->link != LinkState::Unplugged)
-        setLink(port, LinkState::Down);
+    const LinkState link = state == AdapterState::Online        ? linkAfterStart(port.state())
+                           : port->link == LinkState::Unplugged ? port->link
+                                                                : LinkState::Down;
+    enter(port, port->adapter == AdapterState::Restarting ? stateAfterRestart(port) : port->adapter, state, link,
+          Change::Environment);
 }
 
 void restart(Port& port, bool selfTest)
@@ -56,10 +67,9 @@ void restart(Port& port, bool selfTest)
     const uint64_t ms = port.settingNumber("restart-ms", RESTART_MS) +
                         (selfTest ? port.settingNumber("self-test-ms", SELF_TEST_MS) : 0);
     port->restartDoneNs = steadyTime() + ms * NS_PER_MS;
-    port->adapter = AdapterState::Restarting;
-    announce(port, Change::Reset);
-    if (stateAfterRestart(port) == AdapterState::Online)
-        setLink(port, linkAfterStart(port.state()));
+    const bool comesOnline = stateAfterRestart(port) == AdapterState::Online;
+    enter(port, port->adapter, AdapterState::Restarting, comesOnline ? linkAfterStart(port.state()) : port->link,
+          Change::Reset);
 }
 
 void waitForRestart(const Port& port, uint32_t ms)
