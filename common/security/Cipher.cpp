@@ -6,9 +6,7 @@
 #include <array>
 #include <bit>
 #include <cerrno>
-#include <cstdlib>
 #include <cstring>
-#include <ctime>
 #include <utility>
 
 #include "common/Bytes.h"
@@ -182,8 +180,9 @@ RM_STATUS cryptInPlace(int keyIndex, int direction, void* data, uint32_t size)
 // Equal texts look different on the wire, because what follows them in their fields is random.
 void fillBehindText(char* field, size_t size)
 {
-    for (size_t i = strlen(field) + 1; i < size; ++i)
-        field[i] = char(rand());
+    const size_t end = strlen(field) + 1;
+    if (!randomBytes(field + end, size - end))
+        memset(field + end, 0, size - end);
 }
 
 }  // namespace
@@ -249,11 +248,6 @@ RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets)
         }
     }
     return RM_STATUS_OK;
-}
-
-void seedRng()
-{
-    srand(uint32_t(time(nullptr)) >> 1);
 }
 
 bool randomBytes(void* buffer, size_t size)

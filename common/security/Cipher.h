@@ -23,8 +23,5 @@ struct ChapSecrets {
 };
 RM_STATUS encryptChapData(int direction, const ChapSecrets& secrets);
 
-// Seeds the C library's generator, from which the filling of the credential fields comes.
-void seedRng();
-
 // Bytes from the system's random source.
 bool randomBytes(void* buffer, size_t size);

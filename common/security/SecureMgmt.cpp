@@ -37,7 +37,6 @@ static const int gForkGuard = pthread_atfork([] { credentialsLock.lock(); }, unl
 
 RM_STATUS SM_Init()
 {
-    seedRng();
     uint32_t enabled;
     const RM_STATUS status = getSecurityMode_Lin(&enabled);
     gSecureEnabled = int(enabled);

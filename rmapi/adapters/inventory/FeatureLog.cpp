@@ -14,6 +14,7 @@
 #include "common/HexText.h"
 #include "common/Lines.h"
 #include "common/Settings.h"
+#include "common/security/Cipher.h"
 
 // ---- Log file
 
@@ -116,8 +117,9 @@ int32_t Convert::StringToInt32(const std::string& text)
 
 int Convert::GenerateRandomNear(int value)
 {
-    srand(unsigned(time(nullptr)));
-    return value + rand() % 10;
+    uint8_t random = 0;
+    randomBytes(&random, 1);
+    return value + random % 10;
 }
 
 bool Convert::isValidMACAddress(const uint8_t* mac)
