@@ -201,10 +201,12 @@ static RM_STATUS acquire(const Port& port)
     if (isGone(port))
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint8_t marks = hold->marks().value_or(0);
-    if (hold->isTaken())
+    if (hold->isTaken()) {
+        gVisits[port.board] = 0;  // another thread may have ended the last
         gTable.exchangeHold(port.board, std::move(hold));
-    else
+    } else {
         ++gVisits[port.board];
+    }
     trace(TRACE_SEMAPHORE, " semaphore acquired: handle=%x, board=%d, semaphore_count=0", port.handle(), port.board);
     if (const auto restorer = gTable.restorer.load(); marks && restorer)
         restorer(port.board, marks);

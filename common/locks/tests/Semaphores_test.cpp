@@ -89,6 +89,12 @@ TEST_F(Semaphores, AllPortsAreGivenBackWithoutOneThatWasLeftOut)
     EXPECT_TRUE(AllPortsLock(PORTS[0].name));
     EXPECT_EQ(counts(), "101") << "the thread that took it before is still at work";
     EXPECT_EQ(releaseHbaSemaphore(PORTS[2].name), RM_STATUS_OK);
+
+    ASSERT_EQ(acquireAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK);
+    std::thread([] { EXPECT_EQ(releaseAllAdapterSemaphores(PORTS[0].name), RM_STATUS_OK); }).join();
+    isGone = false;
+    EXPECT_TRUE(AdapterLock(PORTS[2].board));
+    EXPECT_EQ(counts(), "111") << "it is back, and given back";
 }
 
 TEST_F(Semaphores, HolderWithoutRecordIsTakenForAlive)
