@@ -3,7 +3,8 @@
 // While the management groups may write the settings files, a member could send root's logs, locks and grants anywhere,
 // and switch secure management off. So these settings are noted first, in a file that only root can write, and as long
 // as the note exists getKeyValue answers root from it, and what root changes is changed there too. It has the form of a
-// settings file, with an empty value for a key that was not set.
+// settings file, with an empty value for a key that was not set. It also has the ids of the groups that have access
+// (common/security/GroupPermissions.cpp).
 #pragma once
 
 #include <unistd.h>

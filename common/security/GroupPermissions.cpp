@@ -10,12 +10,15 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <iterator>
+#include <map>
 #include <memory>
 #include <string>
 #include <vector>
 
 #include "common/FilesLinks.h"
 #include "common/Log.h"
+#include "common/SettingsLines.h"
 #include "common/SettingsNote.h"
 #include "common/locks/RootLock.h"
 #include "common/security/SecureMgmt.h"
@@ -23,8 +26,38 @@
 namespace fs = std::filesystem;
 using Paths = std::vector<std::string>;
 using Commands = std::vector<std::vector<std::string>>;  // the options of setfacl, for one run each
+using Groups = std::vector<std::string>;                 // by their ids
 
 static constexpr char COMMAND_LINE_TOOL[] = "zoziro";
+
+// ---- The management groups
+
+// Groups that are made anew have other ids, and the system gives the former ones to whoever comes next. So the note
+// tells which ids have access.
+static std::string notedIdOf(const char* group)
+{
+    char id[32] = "";
+    getKeyValue(SETTINGS_NOTE_FILE, group, id, sizeof id);
+    return id;
+}
+
+// Empty also while nobody tells whose id the noted one is.
+static std::string presentIdOf(const char* group)
+{
+    const std::string id = idOfGroup(group);
+    return id == notedIdOf(group) ? id : "";
+}
+
+// Without those that have none.
+static Groups managementGroups(std::string (*idOf)(const char* group))
+{
+    Groups groups;
+    char name[GROUP_NAME_SIZE];
+    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, name) == 0; ++level)
+        if (const std::string id = idOf(name); !id.empty())
+            groups.push_back(id);
+    return groups;
+}
 
 // ---- Access lists
 
@@ -37,14 +70,16 @@ static bool isProgram(const struct stat& status)
 }
 
 // What setfacl returns tells little: it fails for one missing group, and for one file of many. The list itself decides.
-static bool isOpenToMembers(const std::string& path)
+static bool isOpenTo(const Groups& groups, const std::string& path)
 {
     if (acl_extended_file(path.c_str()) <= 0)
         return false;
     const std::unique_ptr<void, int (*)(void*)> list(acl_get_file(path.c_str(), ACL_TYPE_ACCESS), acl_free);
-    const std::unique_ptr<void, int (*)(void*)> text(list ? acl_to_text(acl_t(list.get()), nullptr) : nullptr,
-                                                     acl_free);
-    return text && strstr(static_cast<const char*>(text.get()), "\ngroup:vtm");
+    const std::unique_ptr<void, int (*)(void*)> text(
+        list ? acl_to_any_text(acl_t(list.get()), nullptr, '\n', TEXT_NUMERIC_IDS) : nullptr, acl_free);
+    return text && std::ranges::any_of(groups, [&](const std::string& group) {
+               return strstr(static_cast<const char*>(text.get()), ("\ngroup:" + group + ":").c_str());
+           });
 }
 
 namespace {
@@ -52,8 +87,8 @@ namespace {
 // time, so setfacl gets no path but files that are open here, and walks no directory itself.
 class AccessChange {
 public:
-    AccessChange(Commands commands, bool sparesPrograms)
-        : m_commands(std::move(commands)), m_sparesPrograms(sparesPrograms)
+    AccessChange(Commands commands, bool sparesPrograms, Groups groups = {})
+        : m_commands(std::move(commands)), m_sparesPrograms(sparesPrograms), m_groups(std::move(groups))
     {
     }
     ~AccessChange() { run(); }
@@ -74,7 +109,7 @@ public:
             run();
     }
 
-    // Whether members have access to one of the files now. Those that are not root's do not count: their owners can
+    // Whether the groups have access to one of the files now. Those that are not root's do not count: their owners can
     // give access to them at any time.
     bool leavesAccess()
     {
@@ -99,7 +134,7 @@ private:
             for (const Descriptor& file : m_files) {
                 struct stat status;
                 m_leavesAccess = m_leavesAccess || (fstat(file.get(), &status) == 0 && status.st_uid == 0 &&
-                                                    isOpenToMembers(process / "fd" / std::to_string(file.get())));
+                                                    isOpenTo(m_groups, process / "fd" / std::to_string(file.get())));
             }
         }
         m_files.clear();
@@ -107,6 +142,7 @@ private:
 
     const Commands m_commands;
     const bool m_sparesPrograms;
+    const Groups m_groups;
     std::vector<Descriptor> m_files;
     bool m_leavesAccess = false;
 };
@@ -117,18 +153,24 @@ private:
 static void grant(const std::string& permissions, const Paths& paths, int levelsBelow = 0, int openFlags = 0)
 {
     Commands commands;
-    char group[GROUP_NAME_SIZE];
-    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level)
-        commands.push_back({"-m", std::string("g:") + group + ":" + permissions});
+    for (const std::string& group : managementGroups(presentIdOf))
+        commands.push_back({"-m", "g:" + group + ":" + permissions});
     AccessChange change(std::move(commands), permissions.find('w') != std::string::npos);
     for (const std::string& path : paths)
         change.add(openWithoutForeignLinks(path, O_PATH | openFlags), levelsBelow);
 }
 
-// False when members still have access.
-static bool strip(const Paths& paths, int levelsBelow = 0)
+namespace {
+struct Removal {
+    Commands commands;
+    Groups groups;  // who must not have access any more
+};
+}  // namespace
+
+// False when they still have.
+static bool strip(const Removal& removal, const Paths& paths, int levelsBelow = 0)
 {
-    AccessChange change({{"-b"}}, false);
+    AccessChange change(removal.commands, false, removal.groups);
     for (const std::string& path : paths)
         change.add(openWithoutForeignLinks(path, O_PATH), levelsBelow);
     return !change.leavesAccess();
@@ -227,21 +269,22 @@ static bool grantAll(const Installation& at)
         return false;
     grant("rw", settingsFiles());
     grant("r", {SECRET_SETTINGS_FILE});
-    return isOpenToMembers(MAIN_SETTINGS_FILE);  // without it they cannot start the library
+    return isOpenTo(managementGroups(idOfGroup), MAIN_SETTINGS_FILE);  // without it they cannot start the library
 }
 
-static bool stripAll(const Installation& at)
+static bool stripAll(const Installation& at, const Removal& removal)
 {
-    bool isClosed = strip({at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
-                           at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
-    isClosed &= strip({at(DIREZE_JRE_DIR)}, ALL_LEVELS);
-    isClosed &= strip({at(DIREZE_CONFIG_DIR)}, 1);
-    isClosed &= strip({at(VAR_OPT_PATH)}, ALL_LEVELS);
+    bool isClosed =
+        strip(removal, {at(DIREZE_INSTALL_DIR), at(DIREZE_BIN_DIR) + COMMAND_LINE_TOOL,
+                        at(DIREZE_SCRIPTS_DIR) + CONVERT_CONF_FILE_SH, at.repository(), at(START_VOREVUZAD_GUI)});
+    isClosed &= strip(removal, {at(DIREZE_JRE_DIR)}, ALL_LEVELS);
+    isClosed &= strip(removal, {at(DIREZE_CONFIG_DIR)}, 1);
+    isClosed &= strip(removal, {at(VAR_OPT_PATH)}, ALL_LEVELS);
     const RootLock lock("settings", LONGEST_CHANGE);
     if (lock.isBusy())
         return false;
-    isClosed &= strip(settingsFiles());
-    isClosed &= strip({SETTINGS_DIR}, ALL_LEVELS);
+    isClosed &= strip(removal, settingsFiles());
+    isClosed &= strip(removal, {SETTINGS_DIR}, ALL_LEVELS);
     return isClosed;
 }
 
@@ -253,6 +296,35 @@ static bool canReadNote()
     return readWholeFile(SETTINGS_NOTE_FILE, note);
 }
 
+// Takes access away from the former ids of groups that were made anew. While a directory service is silent, its groups
+// keep theirs.
+static bool noteGroups(const Installation& at)
+{
+    std::string note;
+    if (!readWholeFile(SETTINGS_NOTE_FILE, note))
+        return false;
+    std::map<std::string, std::string> ids;
+    std::vector<KeyValue> changes;
+    Removal former;
+    char group[GROUP_NAME_SIZE];
+    for (uint32_t level = GROUP_LOCAL_USER; getNextGroupName(level, group) == 0; ++level) {
+        const std::string noted(findValue(note, group).value_or("")), id = idOfGroup(group);
+        const auto& [name, present] = *ids.emplace(group, id.empty() ? noted : id).first;
+        if (present != noted)
+            changes.push_back({name, present});
+        if (!noted.empty())
+            former.groups.push_back(noted);
+    }
+    std::erase_if(former.groups, [&](const std::string& id) {
+        return std::ranges::any_of(ids, [&](const auto& present) { return present.second == id; });
+    });
+    for (const std::string& id : former.groups)
+        former.commands.push_back({"-n", "-x", "g:" + id});
+    if (!former.groups.empty() && !(strip(former, {at(DIREZE_MISC_DIR)}, 1) && stripAll(at, former)))
+        return false;
+    return changes.empty() || replaceKeyValues(SETTINGS_NOTE_FILE, ':', changes) == RM_STATUS_OK;
+}
+
 RM_STATUS AddGroupPrivileges_Linux(void)
 {
     if (geteuid() != 0)
@@ -262,14 +334,7 @@ RM_STATUS AddGroupPrivileges_Linux(void)
     if (lock.isBusy() || (!isNoted && (errno != ENOENT || !writeSettingsNote())))
         return RM_STATUS_ERROR_WRITING_FILE;
     const Installation at(true);
-    // Groups that were made anew have other ids, and the system gives the former ones to whoever comes next. While a
-    // directory service is silent, its groups look as if they had no access either, but then none gets this grant.
-    grant("rwX", {at(DIREZE_INSTALL_DIR)});
-    const bool areNew =
-        isNoted && isOpenToMembers(at(DIREZE_INSTALL_DIR)) && std::ranges::none_of(settingsFiles(), isOpenToMembers);
-    if (areNew && !(strip({at(DIREZE_MISC_DIR)}, 1) && stripAll(at)))
-        return RM_STATUS_ERROR_WRITING_FILE;
-    return grantAll(at) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
+    return noteGroups(at) && grantAll(at) ? RM_STATUS_OK : RM_STATUS_ERROR_WRITING_FILE;
 }
 
 RM_STATUS RemoveGroupPrivileges_Linux(void)
@@ -280,7 +345,9 @@ RM_STATUS RemoveGroupPrivileges_Linux(void)
     const bool isNoted = canReadNote();
     if (lock.isBusy() || (!isNoted && errno != ENOENT))
         return RM_STATUS_ERROR_WRITING_FILE;
-    if (!stripAll(Installation(isNoted)))
+    Removal all{{{"-b"}}, managementGroups(idOfGroup)};
+    std::ranges::copy(managementGroups(notedIdOf), std::back_inserter(all.groups));
+    if (!stripAll(Installation(isNoted), all))
         return RM_STATUS_ERROR_WRITING_FILE;
     if (!isNoted)
         return RM_STATUS_OK;

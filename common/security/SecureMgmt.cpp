@@ -163,6 +163,12 @@ private:
     Record* m_found = nullptr;
 };
 
+std::string idOfGroup(const char* name)
+{
+    const SystemEntry<group> entry(getgrnam_r, name);
+    return entry ? std::to_string(entry->gr_gid) : "";
+}
+
 // The management group with this name, or 0.
 static uint32_t managementGroup(const char* groupName)
 {

@@ -3,6 +3,8 @@
 // groups, and both ends of a secured request.
 #pragma once
 
+#include <string>
+
 #include "RmTypes.h"
 #include "common/security/Cipher.h"
 
@@ -24,6 +26,7 @@ RM_STATUS getUserGroup(const char* user, uint32_t* group);  // 0, or 183 and the
 
 constexpr size_t GROUP_NAME_SIZE = 32;
 int getNextGroupName(uint32_t group, char* name);  // 0, or 1 for anything but 1 to 4
+std::string idOfGroup(const char* name);           // empty when the system does not tell it
 
 // What the last login left for secured requests; empty texts before any.
 void getKeptCredentials(char user[USER_FIELD_SIZE], char password[PASSWORD_FIELD_SIZE]);

@@ -186,15 +186,26 @@ TEST_F(GroupPermissions, WhatFailsInPartStillLetsMembersIn)
 TEST_F(GroupPermissions, FormerIdsOfTheGroupsLoseTheirs)
 {
     ASSERT_EQ(AddGroupPrivileges(), 0u);
-    const gid_t former = getgrnam("vtmadmin")->gr_gid;
-    shell("cp /etc/group /tmp/group && sed -i /^vtm/d /etc/group");
-    EXPECT_EQ(AddGroupPrivileges_Linux(), 179u);
+    const gid_t former = getgrnam("vtmadmin")->gr_gid, others = getgrnam("vtmuser")->gr_gid;
+    const std::string log = DATA + "logs/rm.log";
+    shell("setfacl -m u:1234:r '" + log + "'");
+    shell("cp /etc/group /tmp/group && sed -i '/^vtmadmin/d; /^vtmuser/d' /etc/group");
+    shell("setfacl -x g:" + std::to_string(former) + " " PREF_SETTINGS_FILE);
+    EXPECT_EQ(AddGroupPrivileges(), 0u);
+    EXPECT_EQ(accessOf(former, PREF_SETTINGS_FILE), "") << "nobody knows whose id that is now";
     EXPECT_EQ(accessOf(former, SECRET_SETTINGS_FILE), "r") << "a directory service may be silent for a moment";
 
-    shell("sed 's/^vtm.*:x:/&7/' /tmp/group >/etc/group");
+    shell("sed 's/^vtmadmin:x:/&7/' /tmp/group >/etc/group");
+    {
+        const OtherSetfacl broken("exit 1");
+        EXPECT_EQ(AddGroupPrivileges(), 179u) << "nor is the former id forgotten";
+    }
     EXPECT_EQ(AddGroupPrivileges(), 0u);
-    EXPECT_EQ(accessOf(former, SECRET_SETTINGS_FILE), "");
+    for (const std::string& path : {std::string(SECRET_SETTINGS_FILE), log, INSTALL + "misc/lockFile.sem"})
+        EXPECT_EQ(accessOf(former, path), accessOf(0, path)) << path;
     EXPECT_EQ(accessOf(getgrnam("vtmadmin")->gr_gid, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(accessOf(others, SECRET_SETTINGS_FILE), "r");
+    EXPECT_EQ(accessOf(0, log), "r") << "an administrator has let that account read it";
     EXPECT_EQ(RemoveGroupPrivileges(), 0u);
     shell("cp /tmp/group /etc/group");
 }
