@@ -39,8 +39,8 @@ struct HolderLock::Slot {
     std::atomic<uint32_t> waiters;  // saves calls while it is 0; the dead are still counted
 };
 static_assert(sizeof(HolderLock::Slot) == 12 && offsetof(HolderLock::Slot, marks) == 2 && sizeof(off_t) == 8);
-using Note = std::atomic<uint32_t>;  // one for each port, behind the slots
-static constexpr size_t FILE_SIZE = HolderLock::SLOTS * sizeof(HolderLock::Slot) + HolderLock::PORTS * sizeof(Note);
+using Note = std::atomic<uint32_t>;  // behind the slots: for each port its parts, then for each their PCI function
+static constexpr size_t FILE_SIZE = HolderLock::SLOTS * sizeof(HolderLock::Slot) + 2 * HolderLock::PORTS * sizeof(Note);
 
 // ---- The file
 
@@ -263,4 +263,9 @@ std::atomic<uint32_t>& halfWrittenNoteOf(unsigned board)
 {
     std::lock_guard lock(gFile.mutex);
     return reinterpret_cast<Note*>(gFile.slots + HolderLock::SLOTS)[board];
+}
+
+std::atomic<uint32_t>& halfWrittenFunctionOf(unsigned board)
+{
+    return halfWrittenNoteOf(HolderLock::PORTS + board);
 }

@@ -3,16 +3,12 @@
 #include <pthread.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <map>
 #include <mutex>
 #include <new>
-#include <optional>
 #include <span>
-#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -23,13 +19,12 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/boards/Families.h"
+#include "rmapi/adapters/boards/NumberOwners.h"
 #include "rmapi/adapters/boards/Sysfs.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 #include "rmapi/adapters/inventory/FeatureLog.h"
 #include "rmapi/adapters/inventory/Inventory.h"
-
-using Clock = std::chrono::steady_clock;
 
 BoardMapEntry _gBoardNumberMap[MAX_BOARDS];
 uint32_t _gBoardMapCount;
@@ -252,122 +247,6 @@ static void takeListedPort(BoardMapEntry& board, const std::vector<ListedPort>& 
     copyText(board.serial_number, port->serialNumber);
 }
 
-// ---- Numbers that change hands
-
-// When the driver is loaded anew, or an adapter comes or goes, a port's number may become another one's. The kernel
-// counts such events, so the driver is only asked after some.
-namespace {
-struct NumberOwner {
-    uint64_t events;         // how many there were when the driver told the port's name
-    HBA_NAME newName{};      // of a port that was renamed since the start
-    bool isAnother = false;  // until the port itself is back
-    // A driver may take long to tell nothing, and then has some time without another question, or until the next event.
-    uint64_t silentEvents = 0;
-    Clock::time_point silentUntil;
-};
-}  // namespace
-
-static NumberOwner gOwners[MAX_BOARDS];
-static std::mutex gOwnerLocks[MAX_BOARDS];  // each port's own, as one may be silent
-static const int gOwnersForkGuard = pthread_atfork(nullptr, nullptr, [] {
-    for (std::mutex& lock : gOwnerLocks)
-        new (&lock) std::mutex;
-});
-
-// 0 when it cannot be read; then the driver is asked each time.
-static uint64_t countDeviceEvents()
-{
-    char count[32] = "";
-    readSysfsNode("/sys/kernel/uevent_seqnum", count, sizeof count);
-    return strtoull(count, nullptr, 10);
-}
-
-static int findInMap(const HBA_NAME& port)
-{
-    for (int board = 0; isMapped(board); ++board)
-        if (_gBoardNumberMap[board].wwpn == port)
-            return board;
-    return -1;
-}
-
-// Not for what is told in place of a serial number, or for a part of it.
-static bool areOfTwoAdapters(std::string_view serialNumber, std::string_view other)
-{
-    const auto isNumber = [](std::string_view text) { return text.find_first_of("123456789") != text.npos; };
-    return isNumber(serialNumber) && isNumber(other) && !serialNumber.starts_with(other) &&
-           !other.starts_with(serialNumber);
-}
-
-static bool isNameOf(int board, const HBA_NAME& name)
-{
-    return name == _gBoardNumberMap[board].wwpn || name == gOwners[board].newName;
-}
-
-// Only when it is sure: a user or the fabric may have renamed the port, and the HBA API may tell of it late or never.
-// Nothing when what is silent for now may tell otherwise.
-static std::optional<bool> isAnother(int board, const HBA_NAME& now)
-{
-    bool isShared = false, isAnySilent = false;
-    for (int other = 0; other < MAX_BOARDS; ++other) {
-        HBA_NAME name;
-        if (other == board)
-            continue;
-        if (readPortName(other, name) == KDL_OK) {
-            if (isNameOf(board, name) && findInMap(name) != other)
-                return true;  // the port has that number by now, and had not just been given that one's name
-            isShared = isShared || name == now;
-        } else if (isMapped(other)) {
-            isAnySilent = true;
-        } else {
-            break;
-        }
-    }
-    if (findInMap(now) >= 0)
-        return !isShared;
-    const int count = int(GetNumberOfHbaAdapters());
-    for (int index = 0; index < count; ++index) {
-        const ListedPort listed = readListedPort(index);
-        if (listed.hasAttributes && listed.wwpn == now)
-            return areOfTwoAdapters(listed.serialNumber, _gBoardNumberMap[board].serial_number);
-        isAnySilent = isAnySilent || (listed.hasName && !listed.hasAttributes);
-    }
-    return isAnySilent ? std::nullopt : std::optional(false);
-}
-
-static bool isStillThere(int board)
-{
-    const uint64_t events = countDeviceEvents();
-    const std::lock_guard lock(gOwnerLocks[board]);
-    NumberOwner& owner = gOwners[board];
-    const Clock::time_point begin = Clock::now();
-    const bool isSilent = events == owner.silentEvents && begin < owner.silentUntil;
-    if (isSilent || (events && events == owner.events))
-        return !owner.isAnother;
-    HBA_NAME now;
-    std::optional<bool> another;
-    if (readPortName(board, now) == KDL_OK)
-        another = isNameOf(board, now) ? false : owner.isAnother ? true : isAnother(board, now);
-    if (!another) {
-        owner.silentEvents = events;
-        owner.silentUntil = Clock::now() + 10 * (Clock::now() - begin);
-        return !owner.isAnother;
-    }
-    if (!*another)
-        owner.newName = now;
-    else if (!owner.isAnother)
-        LogMessage2(LogFp, "Board %d has become another port, and its former one is not found any more", board);
-    owner.isAnother = *another;
-    owner.events = events;
-    return !owner.isAnother;
-}
-
-HBA_NAME lastNameOf(int board)
-{
-    const std::lock_guard lock(gOwnerLocks[board]);
-    const HBA_NAME& renamed = gOwners[board].newName;
-    return renamed == HBA_NAME{} ? _gBoardNumberMap[board].wwpn : renamed;
-}
-
 RM_STATUS loadHbaLibrary()
 {
     // It serves the whole process: a second load fails, whoever made the first. So does one after a vendor's library
@@ -399,8 +278,8 @@ RM_STATUS RizInitBoardMap(int count)
 {
     if (_gBoardMapCount != 0)
         return RM_STATUS_OK;
+    const uint64_t events = countDeviceEvents();
     std::ranges::fill(_gBoardNumberMap, BoardMapEntry{});
-    std::ranges::fill(gOwners, NumberOwner{.events = countDeviceEvents()});
     std::ranges::for_each(families, &Learned<uint32_t>::forget);
     const std::span boards(_gBoardNumberMap, size_t(std::clamp(count, 0, MAX_BOARDS)));
     readPortNames(boards);
@@ -409,6 +288,7 @@ RM_STATUS RizInitBoardMap(int count)
         board.hbaapi_boardNumber = -1;
         takeListedPort(board, ports);
     }
+    setOwners(events);
     _gBoardMapCount = uint32_t(boards.size());  // last: who asks for a capability meanwhile builds an inventory of it
     boardMapInitialized = 1;
     return RizInitCNAMgmt(0);
@@ -450,8 +330,10 @@ static int findBoard(const HBA_NAME* port)
 {
     if (!port || *port == HBA_NAME{})  // the name of boards whose own could not be read
         return -1;
-    const int board = findInMap(*port);
-    return board >= 0 && isStillThere(board) ? board : -1;
+    for (int board = 0; isMapped(board); ++board)
+        if (_gBoardNumberMap[board].wwpn == *port)
+            return isStillThere(board) ? board : -1;
+    return -1;
 }
 
 uint32_t RizGetDovoveBoardCount()

@@ -49,12 +49,11 @@ void RizResetBoardMap();                 // lets the map be built anew, and the 
 void abandonBoardMap();  // the same in a forked child, whatever threads of its parent were doing to them
 
 // Lookups answer -1 (or 0 for a family, 1 for a status) when there is no such port. By its name, nobody finds a port
-// whose number has become another one's: whoever looked for it would write to that one. A renamed port keeps its name
-// here.
+// whose number has become another one's (NumberOwners.h): whoever looked for it would write to that one. A renamed port
+// keeps its name here.
 uint32_t RizGetDovoveBoardCount();
 int RizGetBoardNumber(const HBA_NAME* port);
 int RizGetWwpn(int board, HBA_NAME* port);
-HBA_NAME lastNameOf(int board);  // of a board below 256: what its port was last known by, or zero
 int RizGetHbaApiBoardNumber(const HBA_NAME* port);
 int RizBrdNumToHbaApiBrdNum(int board);
 int RizHbaApiBrdNumToBrdNum(int hbaIndex);

@@ -41,3 +41,10 @@ int strWwn2HbaName(HBA_NAME* name, const char* text)
     storeBe<uint64_t>(name->wwn, strtoull(digits.substr(0, DIGITS).c_str(), nullptr, 16));
     return 0;
 }
+
+uint64_t countDeviceEvents()
+{
+    char count[32] = "";
+    readSysfsNode("/sys/kernel/uevent_seqnum", count, sizeof count);
+    return strtoull(count, nullptr, 10);
+}

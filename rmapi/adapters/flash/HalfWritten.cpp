@@ -1,11 +1,13 @@
 #include "rmapi/adapters/flash/HalfWritten.h"
 
+#include <optional>
+
 #include "common/Bytes.h"
 #include "common/locks/SemaphoresHolders.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "common/locks/SemaphoresNotes.h"
-#include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/DriverRecord.h"
+#include "rmapi/adapters/boards/NumberOwners.h"
 
 uint8_t partOf(const Aif_header& area)
 {
@@ -37,14 +39,23 @@ uint8_t partOf(const ProgramId& program)
     }
 }
 
-// The end of the port's name, above the parts: a reloaded driver may have given the number to another adapter. The
-// driver tells it, or has told it last when it is silent. 0 when nobody knows it.
-static uint32_t ownerOf(int board)
+namespace {
+// What an adapter is known by. It is read once for each call: a moment later the driver may tell another port's name.
+struct Signs {
+    uint32_t name;  // its end, above the parts
+    uint32_t function;
+    bool areSure;  // the driver tells the name and the kernel shows it, else what was known last stands for either
+};
+}  // namespace
+
+static Signs signsOf(int board)
 {
     HBA_NAME port;
-    if (readPortName(board, port) != KDL_OK)
+    const bool isTold = readPortName(board, port) == KDL_OK;
+    if (!isTold)
         port = lastNameOf(board);
-    return loadBe<uint32_t>(port.wwn + 4) << 8;
+    const uint32_t function = isTold ? functionOf(port) : 0;
+    return {loadBe<uint32_t>(port.wwn + 4) << 8, function ? function : lastFunctionOf(board), function != 0};
 }
 
 // A note stands at its port's number, or, when another one's stood there, in one of the last places, which hardly any
@@ -55,53 +66,77 @@ static unsigned placeAt(unsigned i, int board)
     return i ? HolderLock::PORTS - i : unsigned(board);
 }
 
-// The adapter's note, or null. The adapter may have had another number when it was made. Its name may end like that of
-// the port which has that number now, and then the note is that port's.
-static std::atomic<uint32_t>* findNote(int board)
+static uint8_t partsAt(unsigned place)
 {
-    for (unsigned i = 0; i < PLACES; ++i) {
-        const unsigned place = placeAt(i, board);
-        std::atomic<uint32_t>& note = halfWrittenNoteOf(place);
-        const uint32_t value = note, noted = value & ~uint32_t{ALL_PARTS};
-        if (!uint8_t(value))
-            continue;
-        const uint32_t owner = ownerOf(board);
-        const bool isKnown = noted && owner;
-        if (isKnown ? noted == owner && (i == 0 || ownerOf(int(place)) != owner) : i == 0)
-            return &note;
-    }
-    return nullptr;
+    return uint8_t(halfWrittenNoteOf(place));
 }
 
-static void setParts(int board, uint8_t parts)
+static bool isAnyHalfWritten()
 {
-    if (!marksOfHeldPort(board))
-        return;
-    const uint32_t own = ownerOf(board) | parts;
-    if (std::atomic<uint32_t>* note = findNote(board)) {
-        *note = own;
-        return;
-    }
-    for (unsigned i = 0; i < PLACES; ++i) {
+    unsigned place = 0;
+    while (place < HolderLock::PORTS && !partsAt(place))
+        ++place;
+    return place < HolderLock::PORTS;
+}
+
+// Since the note was made the adapter may have got another number or another name, but has its PCI function. One that
+// was removed and found again has a new one, and is known by its name, as is one whose function is not known for now.
+// The port that has the place's number may have a name that ends alike, and then the note is that port's.
+static bool isNoteOf(const Signs& adapter, int board, unsigned place)
+{
+    const uint32_t function = halfWrittenFunctionOf(place);
+    if (function && function == adapter.function)
+        return true;
+    if (function && adapter.areSure && !isFunctionGone(function))
+        return false;
+    return (halfWrittenNoteOf(place) & ~uint32_t{ALL_PARTS}) == adapter.name &&
+           (place == unsigned(board) || signsOf(int(place)).name != adapter.name);
+}
+
+static std::optional<unsigned> findNote(const Signs& adapter, int board)
+{
+    for (unsigned i = 0; i < PLACES; ++i)
+        if (const unsigned place = placeAt(i, board); partsAt(place) && isNoteOf(adapter, board, place))
+            return place;
+    return {};
+}
+
+// Returns what is half written then. The note always gets the adapter's signs of today if they are sure, as it may lose
+// either next.
+static uint8_t changeParts(int board, uint8_t begun, uint8_t ended)
+{
+    if (!marksOfHeldPort(board) || (!begun && !isAnyHalfWritten()))
+        return 0;
+    const Signs adapter = signsOf(board);
+    std::optional<unsigned> place = findNote(adapter, board);
+    const auto parts = uint8_t(((place ? partsAt(*place) : 0) | begun) & ~ended);
+    for (unsigned i = 0; parts && !place && i < PLACES; ++i) {
         std::atomic<uint32_t>& note = halfWrittenNoteOf(placeAt(i, board));
         uint32_t former = note;
-        if (!uint8_t(former) && note.compare_exchange_strong(former, own))  // holders of other ports may look, too
-            return;
+        // Holders of other ports may look, too.
+        if (!uint8_t(former) && note.compare_exchange_strong(former, adapter.name | parts))
+            place = placeAt(i, board);
     }
+    if (!place)
+        return parts;
+    if (adapter.areSure || !parts)  // no free place keeps a function
+        halfWrittenFunctionOf(*place) = parts ? adapter.function : 0;
+    const uint32_t name = adapter.areSure ? adapter.name : halfWrittenNoteOf(*place) & ~uint32_t{ALL_PARTS};
+    halfWrittenNoteOf(*place) = name | parts;
+    return parts;
 }
 
 void beginPart(int board, uint8_t parts)
 {
-    setParts(board, halfWrittenParts(board) | parts);
+    changeParts(board, parts, 0);
 }
 
 void endPart(int board, uint8_t parts)
 {
-    setParts(board, halfWrittenParts(board) & ~parts);
+    changeParts(board, 0, parts);
 }
 
 uint8_t halfWrittenParts(int board)
 {
-    const std::atomic<uint32_t>* note = marksOfHeldPort(board) ? findNote(board) : nullptr;
-    return note ? uint8_t(*note) : uint8_t{0};
+    return changeParts(board, 0, 0);
 }

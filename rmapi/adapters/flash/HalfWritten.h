@@ -5,7 +5,7 @@
 //
 // Parts are noted before anything is erased. The notes last as the marks of the port do, and only its holder has them
 // (common/locks/SemaphoresMarks.h): for who cannot read the marks, nothing is half written. They stay with the adapter
-// when a reloaded driver gives its number to another.
+// when a reloaded driver gives its number to another, or when it gets another name.
 #pragma once
 
 #include <cstdint>

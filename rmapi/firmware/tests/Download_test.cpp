@@ -360,10 +360,10 @@ TEST_F(Download, WhatIsWholeIsNotTakenForHalfWritten)
 {
     const std::string tool = image::prg({Test, 0x11, "1.10a1"});
     {
-        const AdapterLock lock(older->board);
-        beginPart(older->board, ALL_PARTS);
+        const AdapterLock lock(newer->board);
+        beginPart(newer->board, ALL_PARTS);
     }
-    older->wwpn[7] ^= 0x10;
+    std::swap(older->board, newer->board);
     startLocalAdapters();
     EXPECT_EQ(download(older, "tool.prg", tool), 0u) << "the port's number was another adapter's";
 
@@ -379,9 +379,8 @@ TEST_F(Download, WhatIsWholeIsNotTakenForHalfWritten)
     EXPECT_EQ(download(older, "tool.prg", tool), 0u);
     EXPECT_EQ(resets(older), 2u);
 
-    older->wwpn[7] ^= 0x10;  // the other adapter, for the next test
-    const AdapterLock lock(older->board);
-    endPart(older->board, ALL_PARTS);
+    const AdapterLock lock(newer->board);
+    endPart(newer->board, ALL_PARTS);  // for the next test
 }
 
 TEST_F(Download, NoneBeginsOnceTheLibraryEnds)

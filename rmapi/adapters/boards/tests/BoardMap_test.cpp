@@ -7,12 +7,9 @@
 #include <cstdio>
 #include <string>
 #include <thread>
-#include <utility>
 #include <vector>
 
 #include "common/locks/Semaphores.h"
-#include "platform/adapters/HeldCall.h"
-#include "platform/adapters/Names.h"
 #include "platform/testing/AdapterTest.h"
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/adapters/boards/Families.h"
@@ -256,97 +253,6 @@ TEST_F(BoardMapTest, TheMapIsBuiltOnceAndHasRoomFor256Boards)
     char serial[64];
     EXPECT_EQ(GetSerialNumUsingBoardNum(256, serial), RM_STATUS_ERROR_INVALID_ARG);
     EXPECT_EQ(GetSerialNumUsingBoardNum(0, nullptr), RM_STATUS_ERROR_INVALID_ARG);
-}
-
-// As it would be another port by now that is read and written.
-TEST_F(BoardMapTest, APortIsNotFoundWhenAnotherHasItsNumber)
-{
-    sim::Port &own = port(0xE300), &other = port(0xE200), &twin = port(0xF100);
-    copyText(twin->serialNumber, own->serialNumber);
-    const int count = startLocalAdapters();
-    sim::Port& added = *store().byBoard(count - 1);
-    sim::inject({.call = "InitDiagEnv", .result = count - 1});  // it comes later
-    startLocalAdapters();
-    const HBA_NAME name = nameOf(own);
-    const int board = own->board;
-    const auto findsPort = [&] {
-        sim::reloadDriver();
-        return RizGetBoardNumber(&name) == board;
-    };
-    for (sim::Port* next : {&other, &added}) {
-        sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});  // whatever that tells
-        std::swap(own->board, (*next)->board);
-        EXPECT_FALSE(findsPort());
-        EXPECT_EQ(AdapterLock(board).status(), 3u) << "who had to wait for the port has found it before";
-        EXPECT_FALSE(AllPortsLock(name));
-        EXPECT_TRUE(AllPortsLock(nameOf(twin))) << "the adapter's other port can be used without it";
-        std::swap(own->board, (*next)->board);
-        EXPECT_TRUE(findsPort());
-        EXPECT_TRUE(AdapterLock(board));
-        sim::withdrawAll();
-    }
-
-    // A driver that is silent is not asked by each call, but after the next event.
-    sim::inject({.board = board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED, .delayMs = 500});
-    EXPECT_TRUE(findsPort());
-    sim::resetCallCounts();
-    EXPECT_TRUE(AdapterLock(board));
-    EXPECT_EQ(sim::callCount(board), 0u);
-    sim::withdrawAll();
-    std::swap(own->board, other->board);
-    EXPECT_FALSE(findsPort());
-
-    // One that came does not pass for the renamed port for good, because that one's number was silent for a moment.
-    std::swap(own->board, other->board);
-    EXPECT_TRUE(findsPort());
-    std::swap(own->board, added->board);
-    std::swap(own->board, other->board);
-    sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
-    const int silence = sim::inject({.board = own->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
-    EXPECT_TRUE(findsPort());
-    sim::withdraw(silence);
-    EXPECT_FALSE(findsPort());
-}
-
-TEST_F(BoardMapTest, ASilentPortHoldsNoOtherUp)
-{
-    startLocalAdapters();
-    const HBA_NAME silent = nameOf(port(0xE300)), other = nameOf(port(0xE200));
-    sim::reloadDriver();
-    sim::HeldCall question({.board = port(0xE300)->board, .call = "KDL_GetDrvInfo"});
-    std::thread caller([&] { EXPECT_EQ(RizGetBoardNumber(&silent), port(0xE300)->board); });
-    question.waitUntilMade();
-    EXPECT_EQ(RizGetBoardNumber(&other), port(0xE200)->board);
-    question.release();
-    caller.join();
-}
-
-TEST_F(BoardMapTest, ARenamedPortIsFoundByItsFormerName)
-{
-    sim::Port &own = port(0xE300), &other = port(0xE200);
-    startLocalAdapters();
-    const HBA_NAME name = nameOf(own);
-    const auto isFoundAs = [&](uint64_t next) {
-        sim::NvParameters names{.wwnn = {0x20, 0, 1}};
-        storeBe(names.wwpn, next);
-        sim::writeFlashNames(own, names);
-        sim::reloadDriver();
-        return RizGetBoardNumber(&name) == own->board && loadBe<uint64_t>(own->wwpn) == next;
-    };
-    EXPECT_TRUE(isFoundAs(1));
-    sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
-    EXPECT_TRUE(isFoundAs(2)) << "whatever the HBA API tells of it";
-    sim::withdrawAll();
-    EXPECT_TRUE(isFoundAs(loadBe<uint64_t>(other->wwpn)));
-    EXPECT_TRUE(isFoundAs(3)) << "as that was a mistake";
-
-    copyText(own->serialNumber, "SPARE2");  // another adapter in its slot
-    sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
-    EXPECT_TRUE(isFoundAs(4));
-    sim::withdrawAll();
-    EXPECT_FALSE(isFoundAs(4)) << "it has not passed for the renamed one for good";
-    sim::inject({.call = "HBA_OpenAdapter", .times = 0, .result = HBA_STATUS_ERROR});
-    EXPECT_FALSE(isFoundAs(5)) << "once it is sure, less knowledge changes nothing";
 }
 
 TEST_F(BoardMapTest, InstancesAreCountedBeforeTheyAreListed)

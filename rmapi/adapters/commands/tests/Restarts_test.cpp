@@ -3,7 +3,13 @@
 
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
+#include <utility>
+
 #include "platform/adapters/CallJournal.h"
+#include "platform/simhost/Host.h"
+#include "platform/testing/AdapterChanges.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/SystemLog.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
@@ -84,21 +90,92 @@ TEST_F(Restarts, AHalfWrittenAdapterIsKnownUnderItsNextNumber)
 TEST_F(Restarts, AHalfWrittenAdapterThatWasRenamedIsKnownWhileTheDriverIsSilent)
 {
     sim::Port& half = port(0xF100);
+    const auto expectIsKnown = [&] {
+        const AdapterLock lock(half->board);
+        const auto silence = [&] {
+            sim::inject({.board = half->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+        };
+        beginPart(half->board, HALF_KERNEL);
+        silence();
+        EXPECT_FALSE(mayRestart(half->board));
+        endPart(half->board, HALF_KERNEL);
+        beginPart(half->board, HALF_KERNEL);
+        sim::withdrawAll();
+        EXPECT_FALSE(mayRestart(half->board));
+        endPart(half->board, HALF_KERNEL);
+        EXPECT_TRUE(mayRestart(half->board));
+    };
     half->wwpn[7] ^= 0x40;
     sim::reloadDriver();
-    const AdapterLock lock(half->board);
-    const auto silence = [&] {
-        sim::inject({.board = half->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    expectIsKnown();
+
+    // Nor does the kernel tell its PCI function.
+    const char *shown = "/sys/class/fc_host", *hidden = "/sys/class/hidden";
+    std::filesystem::rename(shown, hidden);
+    startLocalAdapters();
+    half->wwpn[7] ^= 0x40;
+    std::ofstream(sim::DEVICE_EVENTS) << "1000000\n";
+    expectIsKnown();
+    std::filesystem::rename(hidden, shown);
+}
+
+// It goes by its PCI function, or by its name when it has a new one.
+TEST_F(Restarts, AHalfWrittenAdapterIsKnownWhateverItLoses)
+{
+    sim::Port &half = port(0xF100), &other = port(0xE300);
+    enum Change { Rename, ExchangeNames, Renumber, Replug };
+    const auto make = [&](Change change) {
+        const uint64_t own = loadBe<uint64_t>(half->wwpn), others = loadBe<uint64_t>(other->wwpn);
+        if (change == Rename || change == ExchangeNames)
+            renamePort(half, change == Rename ? own ^ 0x40 : others);
+        if (change == ExchangeNames)
+            renamePort(other, own);
+        if (change == Renumber)
+            std::swap(half->board, other->board);
+        if (change == Replug)
+            replug(half);
+        sim::reloadDriver();
     };
-    beginPart(half->board, HALF_KERNEL);
-    silence();
-    EXPECT_FALSE(mayRestart(half->board));
-    endPart(half->board, HALF_KERNEL);
-    beginPart(half->board, HALF_KERNEL);
-    sim::withdrawAll();
-    EXPECT_FALSE(mayRestart(half->board));
-    endPart(half->board, HALF_KERNEL);
-    EXPECT_TRUE(mayRestart(half->board));
+    const auto isKnown = [&] {
+        startLocalAdapters();
+        return !holding(half, mayRestart) && holding(other, mayRestart);
+    };
+    holding(half, beginPart, HALF_KERNEL);
+    for (const auto& [first, second] : {std::pair{Rename, Renumber}, {Renumber, Replug}, {ExchangeNames, Renumber}}) {
+        make(first);
+        make(second);
+        EXPECT_TRUE(isKnown()) << first << ' ' << second;
+    }
+    for (const Change change : {Rename, Replug, ExchangeNames, Replug, Renumber}) {
+        make(change);
+        EXPECT_TRUE(isKnown()) << change;
+    }
+    make(ExchangeNames);
+    make(Renumber);
+    EXPECT_TRUE(holding(other, mayRestart)) << "in a program that runs on, too";
+    EXPECT_FALSE(holding(half, mayRestart));
+    holding(half, endPart, HALF_KERNEL);
+    EXPECT_TRUE(holding(half, mayRestart));
+}
+
+// The driver does not tell the port's name at the very moment when it is taken.
+TEST_F(Restarts, AnotherAdapterDoesNotPassForTheHalfWrittenOne)
+{
+    sim::Port &half = port(0xF100), &other = port(0xE300);
+    holding(half, beginPart, HALF_KERNEL);
+    std::swap(half->board, other->board);
+    sim::reloadDriver();
+    for (const sim::Port* port : {&half, &other})
+        sim::inject({.board = (*port)->board, .call = "KDL_GetDrvInfo", .times = 2, .result = KDL_FAILED});
+    EXPECT_FALSE(holding(half, mayRestart));
+    holding(other, endPart, HALF_KERNEL);
+    std::swap(half->board, other->board);
+    sim::reloadDriver();
+    sim::inject({.board = other->board, .call = "KDL_GetDrvInfo", .times = 4, .result = KDL_FAILED});
+    holding(other, mayRestart);
+    startLocalAdapters();
+    EXPECT_FALSE(holding(half, mayRestart));
+    holding(half, endPart, HALF_KERNEL);
 }
 
 // A note has only the end of its port's name.
