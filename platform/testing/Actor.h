@@ -1,5 +1,5 @@
-// A process of a test that plays somebody's part. The test's own process starts no library and no thread, so that it
-// can make such processes at any time.
+// A process of a test that plays somebody's part. The test's own process should start no library and no thread, so that
+// it can make such processes at any time.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -11,12 +11,14 @@
 #include <functional>
 #include <utility>
 
+#include "platform/testing/Processes.h"
+
 class Actor {
 public:
     explicit Actor(const std::function<void()>& part)
     {
         fflush(nullptr);
-        m_process = fork();
+        m_process = forkWhileOthersSleep();
         if (m_process < 0)
             throw std::runtime_error("no further process");
         if (m_process == 0)

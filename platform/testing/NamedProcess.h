@@ -7,6 +7,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "platform/testing/Processes.h"
+
 class NamedProcess {
 public:
     enum Kind { DAEMON, CHILD };  // a daemon's parent has ended, so it belongs to process 1
@@ -15,7 +17,7 @@ public:
     {
         int ready[2];
         EXPECT_EQ(pipe(ready), 0);
-        const pid_t child = fork();
+        const pid_t child = forkWhileOthersSleep();
         if (child == 0) {
             if (kind == DAEMON && fork() != 0)
                 _exit(0);

@@ -200,7 +200,7 @@ public:
         if (pipe(ready))
             abort();
         const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
-        m_process = fork();
+        m_process = forkWhileOthersSleep();
         if (m_process == 0) {
             execl(program.c_str(), program.c_str(), std::to_string(ready[1]).c_str(), nullptr);
             _exit(1);
@@ -252,7 +252,7 @@ TEST_F(Connection, TellsNothingToAnotherUser)
 {
     constexpr int32_t NO_REQUEST = -1;  // the first that the stranger hears, and from the test itself
     unlink(DAEMON_SOCKET);
-    const pid_t stranger = fork();
+    const pid_t stranger = forkWhileOthersSleep();
     if (stranger == 0) {
         if (setgid(12345) || setuid(12345))
             _exit(2);

@@ -31,11 +31,12 @@ protected:
     {
         EXPECT_TRUE(isInService(own));
         EXPECT_FALSE(IsSameTestRunning(own->board, RM_DIAG_TEST_DPORT));
-        RizGetBoardNumber(&name);  // asks for the port's name once after each change of a link
-        const uint32_t calls = sim::callCount(own->board);
+        // Without the questions for its name, which may come at any time.
+        const auto calls = [&] { return sim::callCount(own->board) - sim::callCount(own->board, "KDL_GetDrvInfo"); };
+        const uint32_t before = calls();
         EXPECT_EQ(cancel(own, handle), 0u);
         EXPECT_EQ(poll(handle), status);
-        EXPECT_EQ(sim::callCount(own->board), calls) << "after the final answer";
+        EXPECT_EQ(calls(), before) << "after the final answer";
     }
 
     sim::Port& own = port(0xE300);

@@ -244,7 +244,7 @@ TEST_F(Download, WaitsWhileAnotherProcessHoldsAPort)
     int held[2], release[2];
     ASSERT_EQ(pipe(held) | pipe(release), 0);
     char byte = 0;
-    const pid_t holder = fork();
+    const pid_t holder = forkWhileOthersSleep();
     if (holder == 0) {
         AdapterLock lock(port(0xE200, 1)->board);
         (void)!write(held[1], &byte, 1);

@@ -41,11 +41,13 @@ TEST(FeatureLog, AForkedChildWritesBehindWhatAThreadIsWriting)
     std::jthread writer([&] { log.entry(large); });
     while (fs::file_size(path) == 0)
         std::this_thread::yield();
-    EXPECT_TRUE(inOtherProcess([&] {
-        alarm(60);
-        log.entry("of the child");
-        return true;
-    }));
+    EXPECT_TRUE(inOtherProcess(
+        [&] {
+            alarm(60);
+            log.entry("of the child");
+            return true;
+        },
+        fork));  // at once, while the thread is at work
     writer.join();
     std::string text;
     EXPECT_TRUE(readWholeFile(path.c_str(), text, 2 * large.size()));

@@ -31,10 +31,12 @@ TEST(OobForked, AChildDoesNotWaitForAFirstUseOfItsParent)
             });
             while (!begins)
                 continue;
-            return inOtherProcess([=] {
-                alarm(60);
-                return !IsProxyLocalhost(unknown);
-            });
+            return inOtherProcess(
+                [=] {
+                    alarm(60);
+                    return !IsProxyLocalhost(unknown);
+                },
+                fork);  // at once, while the thread is at work
         }));
 }
 
