@@ -1,6 +1,6 @@
 # places.sh PREFIX FOLDER...: makes the folders below the prefix, which CMake would leave to the caller's umask; and the
-# directories and settings files that the libraries look for at fixed places, whatever the prefix. All below $DESTDIR
-# when that is set. What is there stays as it is, with its owner and its access list.
+# directories and files that the libraries look for at fixed places, whatever the prefix. All below $DESTDIR when it is
+# set. What is there stays as it is, with its owner and its access list.
 set -eu
 umask 022
 
@@ -43,3 +43,17 @@ for name in rm.conf dovoveDiscConfig dovoveRMOptions dovoveRMPref; do file $sett
 
 grep -qs '^RepositoryDir:.' "$root$settings/dovoveRMConfig" ||
     echo "$root$settings/dovoveRMConfig is kept, but the libraries start only with a line such as $repository" >&2
+
+case " $* " in
+*" sbin "*) # the daemon's place: the libraries start it with this script
+    starter=$install/scripts/start_tvxdiscovery.sh
+    daemon=$(realpath -ms "$prefix")/sbin/varezuderozuv # whatever folder the script is run from
+    if ! isThere $starter; then
+        echo "-- Creating: $root$starter"
+        install -m 755 /dev/null "$root$starter"
+        printf "#!/bin/sh\nsetsid -f '%s'\n" "$daemon" >"$root$starter"
+    fi
+    grep -qsF "$daemon" "$root$starter" ||
+        echo "$root$starter is kept, but does not name the daemon that is installed now, $daemon" >&2
+    ;;
+esac

@@ -25,8 +25,9 @@ export LD_LIBRARY_PATH=/tmp/driver
 
 installBelow /tmp/stage
 expect "DESTDIR leaves the host alone" "" "$(ls -d "${places[@]}" 2>/dev/null)"
-expect "deliverables, headers and settings are installed, and nothing else" \
+expect "deliverables, headers, settings and the daemon's script are installed, and nothing else" \
     "$(echo "$settingsFiles"
+       echo $install/scripts/start_tvxdiscovery.sh
        ls "$project/include" | sed 's,^,/usr/local/include/vorevuzad/,'
        printf '/usr/local/lib/lib%s.so\n' "${libraries[@]}"
        echo /usr/local/sbin/varezuderozuv)" \
@@ -42,8 +43,8 @@ for file in stage/usr/local/lib/* stage/usr/local/sbin/*; do
 done
 
 installBelow ""
-printf '#!/bin/sh\nsetsid -f /usr/local/sbin/varezuderozuv\n' >$install/scripts/start_tvxdiscovery.sh
-chmod 755 $install/scripts/start_tvxdiscovery.sh
+expect "a script that starts another daemon is told" /tmp/stage/usr/sbin/varezuderozuv \
+    "$(sh "$project/install/places.sh" stage/usr sbin 2>&1 >/dev/null | awk '{ print $NF }')"
 headers=()
 for header in /usr/local/include/vorevuzad/*; do headers+=(-include "$header"); done
 for standard in c99 c++11 c++14 c++17 c++20; do
