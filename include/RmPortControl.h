@@ -4,8 +4,9 @@
 
 #include "RmTypes.h"
 
-/* Waits until the adapter answers again, up to 90 s. 12 also for an older adapter whose firmware update has broken off:
- * it runs on, but would not start again before the whole firmware has been downloaded to it. */
+/* Takes the port's disks away for a while, and waits until the adapter answers again, up to 90 s. 12 also for an older
+ * adapter whose firmware update has broken off: it runs on, but would not start again before the whole firmware has
+ * been downloaded to it. */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 /* Takes a port out of service (0), which lasts over restarts, or back into it. activation tells what brings the change
  * about: 0 nothing has changed, else an RM_ParamActivation. 2: it cannot be disabled, 221: its host boots from it. */
@@ -23,7 +24,7 @@ RM_API RM_STATUS RM_IsSesProcess(void);
 RM_API RM_STATUS RM_IsDefaultSesPassword(void);
 
 /* The same for the ports of this host. */
-RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
+RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type); /* the type changes nothing */
 RM_API RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
 RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
 RM_API RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME port, int32_t* first, int32_t* second);

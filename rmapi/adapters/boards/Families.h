@@ -2,6 +2,23 @@
 //
 // A family code is the PCI device id that names a generation; for some it stands for a blade, a dual-channel or a
 // multi-function board. 0 means unknown. Predicates answer 1 or 0, 0 when the ids cannot be read.
+//
+// The families, eldest first, with their fastest speed and how they are spoken to. SLI-3: mailbox commands, SLI-4:
+// configuration commands as well (rmapi/adapters/commands), service: that of converged adapters (rmapi/cna).
+//
+//     Draxil, Oskelt          Fibre Channel    2 Gbit/s         SLI-3
+//     Kettir, Ombrel          Fibre Channel                     SLI-3
+//     Caskel                  Fibre Channel    4 Gbit/s         SLI-3
+//     Pellix, Silvar          Fibre Channel    8 Gbit/s         SLI-3
+//     Drussel, Brondel        converged        10 Gbit/s        service, for FCoE also SLI-4
+//     Morvane                 converged        40 Gbit/s        service, for FCoE also SLI-4
+//     Direzov G5, G6          Fibre Channel    16, 32 Gbit/s    SLI-4
+//     Direzov FCoE, NIC       converged        10 Gbit/s        service, for FCoE also SLI-4
+//     Zevude, Zevude Plus     Fibre Channel    32, 64 Gbit/s    SLI-4
+//
+// Bandcore stands for Drussel, Brondel and Morvane. Tamrel is a Caskel with an FCoE chip of 10 Gbit/s
+// (rmapi/firmware/chip). Of Pellix, Quostin has NIC ports besides, Quenor takes signed firmware only, and Gastrel is a
+// blade's.
 #pragma once
 
 #include "RmTypes.h"

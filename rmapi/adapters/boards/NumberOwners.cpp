@@ -23,9 +23,9 @@ using Clock = std::chrono::steady_clock;
 namespace {
 
 struct ShownPort {
-    int host = -1;    // its number in /sys
-    HBA_NAME name{};  // may come late
-    uint32_t function = 0;
+    int host = -1;          // its number in /sys
+    HBA_NAME name{};        // may come late
+    uint32_t function = 0;  // the inode of its PCI function's directory
 };
 
 struct Owner {

@@ -20,4 +20,4 @@ uint8_t partOf(const ProgramId& program);  // 0: the adapter comes up without on
 
 void beginPart(int board, uint8_t parts);
 void endPart(int board, uint8_t parts);
-uint8_t halfWrittenParts(int board);
+uint8_t halfWrittenParts(int board);  // also brings the adapter's note up to date
