@@ -39,7 +39,7 @@ TEST(DiscLog, HoldsTheLinesThatItsSettingsAskFor)
     ASSERT_TRUE(replaceFile(PATH, "before\n"));
     replaceKeyValue(DISC_SETTINGS_FILE, "DISCO_LOG_PATH", PATH);
     OpenDiscoLog();
-    const HBA_NAME port = {0x10, 0, 0, 0, 0xC9, 0xAB, 0, 1};
+    const HBA_NAME port = {0x10, 0, 2, 0xD0, 0xF0, 0xAB, 0, 1};
     disco_printf(DISC_LOG_ALWAYS, nullptr, "Discovery startup");
     disco_printf(DISC_LOG_SLOW, &port, "one line end, system '%s'\n", "alpha");
     disco_printf(DISC_LOG_IN_BAND | DISC_LOG_OOB, &port, "not asked for");
@@ -50,7 +50,7 @@ TEST(DiscLog, HoldsTheLinesThatItsSettingsAskFor)
         "before\n"
         "\n\\[ \\d\\d/\\d\\d/\\d\\d \\d\\d:\\d\\d:\\d\\d: DIREZE DISCOVERY VERSION 14\\.0\\.326\\.24 \\]\n\n"
         "\\d\\d:\\d\\d:\\d\\d: Discovery startup\n"
-        "\\d\\d:\\d\\d:\\d\\d:  HBA 10:00:00:00:c9:ab:00:01 -  one line end, system 'alpha'\n"
+        "\\d\\d:\\d\\d:\\d\\d:  HBA 10:00:02:d0:f0:ab:00:01 -  one line end, system 'alpha'\n"
         "\\d\\d:\\d\\d:\\d\\d: x{500}\n"
         "\\d\\d:\\d\\d:\\d\\d: next\n");
     EXPECT_TRUE(std::regex_match(logText(), expected)) << logText();

@@ -16,7 +16,7 @@ protected:
     CtTest() { OOB_RizOBTcpSockInit(); }
     ~CtTest() override { OOB_RizOBTcpSockUninit(); }
 
-    static constexpr HBA_NAME PORT = {{0x10, 0x00, 0x00, 0x90, 0xFA, 0x01, 0x02, 0x03}};
+    static constexpr HBA_NAME PORT = {{0x10, 0x00, 0x02, 0xD0, 0xF0, 0x01, 0x02, 0x03}};
 };
 
 // Bytes written out by hand: pairs of digits, blanks between them as it pleases.

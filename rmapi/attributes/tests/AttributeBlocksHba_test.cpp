@@ -335,7 +335,7 @@ TEST_F(HbaAttributes, StaleDataAreReadOnceMore)
 
 TEST_F(HbaAttributes, UnknownPortLeavesTheBlockAlone)
 {
-    const HBA_NAME unknown{{0x10, 0, 0, 0x90, 0xFA, 1, 2, 3}};
+    const HBA_NAME unknown{{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
     const Block block(ROOM, [&](auto... arguments) { return buildHbaAttributes(&unknown, arguments...); });
     EXPECT_EQ(block.status, RM_STATUS_ERROR_NOT_FOUND);
     EXPECT_EQ(block.count(), 0xAAAAAAAA);

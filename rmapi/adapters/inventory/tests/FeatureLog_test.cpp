@@ -81,13 +81,13 @@ TEST(Convert, BytesBecomeText)
 {
     const uint8_t mac[] = {0, 0, 0x0A, 0x0B, 0x0C, 0x0D};
     const uint8_t text[] = {'A', 'B', 'C', 0, 0, 0};
-    const HBA_NAME name{{0x10, 0, 0, 0, 0xC9, 1, 2, 0xFF}};
+    const HBA_NAME name{{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 0xFF}};
     EXPECT_EQ(Convert::toString(mac, 6), "00000a0b0c0d");
     EXPECT_EQ(Convert::toString(text, 6), "ABC");
     EXPECT_EQ(Convert::toString(text, 2), "AB");
     EXPECT_EQ(Convert::toString(nullptr, 6), "");
     EXPECT_EQ(Convert::toString(uint8_t(10)), "a");
-    EXPECT_EQ(Convert::toString(&name), "10:00:00:00:c9:01:02:ff");
+    EXPECT_EQ(Convert::toString(&name), "10:00:02:d0:f0:01:02:ff");
     EXPECT_EQ(Convert::MACtoString(mac), "00-00-0a-0b-0c-0d");
     EXPECT_TRUE(Convert::isValidMACAddress(mac));
     EXPECT_FALSE(Convert::isValidMACAddress(HBA_NAME{}.wwn));

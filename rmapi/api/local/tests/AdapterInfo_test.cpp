@@ -183,7 +183,7 @@ TEST_F(AdapterInfo, PortsThatTheDriverOpensToNvme)
 
 TEST(AdapterInfoFlags, FollowTheProtocol)
 {
-    constexpr HBA_NAME NODE = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, ADDRESS = {{0, 0x90, 0xFA, 1, 2, 3}};
+    constexpr HBA_NAME NODE = {{0x20, 0, 0, 0, 0, 0, 0, 1}}, ADDRESS = {{2, 0xD0, 0xF0, 1, 2, 3}};
     const struct {
         uint32_t functionType, local, discovered;
     } rows[] = {

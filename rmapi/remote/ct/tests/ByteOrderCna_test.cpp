@@ -165,7 +165,7 @@ TEST(ByteOrderCna, RequestWithTheConfiguredProfile)
 
     Bytes request(11196);
     const HBA_NAME host = {{0xFF, 0, 0, 0, 10, 0, 0, 1}};
-    const HBA_NAME adapter = {{0x10, 0, 0, 0, 0xC9, 1, 2, 3}};
+    const HBA_NAME adapter = {{0x10, 0, 2, 0xD0, 0xF0, 1, 2, 3}};
     prep_CTRequest_SetAdaptrPortConfig(host, adapter, reinterpret_cast<CT_Req*>(request.data()), nullptr, config.get());
 
     EXPECT_EQ(reinterpret_cast<const CtPreamble*>(request.data())->command, 0x704);
@@ -175,7 +175,7 @@ TEST(ByteOrderCna, RequestWithTheConfiguredProfile)
         std::copy(bytes.begin(), bytes.end(), expected.begin() + ptrdiff_t(240 + offset));
     };
     std::copy(request.begin(), request.begin() + 240, expected.begin());
-    put(0, "C9000000 00000000 10000000 C9010203 FF000000 0A000001");
+    put(0, "C9000000 00000000 100002D0 F0010203 FF000000 0A000001");
     put(32, "00000002 00000003 00000004 00000005");
     put(5632, "00000006 00000007");
     for (size_t entry : {5644, 5644 + 332}) {

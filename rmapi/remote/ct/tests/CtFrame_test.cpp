@@ -51,7 +51,7 @@ TEST_F(CtFrame, TravelsInTheLayoutThatHostsAgreedOn)
     ASSERT_EQ(received.size(), 1u);
     EXPECT_EQ(hex(received[0]),
               hex(bytes("02000000 0a102000 01804000 00000000 00000000 01020304") + std::string(80, 0) +
-                  bytes("000000c9 a1b2c3d4 10000090fa010203 ff00255b 0a1f0002 656e6400 00000000")));
+                  bytes("000000c9 a1b2c3d4 100002d0f0010203 ff00255b 0a1f0002 656e6400 00000000")));
     EXPECT_EQ(gTransactionId, 0x01020305u);
     EXPECT_TRUE(exchange.rejected()) << "nobody answers it yet";
 }
@@ -229,7 +229,7 @@ TEST_F(CtFrame, LeavesALineInTheLogWhenItFailsAtTheAgent)
 {
     agent.tell("refuse 180 ff 0 19");
     EXPECT_THAT(logOf(0, [&] { EXPECT_EQ(ask(agent.host(), PORT), 306u); }),
-                testing::HasSubstr("SendMgmtCommand - Host=10.31.0.2, adapter 10:00:00:90:fa:01:02:03, OpCode 0x180, "
+                testing::HasSubstr("SendMgmtCommand - Host=10.31.0.2, adapter 10:00:02:d0:f0:01:02:03, OpCode 0x180, "
                                    "Status=306 - ERROR: Request to non-managment host"));
     agent.tell("normal");
     EXPECT_EQ(logOf(0, [&] { EXPECT_EQ(ask(agent.host()), 0u); }), "");

@@ -70,7 +70,7 @@ TEST_F(CtSecured, RunsWithAKeyThatIsAskedForFirst)
 
     const std::string &key = received[0], &command = received[1];
     EXPECT_EQ(hex(key), hex(bytes("03000000 0a102400 04414000 00000000 00000000 00000032") + std::string(216, 0) +
-                            bytes("000000c9 00000000 10000090fa010203") + std::string(12, 0)));
+                            bytes("000000c9 00000000 100002d0f0010203") + std::string(12, 0)));
     ASSERT_EQ(command.size(), 124u + 136);
     EXPECT_EQ(hex(command.substr(0, 24)),
               "03000000"

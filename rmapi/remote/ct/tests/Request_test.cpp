@@ -44,7 +44,7 @@ TEST_F(RequestRows, FieldsStandWhereTheyAreNamed)
                   .send(),
               0u);
     EXPECT_EQ(hex(agent.received().at(0).substr(104)),
-              hex(bytes("000000c9 10000090fa010203 0a0b0c0d 0d0c0b0a 61626300 0102000003040506 0000000000000000"
+              hex(bytes("000000c9 100002d0f0010203 0a0b0c0d 0d0c0b0a 61626300 0102000003040506 0000000000000000"
                         "03040506 00000000 01000000 00000007")));
 }
 

@@ -150,7 +150,7 @@ TEST_F(RemoteAttributes, StatisticsOfAnOlderAgent)
 // What travels behind the header.
 TEST_F(RemoteAttributes, AreAskedForInTheLayoutThatHostsAgreedOn)
 {
-    const std::string port = "10000090fa010203", host = hex(agent.host());
+    const std::string port = "100002d0f0010203", host = hex(agent.host());
     const std::string common = "000000c900000000" + port + host;
     const struct {
         BlockCall call;

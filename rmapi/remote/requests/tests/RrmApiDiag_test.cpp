@@ -32,7 +32,7 @@ protected:
 TEST_F(DiagRequests, TravelInTheLayoutThatHostsAgreedOn)
 {
     constexpr HBA_NAME FAR{{1, 2, 3, 4, 5, 6, 7, 8}};
-    const std::string names = "10000090fa010203" + hex(host), far = "0102030405060708", nobody = zeros(8);
+    const std::string names = "100002d0f0010203" + hex(host), far = "0102030405060708", nobody = zeros(8);
     const std::string yes = "ffffffff", no = "00000000", plain = names + zeros(12),
                       ab = names + yes + "6162" + zeros(6);
     RM_PCI_REGISTERS registers;

@@ -55,10 +55,10 @@ TEST_F(FileTransfer, TravelsInTheLayoutThatHostsAgreedOn)
     EXPECT_EQ(send("content"), 0u);
     const auto received = agent.received();
     ASSERT_EQ(received.size(), 2u);
-    EXPECT_EQ(hex(received[0].substr(104)), hex(bytes("000000c9") + zeros(20) + bytes("10000090fa010203 0000002b") +
+    EXPECT_EQ(hex(received[0].substr(104)), hex(bytes("000000c9") + zeros(20) + bytes("100002d0f0010203 0000002b") +
                                                 zeros(28) + "remote.bin" + zeros(2)));
     EXPECT_EQ(hex(received[1].substr(104)),
-              hex(bytes("000000c9 00000003 00000001") + zeros(12) + bytes("10000090fa010203") + "content" + zeros(1)));
+              hex(bytes("000000c9 00000003 00000001") + zeros(12) + bytes("100002d0f0010203") + "content" + zeros(1)));
 }
 
 TEST_F(FileTransfer, EndsWithTheFirstRefusal)

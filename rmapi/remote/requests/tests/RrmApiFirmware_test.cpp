@@ -11,7 +11,7 @@ protected:
 }  // namespace
 
 // As the port's name and the host's address travel.
-static const std::string PORT_AND_HOST = bytes("10000090fa010203 ff00255b0a220002");
+static const std::string PORT_AND_HOST = bytes("100002d0f0010203 ff00255b0a220002");
 
 TEST_F(RemoteFirmware, DownloadsNameTheirFile)
 {

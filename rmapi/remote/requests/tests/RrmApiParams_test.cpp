@@ -39,7 +39,7 @@ protected:
 
     sim::TestAgent agent{"rrm-params=10.44.0.2", "", "none"};
     const HBA_NAME host = agent.host();
-    const std::string portAndHost = "10000090fa010203" + hex(host);
+    const std::string portAndHost = "100002d0f0010203" + hex(host);
 };
 
 }  // namespace

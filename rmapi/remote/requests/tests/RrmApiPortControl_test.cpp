@@ -13,7 +13,7 @@ class RemotePortControl : public CtTest {
 protected:
     sim::TestAgent agent{"rrm-port-control=10.43.0.2", "", "none"};
     const HBA_NAME host = agent.host();
-    const std::string port = "10000090fa010203", address = hex(host);
+    const std::string port = "100002d0f0010203", address = hex(host);
     uint8_t activation = 77;
     int32_t first = 7, second = 7, support = 77;
 };

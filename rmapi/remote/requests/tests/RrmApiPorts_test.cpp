@@ -64,7 +64,7 @@ TEST_F(RemotePorts, AnswerSmallQuestions)
     agent.tell("normal");
     agent.tell(acceptWith("11f", "00000000"));
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 0u);
-    EXPECT_EQ(hex(agent.received().at(0).substr(104)), "000000c910000090fa010203" + hex(agent.host()));
+    EXPECT_EQ(hex(agent.received().at(0).substr(104)), "000000c9100002d0f0010203" + hex(agent.host()));
     agent.tell("normal");
     agent.tell("refuse 11f 9 5 6");
     EXPECT_EQ(RRM_Clear10GBaseTCounter(agent.host(), PORT), 6u);

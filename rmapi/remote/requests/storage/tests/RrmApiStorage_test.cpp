@@ -230,7 +230,7 @@ TEST_F(RemoteStorage, MultipathTravelsAsAgreed)
         {[&] { return RRM_IsHostRendlowEnabled(host, PORT, &number, data); }, 0x1A5, 112, ""},
         {[&] { return RRM_mplGetPortList(host, PORT, makeEntryList(&_RM_MPL_PORT_LIST::count, 203).get()); }, 0x1A6,
          196, "000000cb"},
-        {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); }, 0x1A7, 116, "90000010 030201fa"},
+        {[&] { return RRM_mplGetAdapterDriverDeviceInstance(host, PORT, &number); }, 0x1A7, 116, "d0020010 030201f0"},
         {[&] { return RRM_mplGetAdapterWwn(host, PORT, 3, &name); }, 0x1A8, 112, "00000003"},
         {[&] { return RRM_getUdevDeviceName(host, PORT, "2:0:1", data); }, 0x1A9, 144, "00000005 3a303a32 00000031"},
         {[&] { return RRM_getUdevDeviceName(host, PORT, std::string(31, 'D').c_str(), data); }, 0x1A9, 144,

@@ -9,7 +9,7 @@
 
 int main(int, char** arguments)
 {
-    constexpr HBA_NAME ANY_PORT = {{0x10, 0x00, 0x00, 0x90, 0xFA, 0x01, 0x02, 0x03}};
+    constexpr HBA_NAME ANY_PORT = {{0x10, 0x00, 0x02, 0xD0, 0xF0, 0x01, 0x02, 0x03}};
     if (RM_InitLib() != RM_STATUS_OK)
         abort();
     const auto host = std::bit_cast<HBA_NAME>(htobe64(strtoull(arguments[1], nullptr, 16)));
