@@ -50,8 +50,9 @@ case " $* " in
     daemon=$(realpath -ms "$prefix")/sbin/varezuderozuv # whatever folder the script is run from
     if ! isThere $starter; then
         echo "-- Creating: $root$starter"
-        install -m 755 /dev/null "$root$starter"
-        printf "#!/bin/sh\nsetsid -f '%s'\n" "$daemon" >"$root$starter"
+        install -m 755 /dev/null "$root$starter.new" # there is a whole one or none, wherever this ends
+        printf "#!/bin/sh\nsetsid -f '%s'\n" "$daemon" >"$root$starter.new"
+        mv "$root$starter.new" "$root$starter"
     fi
     grep -qsF "$daemon" "$root$starter" ||
         echo "$root$starter is kept, but does not name the daemon that is installed now, $daemon" >&2
