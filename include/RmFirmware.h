@@ -56,8 +56,9 @@ RM_API RM_STATUS RM_ImportHBAFileA(const char* path);
 RM_API RM_STATUS RM_ImportHBAFileUNIX(const char* path);
 RM_API RM_STATUS RM_ImportHBAFileW(const char* path); /* does nothing: 0 */
 
-/* Sends the file source of this host's repository to that of the port's host, as destination. Nothing is sent, with 0,
- * for a port of this host, to 127.0.0.1 and to a CIM host. 200: the repository has no such file. */
+/* Sends the file source of this host's repository, on a read-only root the file itself, to that of the port's host, as
+ * destination. Nothing is sent, with 0, for a port of this host, to 127.0.0.1 and to a CIM host. 200: there is no such
+ * file. */
 RM_API RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
 RM_API RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName);

@@ -3,6 +3,7 @@
 #include <pthread.h>
 #include <unistd.h>
 
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <set>
@@ -42,8 +43,9 @@ static CBoeFileName::Use& useOf(const std::string& path)
 {
     char inRepository[256];
     GenerateRepositoryNameUNIX(path.c_str(), inRepository);
+    const std::string name = std::filesystem::path(inRepository).filename();  // all that other hosts know it by
     const std::lock_guard lock(gNames.mutex);
-    return gNames.uses[inRepository];
+    return gNames.uses[name];
 }
 
 CBoeFileName::CBoeFileName(const std::string& path)

@@ -10,10 +10,10 @@ void CBOE_FwDl_Job::TakeFile(const char* fileName)
 {
     m_FileName = fileName;
     m_Name.emplace(m_FileName);
-    if (!m_Name->Take())
+    if (!BeginPhase())
         return;
     ImportFile();
-    m_Name->GiveBack();
+    LeavePhase();
 }
 
 // Unless it is still the one that the repositories have under its name.

@@ -5,6 +5,7 @@
 
 #include "clients/batchops/FileName.h"
 #include "clients/batchops/Job.h"
+#include "common/Settings.h"
 
 class CBOE_FwDl_Job : public CBOE_Job {
 protected:
@@ -17,7 +18,8 @@ protected:
 
 private:
     void TakeFile(const char* fileName) override;
-    bool BeginPhase() override { return m_Name->Take(); }
+    // On a read-only root nothing is copied here, so only other hosts can take one file for another.
+    bool BeginPhase() override { return (IsReadOnlyFS() && OtherHosts() == 0) || m_Name->Take(); }
     void LeavePhase() override { m_Name->GiveBack(); }
     bool HasPreExecute() const override { return true; }
     void PreExecute(bool silently) override;

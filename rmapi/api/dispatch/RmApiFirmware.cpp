@@ -11,6 +11,7 @@
 #include "common/AttributeList.h"
 #include "common/HexText.h"
 #include "common/Log.h"
+#include "common/Settings.h"
 #include "rmapi/api/dispatch/Call.h"
 #include "rmapi/cna/mal/MalTexts.h"
 #include "rmapi/firmware/Repository.h"
@@ -42,12 +43,18 @@ RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path)
 
 // ---- Files
 
+// The name by which this host finds its copy: on a read-only root that is the path of the file itself.
+static RM_STATUS nameHereOf(const char* file, std::string& name)
+{
+    return (IsReadOnlyFS() ? repositoryPathOf : repositoryNameOf)(file, name);
+}
+
 RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName)
 {
     if (isLocalPort(port))
         return RM_STATUS_OK;
     std::string here, there;
-    if (const RM_STATUS refused = repositoryNameOf(localName, here))
+    if (const RM_STATUS refused = nameHereOf(localName, here))
         return refused;
     if (const RM_STATUS refused = repositoryNameOf(resourceName, there))
         return refused;
@@ -198,7 +205,7 @@ RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, u
 RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags)
 {
     std::string name;
-    if (const RM_STATUS refused = repositoryNameOf(path, name))
+    if (const RM_STATUS refused = (isLocalPort(port) ? nameHereOf : repositoryNameOf)(path, name))
         return refused;
     return Call(host, port, name.c_str(), flags).run(LRM_DownloadFirmware, RRM_DownloadFirmware);
 }

@@ -1,15 +1,26 @@
-// run: simhost --scenario firmware.scn --speed 50
+// run: simhost --scenario firmware.scn --net read-only=10.141.0.1 --speed 50
 // Whether the root can be written is found out once: this test needs a process of its own.
 #include <sys/mount.h>
 
 #include "platform/testing/FirmwareTest.h"
+#include "platform/testing/TestAgent.h"
+#include "rmapi/remote/transport/OobTransport.h"
 
 class FirmwareOnReadOnlyRoot : public FirmwareTest {
 protected:
     static void SetUpTestSuite()
     {
+        OOB_RizOBTcpSockInit();
+        agent.emplace("read-only=10.141.0.2", "", "none");
         ASSERT_EQ(mount(nullptr, "/", nullptr, MS_REMOUNT | MS_BIND | MS_RDONLY, nullptr), 0);
     }
+    static void TearDownTestSuite()
+    {
+        agent.reset();
+        OOB_RizOBTcpSockUninit();
+    }
+
+    static inline std::optional<sim::TestAgent> agent;
 };
 
 TEST_F(FirmwareOnReadOnlyRoot, IsTakenWhereItLies)
@@ -19,4 +30,12 @@ TEST_F(FirmwareOnReadOnlyRoot, IsTakenWhereItLies)
     EXPECT_TRUE(directoryEntries(clientRepository).empty());
     EXPECT_EQ(RM_DownloadFirmwareA(HERE, nameOf(port(0xE200)), path.c_str(), 0), 0u);
     EXPECT_STREQ(port(0xE200)->firmwareVersion, "14.2.1.7");
+
+    const std::string older = folder.write("older firmware.grp", image::grp(0xE200, "14.2.1.6"));
+    EXPECT_EQ(RM_DownloadFirmwareUNIX(HERE, nameOf(port(0xE200)), older.c_str(), 0), 0u);
+    EXPECT_STREQ(port(0xE200)->firmwareVersion, "14.2.1.6");
+
+    constexpr HBA_NAME FAR{{0x10, 0, 2, 0xD0, 0xF0, 0x20}};
+    EXPECT_EQ(RM_SendHBAFileA(agent->host(), FAR, older.c_str(), older.c_str()), 0u);
+    EXPECT_EQ(agent->ask("file older firmware.grp"), image::grp(0xE200, "14.2.1.6"));
 }
