@@ -26,8 +26,8 @@ static void showLine(const char* host, HBA_NAME port, const std::string& text)
     printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : nameText(port).c_str(), text.c_str());
 }
 
-// The ports of an adapter share its firmware, so one of each is added. False when it is not known of every port whether
-// the file fits it.
+// The ports of an adapter share its firmware, so one of each is added; each port of an older one has its own. False
+// when it is not known of every port whether the file fits it.
 static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const char* hostName)
 {
     std::vector<HBA_NAME> ports;
@@ -50,7 +50,8 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
         BOE_BATCH_ARG argument{.hbaAddress = port, .proxyAddress = host};
         snprintf(argument.hostName, sizeof argument.hostName, "%s", hostName);
         BOE_AddBatchArg(job, &argument);
-        if (adapter.text(SerialNumber) != Attributes::MISSING)
+        const bool isOlder = adapter.number<uint32_t>(FunctionType, FUNCTION_TYPE_FC) == FUNCTION_TYPE_FC;
+        if (!isOlder && adapter.text(SerialNumber) != Attributes::MISSING)
             added.insert(adapter.text(SerialNumber));
     }
     return isComplete;

@@ -24,6 +24,14 @@ expect "without a setting all ports are shown" "$listed" "$(ports)"
 expect "and that is told" "showports: no setting tells whether management is secure, so it is not" "$(</tmp/told)"
 umount $settings
 
+# updated FILE FAMILY VERSION...: how many ports of an adapter with two get the new firmware.
+updated() {
+    simhost --scenario two_ports_each.scn -- sh -c 'makeimage "$@"; updatefirmware "$1"' sh "$@" |
+        grep -c "the new firmware runs"
+}
+expect "each port of an older adapter has firmware of its own" 2 "$(updated /tmp/kz8.all 0xF100 2.10a3 5.40a1)"
+expect "those of a newer one share it" 1 "$(updated /tmp/kz16.grp 0xE200 14.2.455.11)"
+
 follow watchalone
 await "Changes"
 adapterctl link 0 unplugged
