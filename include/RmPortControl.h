@@ -9,7 +9,8 @@
  * been downloaded to it. */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 /* Takes a port out of service (0), which lasts over restarts, or back into it. activation tells what brings the change
- * about: 0 nothing has changed, else an RM_ParamActivation. 2: it cannot be disabled, 221: its host boots from it. */
+ * about: 0 nothing has changed, else an RM_ParamActivation. 2: it cannot be disabled, 221: its host boots from it; 254,
+ * 302: its host did not answer in time, and the port is not as asked. */
 RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
 /* 0 when it answers. */
 RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);

@@ -104,5 +104,9 @@ RM_STATUS statusOfSetting(int kdlStatus, RM_STATUS otherwise);
 // Turns a state of the HBA API into one of RM_PortStateValue where it applies. Whatever it returns, the state is good.
 // Takes no semaphore.
 RM_STATUS updateFCPortState(HBA_NAME port, uint32_t* state);
+constexpr bool isOutOfService(uint32_t state)
+{
+    return state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
+}
 // What the HBA API tells of an FC port or an FCoE function, with that state. 0, 72, 64 or the HBA API's status.
 RM_STATUS readPortAttributes(const HBA_NAME& port, PortKind kind, HBA_HANDLE& handle, HBA_PORTATTRIBUTES& attributes);

@@ -173,8 +173,7 @@ static RM_STATUS setFcPortEnabled(const HBA_NAME& port, bool enable, uint8_t* ac
         return lock.status();
     uint32_t state = 0;
     RM_STATUS status = readStateLocked(port, board, state);
-    const bool isDisabled = state >= FC_PORT_ONLINE_PERSIST_DOWN && state <= FC_PORT_HELD_DOWN;
-    if (status == RM_STATUS_OK && enable == isDisabled)
+    if (status == RM_STATUS_OK && enable == isOutOfService(state))
         status = refused ? refused : changeLocked(board, enable, state, activation);
     trace(TRACE_SEMAPHORE, "%s: calling releaseHbaSemaphoreByBoardNumber", CALL);
     if (lock.release() != RM_STATUS_OK)

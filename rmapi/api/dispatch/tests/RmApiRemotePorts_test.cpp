@@ -97,8 +97,16 @@ TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
     EXPECT_EQ(RM_SetPortEnabled(host, name, 0, &activation), 221u) << "that host boots from it";
 
     agent.tell("refuse 431 ff 0 fe");  // no answer from the adapter in time
-    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u);
-    EXPECT_EQ(RM_SetPortEnabled(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}, 0, &activation), 0u);
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 0u) << "it is in service";
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 254u);
+    agent.tell("heal 431");
+    agent.tell("silent 431");
+    agent.tell("refuse 103 ff 1 1");  // its state, asked for once more
+    agent.tell("times 103 1");
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 0, &activation), 0u) << "only the answer was lost";
+    agent.tell("refuse 431 ff 0 fe");                               // still without an answer
+    agent.tell("adapterctl fail KDL_GetPersistLinkDown result=1");  // once
+    EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 302u) << "the request was lost";
 }
 
 TEST_F(RemotePorts, AnswerAgainAfterAReset)
