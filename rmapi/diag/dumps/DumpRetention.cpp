@@ -184,6 +184,8 @@ RM_STATUS Dump_DeleteDumpFiles(HBA_NAME port)
         return RM_STATUS_ERROR_MAILBOX_FAILED;
     forKinds(Dump_DeleteDumpFilesUnix, id.text.c_str(),
              {DUMP_TEXT, DUMP_RECORDS, DUMP_CHIP_LOG, DUMP_OBJECT_IMAGE, DUMP_CORE});
+    if (isByAdapter)  // those that a temperature event has brought bear the port's name
+        Dump_DeleteDumpFilesUnix(idOfPort(port).c_str(), DUMP_TEXT);
     if (hasController)
         forKinds(Dump_DeleteDumpFilesUnix, withHost(controller.text).c_str(),
                  {DUMP_FAT, DUMP_EFD, DUMP_TEXT, DUMP_CORE});

@@ -83,7 +83,8 @@ TEST_F(DumpDirectory, TheDeletionTakesAllOfOnePort)
     const std::string serial = port(0xF400)->serialNumber, wwpn = idOfPort(older);
     plantAll({"a_" + serial + "_1.txt", "b_" + serial + "_1.bin", serial + "_fwlog_1.txt", "!a_" + serial + "_2.txt",
               "a_" + serial + "0_1.txt", "a_" + wwpn + "_1.dmp", "a_" + wwpn + "_1.cee", "h_1.core.part",
-              "!h_2.core.part", "h_3.core.part.1", "a_" + idOfPort(fcoe) + "_1.txt"});
+              "!h_2.core.part", "h_3.core.part.1", "a_" + idOfPort(fcoe) + "_1.txt",
+              "a_" + idOfPort(newer) + "_1.txt"});  // the last tells of heat
     EXPECT_EQ(RM_DeleteDumpFiles(HERE, fcoe), 0u);
     EXPECT_EQ(RM_DeleteDumpFiles(HERE, newer), 0u);
     EXPECT_EQ(files().size(), 7u);
