@@ -8,6 +8,7 @@
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/diag/dumps/Dumps.h"
 #include "rmapi/events/PortEvents.h"
 
@@ -20,6 +21,8 @@ static void process_dump_events(uint32_t board, void* data, uint32_t size)
         return;
     const RM_STATUS status = Dump_DriverDumpEpt(int(board), data, size);
     if (status != RM_STATUS_OK && status != RM_STATUS_ERROR_PARTIAL_DATA)
+        return;
+    if (!UncutWork::mayBegin())  // an end has begun, and what the callback needs may be gone
         return;
     const std::string text = std::string("Driver Initiated dump has been collected at ") + DUMP_PATH_DEFAULT;
     deliverPortEvent(port, PORT_EVENT_DUMP, PORT_DUMPED, text.c_str());

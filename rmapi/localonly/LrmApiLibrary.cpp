@@ -2,6 +2,7 @@
 #include "RmLocalOnly.h"
 #include "common/security/SecureMgmt.h"
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/api/local/LibraryStart.h"
 #include "rmapi/events/PortEvents.h"
 #include "rmapi/fabric/CtMessage.h"
@@ -35,7 +36,8 @@ RM_STATUS LRM_ExitLib()
     if (gLglobalUseCount == 0 || --gLglobalUseCount > 0)
         return RM_STATUS_OK;
     const LibraryChange end(gLglobalUseCount);
-    // The inventory goes with the board map, and these threads use it.
+    // The inventory goes with the board map, and these threads use it. A dump of theirs waits for no port any more.
+    UncutWork::forbid();
     stopPortEvents();
     endWorkAndCloseSemaphores();
     RizResetBoardMap();

@@ -22,6 +22,9 @@ struct Work {
 
 ProcessWide<Work, InChild::IsKept> gWork;
 
+// Of the thread: a signal's handler may call exit on it, and cannot wait for what it interrupts.
+thread_local int gOwnCount;
+
 Work& underWay()
 {
     return gWork.get();
@@ -48,6 +51,7 @@ UncutWork::UncutWork() : m_blockedBefore(blockEndingSignals())
     if (work.process.exchange(thisProcess()) != thisProcess())
         work.count = 0;
     ++work.count;
+    ++gOwnCount;
     m_mayBegin = mayBegin();
 }
 
@@ -57,6 +61,7 @@ UncutWork::~UncutWork()
     {
         const std::lock_guard lock(work.mutex);
         --work.count;
+        --gOwnCount;
     }
     work.ended.notify_all();
     pthread_sigmask(SIG_SETMASK, &m_blockedBefore, nullptr);
@@ -79,7 +84,7 @@ void UncutWork::endAll()
     if (work.process != thisProcess())
         return;
     std::unique_lock lock(work.mutex);
-    work.ended.wait(lock, [&] { return work.count == 0; });
+    work.ended.wait(lock, [&] { return work.count <= gOwnCount; });
 }
 
 void UncutWork::allow()

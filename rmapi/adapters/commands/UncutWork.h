@@ -1,6 +1,6 @@
 // Work that nobody could make up for if it were cut off: a download, after which an adapter may not come up again, or
 // the dump of an older adapter. So a process that is asked to end finishes it first: exit and the library's end wait
-// for it, and its thread takes none of the signals that ask a process to end.
+// for it, unless they are called on its own thread, and that takes none of the signals that ask a process to end.
 //
 //     const UncutWork uncut;
 //     if (!uncut)

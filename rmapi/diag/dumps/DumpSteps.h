@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "rmapi/adapters/boards/BoardMap.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/diag/dumps/DumpFileSet.h"
 #include "rmapi/diag/dumps/DumpObject.h"
 #include "rmapi/diag/dumps/DumpSections.h"
@@ -28,12 +29,13 @@ struct DumpedPort {
 DumpAdapterKind kindOfBoard(int board);  // one of those with a dump object, or DUMP_OLDER_FC
 void writeServiceReport(FILE* text);
 
-// A dump is worth waiting for a busy adapter: 200 attempts of 3 s. False when none has succeeded.
+// A dump is worth waiting for a busy adapter: 200 attempts of 3 s. False when none has succeeded. An end of the process
+// or the library waits for the dump, but not for who else has the adapter.
 template <typename Attempt>
 bool patiently(Attempt attempt)
 {
     constexpr int ATTEMPTS = 200;
-    for (int i = 0; i < ATTEMPTS; ++i)
+    for (int i = 0; i == 0 || (i < ATTEMPTS && UncutWork::mayBegin()); ++i)
         if (attempt())
             return true;
     return false;

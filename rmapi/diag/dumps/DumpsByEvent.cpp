@@ -4,6 +4,7 @@
 #include "common/locks/Semaphores.h"
 #include "rmapi/adapters/boards/Families.h"
 #include "rmapi/adapters/commands/Restarts.h"
+#include "rmapi/adapters/commands/UncutWork.h"
 #include "rmapi/diag/dumps/DumpDirectory.h"
 #include "rmapi/diag/dumps/DumpSteps.h"
 #include "rmapi/diag/dumps/DumpWriters.h"
@@ -134,6 +135,7 @@ RM_STATUS dumpMemory(DumpedPort& port)
     const uint32_t family = IsTamrel(board) ? AdapterFamily(board) : 0;
     const std::string id = idOfPort(port.name);
     Dump_PurgeDumpFiles(id.c_str(), family);
+    std::optional<UncutWork> uncut;  // until the files are closed
     DumpFileSet files(family);
     if (const RM_STATUS failed = files.create(id, false))
         return failed;
@@ -141,6 +143,8 @@ RM_STATUS dumpMemory(DumpedPort& port)
     std::optional<AdapterLock> lock;
     if (!lockPatiently(lock, board))
         return busy();
+    if (!uncut.emplace())
+        return RM_STATUS_ERROR_HBA_BUSY;
     saveMemory(board, files, isPellix);
     lock.reset();  // the chip's part and the information take what they need
     if (const RM_STATUS failed = isTamrelBoard(family) ? dumpChip(port, files.chipLog) : RM_STATUS_OK)

@@ -25,3 +25,10 @@ TEST(UncutWork, EndsWaitForItAndLetNoneBegin)
     UncutWork::allow();
     EXPECT_TRUE(UncutWork());
 }
+
+TEST(UncutWork, AnEndOnItsOwnThreadDoesNotWaitForIt)
+{
+    const UncutWork uncut;
+    UncutWork::endAll();  // as exit does, when a signal's handler calls that
+    UncutWork::allow();
+}

@@ -219,6 +219,18 @@ TEST_F(DumpFailures, AClientHearsOfADumpThatIsThere)
     }
 }
 
+TEST_F(DumpFailures, NobodyHearsOfADumpOnceAnEndHasBegun)
+{
+    sim::Port& adapter = port(0xF400);
+    crash(adapter, 4000);
+    Client client(adapter);
+    UncutWork::forbid();
+    sim::announce(adapter, sim::Change::Dump);
+    EXPECT_EQ(client.hears(), "");
+    EXPECT_EQ(extensions(), ".bin.txt");
+    UncutWork::allow();
+}
+
 TEST_F(DumpFailures, AnImageIsNotKeptBesideABrokenText)
 {
     DumpFileSet set(0xF400);

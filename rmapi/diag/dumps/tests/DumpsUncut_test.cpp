@@ -17,9 +17,9 @@ protected:
         while (sim::callCount(adapter->board, "KDL_GetDriverDumpRegion") == 0)
             usleep(1000);
     }
-    void dumpBeside() const
+    void dumpBeside(RM_STATUS (*take)(const sim::Port&) = dump) const
     {
-        std::thread([this] { dump(adapter); }).detach();
+        std::thread([this, take] { take(adapter); }).detach();
         waitUntilOffline();
     }
     void TearDown() override
@@ -61,5 +61,32 @@ TEST_F(EndDuringADump, ByTheEndOfTheLibrary)
         dumpBeside();
         UncutWork::endAll();
         return dump(adapter) == RM_STATUS_ERROR_HBA_BUSY;
+    }));
+}
+
+TEST_F(EndDuringADump, ThatTheDriverAsksFor)
+{
+    EXPECT_TRUE(inOtherProcess([&]() -> bool {
+        atexit([] { _exit(0); });
+        dumpBeside(dumpForDriver);
+        exit(0);
+    }));
+    EXPECT_THAT(theFile(".txt"), testing::EndsWith("Dump File End\n"));
+    ASSERT_EQ(KDL_SetDumpEnv(adapter->board, KDL_ENV_ONLINE), KDL_ENV_ONLINE);  // as the driver does in the end
+}
+
+TEST_F(EndDuringADump, DoesNotWaitForWhoElseHasThePort)
+{
+    EXPECT_TRUE(inOtherProcess([&] {
+        dumpBeside(dumpForDriver);
+        std::thread([this] {
+            std::optional<AdapterLock> lock;
+            while (!lock.emplace(adapter->board)) {
+            }
+            pause();
+        }).detach();
+        const auto begin = std::chrono::steady_clock::now();
+        UncutWork::endAll();
+        return std::chrono::steady_clock::now() - begin < std::chrono::minutes(2);
     }));
 }
