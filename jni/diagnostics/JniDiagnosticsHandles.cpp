@@ -37,6 +37,9 @@ namespace {
 struct RememberedTests {
     std::mutex lock;
     std::vector<StartedTest> tests;
+    std::condition_variable startsChanged;
+    int starts = 0;  // under way
+    bool areEnding = false;
 };
 
 RememberedTests& remembered()
@@ -51,8 +54,12 @@ void rememberTest(const StartedTest& test)
 {
     if (isPortOfThisHost(test.port))
         return;
-    const std::lock_guard lock(remembered().lock);
+    std::unique_lock lock(remembered().lock);
     remembered().tests.push_back(test);
+    const bool isEnding = remembered().areEnding;
+    lock.unlock();
+    if (isEnding)
+        endTest(test);
 }
 
 void forgetIfOver(const StartedTest& test, RM_STATUS answer)
@@ -61,6 +68,32 @@ void forgetIfOver(const StartedTest& test, RM_STATUS answer)
         return;
     const std::lock_guard lock(remembered().lock);
     std::erase(remembered().tests, test);
+}
+
+TestStart::TestStart(HBA_NAME port, bool isEndless) : m_isAwaited(isEndless && !isPortOfThisHost(port))
+{
+    const std::lock_guard lock(remembered().lock);
+    remembered().starts += m_isAwaited;
+}
+
+TestStart::~TestStart()
+{
+    const std::lock_guard lock(remembered().lock);
+    remembered().starts -= m_isAwaited;
+    remembered().startsChanged.notify_all();
+}
+
+// Each ends its test itself, on its own thread.
+static void awaitStarts(Clock::time_point end)
+{
+    std::unique_lock lock(remembered().lock);
+    remembered().startsChanged.wait_until(lock, end, [] { return remembered().starts == 0; });
+}
+
+void allowTests()
+{
+    const std::lock_guard lock(remembered().lock);
+    remembered().areEnding = false;
 }
 
 // A request to a host that has fallen silent may take minutes. When the time is over, it is left to its thread.
@@ -76,6 +109,7 @@ void endRememberedTests()
         const std::lock_guard lock(remembered().lock);
         for (const StartedTest& test : remembered().tests)
             testsOf[test.host].push_back(test);
+        remembered().areEnding = true;
     }
     const auto end = Clock::now() + PATIENCE;
     const auto hosts = std::make_shared<Hosts>();
@@ -96,4 +130,6 @@ void endRememberedTests()
         }
     }
     hosts->done.wait_until(lock, end, [&] { return hosts->count == 0; });
+    lock.unlock();
+    awaitStarts(end);
 }

@@ -199,6 +199,7 @@ jint Java_RmApiJni_JniRunDiagTest(JNIEnv* env, jobject, jobject hostArg, jobject
         const TestClass members{java.find("DiagnosticTest")};
         const auto [host, port] = java.address(hostArg, portArg);
         TestRequest request = members.read(test, host, isTrunked(host, port));
+        const TestStart start(port, request.isEndless());
         uint32_t level = 0, handle = 0;
         if (const RM_STATUS failed = readLevel(host, port, level))
             return failed;
@@ -247,6 +248,7 @@ jint Java_RmApiJni_JniRunDPortTest(JNIEnv* env, jobject, jobject hostArg, jobjec
         const auto setHandle = java.method<void(jint)>("DPortTest", "setTestHandle");
         const auto [host, port] = java.address(hostArg, portArg);
         java.require(test);
+        const TestStart start(port);
         jniTrace("JNI: Java_RmApiJni_JniRunDPortTest() invoking RM_DiagDPortTest()\n");
         uint32_t handle = 0;
         if (const RM_STATUS failed = RM_DiagDPortTest(host, port, 0, &handle)) {

@@ -10,6 +10,7 @@
 #include "jni/batch/JniBatch.h"
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
 #include "jni/discovery/JniDiscoveryQueues.h"
+#include "jni/multipath/JniRendLow.h"
 #include "jni/support/JniSupport.h"
 #include "rmapi/diag/Diagnostics.h"
 
@@ -37,6 +38,7 @@ jint Java_RmApiJni_JniLoadRmApi(JNIEnv* env, jobject)
         if (const RM_STATUS status = RM_InitLib(); !isStarted(status))
             return jint(status);
         openDiscEventQueues();
+        allowTests();
         rmapiLibraryLoaded = true;
         return RM_STATUS_OK;
     });
@@ -54,6 +56,7 @@ void UnloadRmApi()
     HBAList_PauseDiscovery();
     HBAList_TerminateEnum();
     closeDiscEventQueues();
+    const auto noMoves = PathMove::awaitAll();  // this end would cut their requests off
     RM_ExitLib();
     jniTrace(" JNI: UnloadRmApi()\n");
     rmapiLibraryLoaded = false;

@@ -3,6 +3,8 @@
 #pragma once
 
 #include <algorithm>
+#include <mutex>
+#include <shared_mutex>
 #include <string>
 #include <vector>
 
@@ -156,6 +158,24 @@ private:
     Selection m_chosen;
     const HBA_NAME m_port;
 };
+
+// ---- Moves
+
+// The other host's system has no path to a disk whose paths are neither exported nor in a route. So each end of the
+// front end, a signal and exit too, waits for who moves them: this lives from the first request to the last. Nothing in
+// between may need the VM, which stands still during an exit.
+class PathMove {
+public:
+    PathMove();
+    static std::unique_lock<std::shared_mutex> awaitAll();  // and lets none begin while the lock is held
+
+private:
+    std::shared_lock<std::shared_mutex> m_lock;
+};
+
+// For a move of which a request has failed: exports those of the paths that are free, or none unless the chosen one is.
+// No status tells that: the answer may have been lost, and the request sent again.
+void exportAgain(const Rendlow& driver, const mplIdentifier& device, Paths paths, const mplPathEntry* chosen = nullptr);
 
 // ---- Look-ups
 

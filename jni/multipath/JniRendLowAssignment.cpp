@@ -1,7 +1,9 @@
 // Giving paths to the chosen device's route, or to a new one.
 #include <charconv>
+#include <cstdlib>
 
 #include "RmBindings.h"
+#include "common/ProcessWide.h"
 #include "jni/multipath/JniRendLow.h"
 #include "jni/support/JniSupportRoom.h"
 
@@ -75,29 +77,54 @@ static void requireBinding(const Rendlow& driver, const std::string& path, const
     }
 }
 
-// ---- Exported paths, which are imported before a route can have them
+// ---- Moves of paths
 
-static bool isFree(const Rendlow& driver, const mplIdentifier& device, const mplPathEntry& path)
+namespace {
+
+struct Moves {
+    std::mutex gate;  // while an end waits, none begins
+    std::shared_mutex underWay;
+};
+
+constinit ProcessWide<Moves, InChild::BeginsAnew> gMoves;
+
+template <typename Lock>
+Lock lockMoves()
+{
+    const std::lock_guard gate(gMoves.get().gate);
+    return Lock(gMoves.get().underWay);
+}
+
+}  // namespace
+
+PathMove::PathMove() : m_lock(lockMoves<decltype(m_lock)>())
+{
+    // Registered this late, it runs before what the requests need is taken down.
+    [[maybe_unused]] static const int waitsAtExit = atexit([] { awaitAll().release(); });
+}
+
+std::unique_lock<std::shared_mutex> PathMove::awaitAll()
+{
+    return lockMoves<std::unique_lock<std::shared_mutex>>();
+}
+
+static Paths freePathsOf(const Rendlow& driver, const mplIdentifier& device)
 try {
     const uint32_t count = driver.countPaths(device, Rendlow::FREE, {});
-    return findPath(driver.devicePaths(device, Rendlow::FREE, count, {}), mpFormatDevId(path.pathId));
+    return driver.devicePaths(device, Rendlow::FREE, count, {});
 } catch (const JavaFailure&) {
-    return false;
+    return {};
 }
 
-// Two statuses also tell of an answer that was lost or cut.
-static bool mayBeDone(RM_STATUS status)
+void exportAgain(const Rendlow& driver, const mplIdentifier& device, Paths paths, const mplPathEntry* chosen)
 {
-    return status == RM_STATUS_OK || status == RM_STATUS_ERROR || status == RM_STATUS_ERROR_BAD_DATA;
-}
-
-// Once they are imported the other host's system has no path to its disk, so they are exported again, unless a route
-// has them. That can be after a refusal, too, when the request was sent again for want of an answer to the first.
-static void exportAgain(const Rendlow& driver, const mplIdentifier& device, const Paths& imported,
-                        const mplPathEntry& chosen)
-{
-    if (isFree(driver, device, chosen))
-        driver.call(RM_mplExportPaths, PathList(device, imported));
+    const Paths free = freePathsOf(driver, device);
+    const auto isTaken = [&](const mplPathEntry& path) { return !findPath(free, mpFormatDevId(path.pathId)); };
+    if (chosen && isTaken(*chosen))
+        return;
+    std::erase_if(paths, isTaken);  // the driver exports all of a list or none
+    if (!paths.empty())
+        driver.call(RM_mplExportPaths, PathList(device, paths));
 }
 
 // ---- A new route
@@ -144,14 +171,14 @@ jint Java_RmApiJni_JniMpCreateRoute(JNIEnv* env, jobject, jbyteArray port, jint 
             jniPrint("\nCreateRoute: Error: path %s not available for this target.\n", text.c_str());
             return RM_STATUS_ERROR;
         }
+        const PathMove move;
         if (const RM_STATUS failed = driver.call(RM_mplImportPaths, PathList(driver.device(), paths))) {
-            if (mayBeDone(failed))
-                exportAgain(driver, driver.device(), paths, *first);
+            exportAgain(driver, driver.device(), paths, first);
             return RM_STATUS_ERROR;
         }
         const RM_STATUS status = createRoute(driver, paths, size_t(first - paths.data()));
-        if (!mayBeDone(status))
-            exportAgain(driver, driver.device(), paths, *first);
+        if (status != RM_STATUS_OK)
+            exportAgain(driver, driver.device(), paths, first);
         return status;
     });
 }
@@ -212,14 +239,15 @@ static RM_STATUS addPath(const Rendlow& driver, const RouteWithRoom& route, cons
     const bool isWhole = findPath(exported, text) || findPath(route.paths, text);
     mpFilterPathList(exported);
     const mplPathEntry* const given = findPath(exported, text);
+    const PathMove move;
     std::optional<PathList> path = given ? importedPath(driver, route, *given) : std::nullopt;
     if (!path)
         path = freePath(driver, route, text, isWhole ? findPath : findPathByBeginning);
     if (!path)
         return RM_STATUS_ERROR;
     const RM_STATUS status = driver.call(RM_mplAddPathListToRoute, *path);
-    if (given && !mayBeDone(status))
-        exportAgain(driver, route.device, {*given}, *given);
+    if (given && status != RM_STATUS_OK)
+        exportAgain(driver, route.device, {*given});
     return status;
 }
 

@@ -140,8 +140,13 @@ jint Java_RmApiJni_JniMpRemovePathFromRoute(JNIEnv* env, jobject, jbyteArray por
             mpFilterPathList(paths);
             if (const mplPathEntry* path = findPath(paths, text)) {
                 const PathList list(route.routeId, {*path});
-                const RM_STATUS failed = driver.call(RM_mplRemovePathListFromRoute, list);
-                return failed ? failed : driver.call(RM_mplExportPaths, list);
+                const PathMove move;
+                RM_STATUS status = driver.call(RM_mplRemovePathListFromRoute, list);
+                if (status == RM_STATUS_OK)
+                    status = driver.call(RM_mplExportPaths, list);
+                if (status != RM_STATUS_OK)
+                    exportAgain(driver, path->validationId, {*path});
+                return status;
             }
         }
         return RM_STATUS_ERROR;

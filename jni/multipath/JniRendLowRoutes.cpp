@@ -16,12 +16,22 @@ jint Java_RmApiJni_JniMpDeleteRoute(JNIEnv* env, jobject, jbyteArray port, jbyte
                 jniPrint("\nerror: unknown RouteId = %s.\n", name.c_str());
             return RM_STATUS_ERROR;
         }
-        const PathList paths(mplNullIdentifier, driver.usablePathsOf(*route));
-        if (const RM_STATUS failed = driver.call(RM_mplDeleteRoute, &route->routeId)) {
-            jniPrint("\nError: back from RM_mplDeleteRoute; status = %d.\n", failed);
-            return failed;
-        }
-        return driver.call(RM_mplExportPaths, paths);
+        auto [failed, paths] = driver.pathsOf(*route);
+        if (!failed && paths.empty())  // its last path was removed
+            return driver.call(RM_mplDeleteRoute, &route->routeId);
+        mpFilterPathList(paths);
+        if (paths.empty())
+            return RM_STATUS_ERROR;
+        const PathList list(mplNullIdentifier, paths);
+        const PathMove move;
+        RM_STATUS status = driver.call(RM_mplDeleteRoute, &route->routeId);
+        if (status == RM_STATUS_OK)
+            status = driver.call(RM_mplExportPaths, list);
+        else
+            jniPrint("\nError: back from RM_mplDeleteRoute; status = %d.\n", status);
+        if (status != RM_STATUS_OK)
+            exportAgain(driver, paths[0].validationId, paths);
+        return status;
     });
 }
 

@@ -77,6 +77,24 @@ TEST_F(JniTestHandles, TheUnloadEndsTestsOnOtherHostsWhileOneOfThemIsSilent)
     }
 }
 
+TEST_F(JniTestHandles, TheUnloadEndsATestThatIsJustBeingStarted)
+{
+    constexpr int START = 0x125;
+    const HBA_NAME name = there(0xE300);
+    for (const bool isOfLink : {false, true}) {
+        agent.tell("normal");
+        agent.tell("late 125 1000");
+        std::thread starting([&] { start(host, name, isOfLink ? make("DPortTest") : loopback(true), isOfLink); });
+        while (requests({START}).empty())
+            std::this_thread::sleep_for(1ms);
+        native("JniUnloadRmApi");
+        agent.tell("heal 125");
+        ASSERT_EQ(native("JniLoadRmApi"), 0);
+        expectToBeFree(host, name);
+        starting.join();
+    }
+}
+
 TEST_F(JniTestHandles, TheUnloadDoesNotWaitForResultsFromAHostThatFallsSilent)
 {
     const HBA_NAME name = there(0xE300);

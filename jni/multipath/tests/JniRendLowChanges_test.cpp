@@ -332,12 +332,12 @@ TEST_F(Changes, EachFailedRequestIsToldAndLosesNoPath)
              return call("JniMpRemovePathFromRoute", {PORT, HERE, path(1)});
          },
          "Pxrxxfffffff",
-         {{0x19A, {REFUSED}}, {0x1A3, {REFUSED, "Pfrxxfffffff"}}}},
+         {{0x19A, {REFUSED}}, {0x1A3, {REFUSED, "Pxrxxfffffff"}}}},
         {[&] {
              return call("JniMpDeleteRoute", {PORT, HERE, "payroll"});
          },
          "xxxxxfffffff",
-         {{0x19C, {REFUSED}}, {0x1A3, {REFUSED, UNROUTED}}}},
+         {{0x19C, {REFUSED}}, {0x1A3, {REFUSED, "xxxxxfffffff"}}}},
         {[&] {
              return call("JniMpMakePathPrimaryPath", {PORT, HERE, "payroll", path(2)});
          },

@@ -1,5 +1,6 @@
 // run: simhost --speed 10 --net jni-multipath-lost=10.164.0.1
 #include <numeric>
+#include <thread>
 
 #include "jni/multipath/tests/MultipathTest.h"
 
@@ -10,12 +11,14 @@ protected:
     NewRoute() : MultipathTest("jni-multipath-lost=10.164.0.2") {}
 
     Java create() const { return call("JniMpCreateRoute", {PORT, 1, path(4)}); }
+    Java remove(int number) const { return call("JniMpRemovePathFromRoute", {PORT, HERE, path(number)}); }
+    Java deletePayroll() const { return call("JniMpDeleteRoute", {PORT, HERE, "payroll"}); }
     size_t exported() const { return read(RM_mplGetExportedPaths).size(); }
 };
 
 }  // namespace
 
-TEST_F(NewRoute, LeavesItsPathsExportedOnlyWhenItWasRefused)
+TEST_F(NewRoute, LeavesItsPathsExportedUnlessItHasThem)
 {
     start();
     Numbers paths(12);
@@ -23,9 +26,11 @@ TEST_F(NewRoute, LeavesItsPathsExportedOnlyWhenItWasRefused)
     exportPaths(paths);
     ASSERT_EQ(viewTarget(0, 3), 0);
 
-    agent->tell("refuse 19b ff 0 4d");
-    EXPECT_EQ(create(), 77);
-    EXPECT_EQ(exported(), 12u);
+    for (const int status : {9, 1}) {  // 1 is also that of a request that was lost
+        agent->tell("refuse 19b ff 0 " + std::to_string(status));
+        EXPECT_EQ(create(), status);
+        EXPECT_EQ(exported(), 12u);
+    }
 
     agent->tell("heal 19b");
     agent->tell("silent 19b");
@@ -38,7 +43,7 @@ TEST_F(NewRoute, LeavesItsPathsExportedOnlyWhenItWasRefused)
     exportPaths(paths);
     answer("19b", "");
     EXPECT_EQ(create(), 188);
-    EXPECT_EQ(exported(), 0u);
+    EXPECT_EQ(exported(), 12u) << "the answer was cut, and there is no route";
 }
 
 TEST_F(NewRoute, LeavesItsPathsExportedWhenTheAnswerToTheirImportIsLost)
@@ -73,4 +78,38 @@ TEST_F(NewRoute, LeavesPathsAloneThatAreInUseAfterARefusal)
     EXPECT_EQ(create(), RM_STATUS_ERROR_DUPLICATE);
     EXPECT_THAT(agent->ask("opcodes"),
                 testing::AllOf(testing::HasSubstr("19b"), testing::Not(testing::HasSubstr("1a3"))));
+}
+
+TEST_F(NewRoute, GivesItsPathsBackWhenTheAnswerToItsEndIsLost)
+{
+    start();
+    makeRoute("payroll", {0, 1, 2}, 0);
+    agent->tell("silent 19a");
+    EXPECT_EQ(remove(1), 1);
+    EXPECT_EQ(exported(), 1u);
+    EXPECT_EQ(read(RM_mplGetPathList, named("payroll")).size(), 2u);
+
+    agent->tell("silent 19c");
+    EXPECT_EQ(deletePayroll(), 1);
+    EXPECT_EQ(exported(), 3u);
+
+    agent->tell("normal");
+    makeRoute("payroll", {3}, 3);
+    EXPECT_EQ(remove(3), 0);
+    EXPECT_EQ(deletePayroll(), 0) << "it has lost its last path";
+    EXPECT_EQ(exported(), 4u);
+}
+
+TEST_F(NewRoute, LosesNoPathWhenOneIsRemovedDuringItsEnd)
+{
+    start();
+    makeRoute("payroll", {0, 1, 2}, 0);
+    agent->tell("late 193 20000");  // the list of its paths
+    std::thread ending([&] { EXPECT_NE(deletePayroll(), 0); });
+    while (agent->ask("opcodes").find("193") == std::string::npos)
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    agent->tell("heal 193");
+    EXPECT_EQ(remove(0), 0);
+    ending.join();
+    EXPECT_EQ(exported(), 3u);
 }
