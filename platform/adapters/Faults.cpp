@@ -4,12 +4,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
-#include <string_view>
 #include <thread>
 
 #include "common/Bytes.h"
@@ -111,6 +111,16 @@ void note(CountState& state, int board, const char* call, int command)
     ++state.made;
 }
 
+void failAsDocumented(Fault& fault, std::string_view call, int command)
+{
+    constexpr int32_t UNREADABLE = 3;
+    fault.result = call == "KDL_IssueDumpMBox" ? UNREADABLE : failureOf(call);
+    if (command < 0)
+        fault.status = EIO;
+    else if (fault.status == OUTAGE_BUSY && call.starts_with("KDL_IssueMbox"))  // IssueMbox tells it in the mailbox
+        fault.result = OUTAGE_BUSY;
+}
+
 // The number of the first fault that is this call's turn, or 0.
 int takeFault(FaultState& state, int board, const char* call, int command, Fault& fault)
 {
@@ -122,8 +132,14 @@ int takeFault(FaultState& state, int board, const char* call, int command, Fault
             --slot.fault.skip;
             continue;
         }
+        if (slot.fault.spreads) {
+            slot.call[0] = 0;
+            slot.fault.command = -1;
+        }
         fault = slot.fault;
         fault.call = call;
+        if (!slot.call[0] && fault.command < 0 && !fault.execute)
+            failAsDocumented(fault, call, command);
         const int number = slot.number;
         slot.isHolding = fault.holds;
         if (!fault.holds && slot.fault.times && --slot.fault.times == 0)
@@ -141,6 +157,13 @@ int takeFault(FaultState& state, int board, const char* call, int command, Fault
 }
 
 }  // namespace
+
+int32_t failureOf(std::string_view call)
+{
+    if (call == "GetCfgParam" || call == "KDL_RegisterForEvent")  // a count, and a number
+        return 0;
+    return call == "KDL_SetDumpEnv" || call == "InitDiagEnv" ? -1 : 1;  // a state, and a count
+}
 
 int inject(const Fault& fault)
 {

@@ -48,19 +48,21 @@ public:
 // The driver library and the HBA API of this host, from whichever process.
 class AdapterCalls : public CallSource {
 public:
-    // How a call fails; board, call, command, skip and times of the fault are filled in.
+    // How a call fails; board, call, command and skip of the fault are filled in.
     using Failure = std::function<Fault(const Call& call)>;
     explicit AdapterCalls(Failure failure = plainFailure) : m_failure(std::move(failure)) {}
 
     // Without effect, and without a reason that callers treat specially (busy, hot, not supported).
     static Fault plainFailure(const Call& call)
     {
-        constexpr std::string_view FAIL_WITH_ZERO[] = {"GetCfgParam", "KDL_RegisterForEvent"};
         if (call.command >= 0)
             return {.result = call.name == "IssueMbox" ? 1 : 2, .status = 1, .response = 1};
-        if (call.name == "KDL_SetDumpEnv" || call.name == "InitDiagEnv")  // they return a state, and a count
-            return {.result = -1};
-        return {.result = std::ranges::count(FAIL_WITH_ZERO, call.name) ? 0 : 1};
+        return {.result = failureOf(call.name)};
+    }
+    // The call is the first of so many that fail, whatever follows it.
+    static Failure outage(uint32_t calls)
+    {
+        return [=](const Call&) { return Fault{.times = calls, .spreads = true}; };
     }
 
     void forget() override { resetCallCounts(); }
@@ -72,7 +74,8 @@ public:
         fault.call = call.name.c_str();
         fault.command = call.command;
         fault.skip = skip;
-        fault.times = lasting ? 0 : 1;
+        if (lasting)
+            fault.times = 0;
         m_fault = inject(fault);
     }
     void heal() override { withdraw(m_fault); }

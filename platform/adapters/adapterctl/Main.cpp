@@ -31,7 +31,8 @@ constexpr char USAGE[] = R"(usage: adapterctl COMMAND, on a simulated host
   reload-driver
   create SCENARIO-FILE                   the host's adapters anew, for programs of this one's width
   fail CALL [board=N] [command=N] [skip=N] [times=N] [result=N] [status=N] [response=N] [additional=N] [delay=MS]
-       [execute=1]     lets a call of the driver library or the HBA API fail; prints the fault's number
+       [execute=1]     lets a call of the driver library or the HBA API fail; prints the fault's number. Without a
+                       name ('') it is an outage: each call fails in its own way, whatever result= says
   heal [FAULT]         takes back one fault or all
 )";
 

@@ -30,7 +30,7 @@ TEST_F(Faults, AnswerTheCallsThatTheyAreMeantFor)
     EXPECT_FALSE(fails(2, "IssueMbox", 0x17));  // both times used up
     sim::withdraw(number);
 
-    const int always = sim::inject({.times = 0, .result = 2, .status = 0xFA});
+    const int always = sim::inject({.call = "GetLinkInfo", .times = 0, .result = 2, .status = 0xFA});
     sim::Fault fault;
     for (int i = 0; i < 20; ++i)
         ASSERT_TRUE(sim::faultFor(i, "GetLinkInfo", -1, fault));
@@ -38,6 +38,38 @@ TEST_F(Faults, AnswerTheCallsThatTheyAreMeantFor)
     EXPECT_EQ(fault.status, 0xFAu);
     sim::withdraw(always);
     EXPECT_FALSE(fails(0, "GetLinkInfo", -1));
+}
+
+TEST_F(Faults, AnOutageFailsEachCallInItsOwnWay)
+{
+    const struct {
+        const char* call;
+        int command, result, whenBusy;
+    } rows[] = {{"IssueMbox", 0x17, 1, 1},          {"KDL_IssueMboxWithRetryV2", 0x17, 1, 0xFF},
+                {"KDL_IssueDumpMBox", -1, 3, 3},    {"KDL_SetDumpEnv", -1, -1, -1},
+                {"GetCfgParam", -1, 0, 0},          {"KDL_GetDrvInfo", -1, 1, 1},
+                {"KDL_SendZozoviCommand", 2, 1, 1}, {"HBA_GetAdapterAttributes", -1, 1, 1}};
+    for (const uint32_t status : {0u, sim::OUTAGE_BUSY}) {
+        sim::inject({.board = 2, .times = std::size(rows), .status = status});
+        for (const auto& row : rows) {
+            SCOPED_TRACE(row.call);
+            sim::Fault fault;
+            EXPECT_FALSE(fails(3, row.call, row.command));
+            ASSERT_TRUE(sim::faultFor(2, row.call, row.command, fault));
+            EXPECT_EQ(fault.result, status ? row.whenBusy : row.result);
+            if (row.command >= 0) {
+                EXPECT_EQ(fault.status, status);
+            }
+        }
+        EXPECT_FALSE(fails(2, "IssueMbox", 0x17)) << "it is over";
+    }
+
+    sim::inject({.board = 2, .call = "IssueMbox", .command = 0x17, .skip = 1, .times = 3, .spreads = true});
+    const int commands[] = {0x11, 0x17, 0x17, 0x11, 0x02, 0x17};
+    std::string failed;
+    for (const int command : commands)
+        failed += fails(2, "IssueMbox", command) ? 'x' : '.';
+    EXPECT_EQ(failed, "..xxx.");
 }
 
 TEST_F(Faults, DelayWithoutFailure)

@@ -59,7 +59,7 @@ TEST_F(WakeupRegions, OneIsReadInPieces)
     EXPECT_EQ(DumpConfigurationData(old->board, read, 21, 1, 0, &size), 0u);
     EXPECT_EQ(size, 324u);
     EXPECT_TRUE(std::equal(content.begin(), content.end(), read));
-    sim::inject({.board = old->board, .skip = 1, .result = 1, .status = 0xFC});
+    sim::inject({.board = old->board, .skip = 1, .status = 0xFC});
     EXPECT_EQ(DumpConfigurationData(old->board, read, 21, 1, 0, &size), 252u);
     EXPECT_EQ(gErrorData.load(), (ErrorData{MBX_DUMP_MEMORY, 0xFC}));
 }

@@ -72,7 +72,7 @@ TEST_F(PortNames, APortThatWasSilentAtFirstIsAskedAgain)
 {
     inNewProcess([&] {
         uint32_t value = 0;
-        sim::inject({.board = first->board, .times = 0, .result = 1, .status = 1});
+        sim::inject({.board = first->board, .times = 0, .status = 1});
         EXPECT_EQ(RM_GetWWNCapability(HERE, nameOf(first), &value), 0u);
         EXPECT_EQ(value, 0x1004u);
         sim::withdrawAll();
