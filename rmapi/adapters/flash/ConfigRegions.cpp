@@ -146,12 +146,25 @@ RM_STATUS wholeOrFailure(RM_STATUS status, uint32_t length, uint32_t least)
     return length ? RM_STATUS_ERROR_BAD_DATA : RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
 }
 
+// All SLI-4 adapters have the factory's address.
+static bool answers(int board, decltype(BFS_ReadConfigRegion)* read)
+{
+    HBA_NAME address;
+    uint32_t length = sizeof address;
+    return read(board, REGION_FACTORY_ADDRESS_SLI4, sizeof address, &length, &address) == RM_STATUS_OK;
+}
+
 RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uint32_t least,
                           decltype(BFS_ReadConfigRegion)* read)
 {
     constexpr int TRIES = 3;
     int unreadable = 0;
+    bool isAwake = false;
     for (int i = 0; i < TRIES; ++i) {
+        // SLI-4 adapters call a region unreadable that they do not have. So does one that is silent for a moment: only
+        // after another region was read does the last answer count.
+        if (unreadable == TRIES - 1)
+            isAwake = answers(board, read);
         uint32_t length = size;
         const RM_STATUS status = read(board, region, size, &length, image);
         const bool isUnreadable = status == RM_STATUS_ERROR_REGION_UNREADABLE;
@@ -162,13 +175,7 @@ RM_STATUS readWholeRegion(int board, int region, void* image, uint32_t size, uin
     }
     if (unreadable == 0)
         return RM_STATUS_ERROR_REGION_NOT_INITIALIZED;
-    if (unreadable < TRIES)
-        return RM_STATUS_ERROR_REGION_UNREADABLE;
-    // SLI-4 adapters say the same of a region that they do not have. All have this one.
-    HBA_NAME address;
-    uint32_t length = sizeof address;
-    const RM_STATUS failed = read(board, REGION_FACTORY_ADDRESS_SLI4, sizeof address, &length, &address);
-    return failed ? RM_STATUS_ERROR_REGION_UNREADABLE : RM_STATUS_ERROR_NOT_SUPPORTED;
+    return unreadable == TRIES && isAwake ? RM_STATUS_ERROR_NOT_SUPPORTED : RM_STATUS_ERROR_REGION_UNREADABLE;
 }
 
 static RM_STATUS readBootRegion(int board, ConfigRegion region, uint32_t size, void* image)

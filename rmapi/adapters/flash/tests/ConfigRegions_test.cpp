@@ -222,9 +222,13 @@ TEST_F(Regions, ABootRegionCountsAsMissingWhenOnlyItCannotBeRead)
             EXPECT_EQ(each.read(adapter->board, read.data()), 0u);
             EXPECT_EQ(read, written);
 
-            const int silent = sim::inject({.board = adapter->board, .call = DUMP, .times = 0, .result = 5});
-            EXPECT_EQ(each.read(adapter->board, read.data()), 216u);
-            sim::withdraw(silent);
+            for (const auto& [calls, status] : {std::pair{3u, 0u}, {4u, 216u}, {0u, 216u}}) {
+                const int outage = sim::inject({.board = adapter->board, .times = calls});
+                read.assign(each.size, 0);
+                EXPECT_EQ(each.read(adapter->board, read.data()), status) << calls;
+                EXPECT_EQ(read == written, status == 0) << calls;
+                sim::withdraw(outage);
+            }
             adapter.changeSetting("missing-regions", std::to_string(each.region));
             read.assign(each.size, 0);
             EXPECT_EQ(each.read(adapter->board, read.data()), 0u);
@@ -273,7 +277,8 @@ TEST_F(Regions, SettingsThatCameInPartAreAFailure)
 
 TEST_F(Regions, ARegionIsEmptyOrAbsentOnlyWhenThreeAnswersSaySo)
 {
-    static std::string answers;  // to one read after the other: unreadable, empty, whole
+    // To one read after the other: unreadable, empty, whole. The third after two unreadable ones is of another region.
+    static std::string answers;
     const auto read = [](int, int, uint32_t size, uint32_t* length, void* image) {
         const char answer = answers[0];
         answers.erase(0, 1);
@@ -281,8 +286,8 @@ TEST_F(Regions, ARegionIsEmptyOrAbsentOnlyWhenThreeAnswersSaySo)
         memset(image, 7, *length);
         return RM_STATUS(answer == 'u' ? 216 : 0);
     };
-    constexpr std::pair<const char*, RM_STATUS> rows[] = {{"ew", 0},     {"uuw", 0},    {"eee", 217}, {"uuuw", 2},
-                                                          {"uuuu", 216}, {"uuew", 216}, {"eeuw", 216}};
+    constexpr std::pair<const char*, RM_STATUS> rows[] = {{"ew", 0},   {"uuww", 0},   {"uuuw", 0},   {"eee", 217},
+                                                          {"uuwu", 2}, {"uuuu", 216}, {"uuwe", 216}, {"eeuw", 216}};
     for (const auto& [each, status] : rows) {
         answers = each;
         Bytes bytes(8);

@@ -73,7 +73,8 @@ protected:
         ASSERT_EQ(CRM_SetBootParamsX86(adapter->board, &x86), 0u);
     }
 
-    void sweepWrite(const char* what, const std::function<RM_STATUS()>& write, bool lasting = false)
+    void sweepWrite(const std::string& what, const std::function<RM_STATUS()>& write, bool lasting = false,
+                    const sim::AdapterCalls::Failure& failure = unreadable)
     {
         SCOPED_TRACE(what);
         prepare();
@@ -91,7 +92,7 @@ protected:
             EXPECT_TRUE(AdapterLock(adapter->board));
             EXPECT_TRUE(outcome.status == 0 || (write() == 0 && holdingsOf(adapter) == after)) << "when it is repeated";
         };
-        sim::AdapterCalls calls(unreadable);
+        sim::AdapterCalls calls(failure);
         sim::sweep({.prepare = [&] { prepare(); },
                     .operation = write,
                     .check = check,
@@ -130,6 +131,10 @@ TEST_P(BootFailures, AWriteIsDoneOrSaysThatItIsNot)
     sweepWrite("x86", [&] { return CRM_SetBootParamsX86(adapter->board, &x86); });
     sweepWrite(
         "x86, for good", [&] { return CRM_SetBootParamsX86(adapter->board, &x86); }, true);
+    for (const uint32_t calls : {3, 4})
+        sweepWrite(
+            "x86, in an outage of " + std::to_string(calls), [&] { return CRM_SetBootParamsX86(adapter->board, &x86); },
+            false, sim::AdapterCalls::outage(calls));
     if (*GetParam().missingRegions)
         return;  // a place is made for any region in the same way
     sweepWrite("OpenBoot", [&] { return RM_SetBootParamsOB(HERE, name, &ob); });

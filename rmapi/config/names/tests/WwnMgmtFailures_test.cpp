@@ -238,7 +238,7 @@ TEST_P(NameFailures, AChangeThatAnotherProcessHasEndedIsOver)
                 EXPECT_EQ(write(changed[1], &byte, 1), 1);
                 EXPECT_EQ(::read(ended[0], &byte, 1), 1);
                 if (trouble == SILENT)
-                    sim::inject({.board = adapter->board, .times = 0, .result = 1, .status = 1});
+                    sim::inject({.board = adapter->board, .times = 0, .status = 1});
                 std::optional<AdapterLock> held;
                 if (trouble == BUSY)
                     held.emplace(adapter->board);

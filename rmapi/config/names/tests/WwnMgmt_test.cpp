@@ -82,6 +82,21 @@ TEST_F(PortNames, APortThatWasSilentAtFirstIsAskedAgain)
     });
 }
 
+// Its region with the names cannot be read several times running, but it has one.
+TEST_F(PortNames, TheFactorysNamesDoNotStayThoseOfAPortThatWasSilentAtFirst)
+{
+    const sim::NvParameters own = {{0x10, 0, 7, 1}, {0x20, 0, 7, 1}};
+    sim::writeFlashNames(first, own);
+    for (uint32_t before = 0; before < 6; ++before)
+        inNewProcess([&] {
+            sim::inject(
+                {.board = first->board, .call = "KDL_IssueDumpMBox", .skip = before, .times = 4, .spreads = true});
+            read(first, WWN_READ_NON_VOLATILE);
+            sim::withdrawAll();
+            EXPECT_EQ(read(first, WWN_READ_NON_VOLATILE).first, namesIn(own)) << before;
+        });
+}
+
 TEST_F(PortNames, TheAdapterTellsANodeNameThatTheDriverDoesNot)
 {
     ASSERT_EQ(inFlash(first), factory);
