@@ -12,12 +12,12 @@
 #include "rmapi/firmware/Download.h"
 
 // 0 or a failure.
-static int restart(int board)
+static int restart(int board, int attempts)
 {
     if (!mayRestart(board))
         return KDL_NOT_SUPPORTED;
     if (!isDirezovFC(board) && !isZevude(board)) {
-        ExclusiveAccess access(board);
+        ExclusiveAccess access(board, attempts);
         const int refused = AutomaticRestart(board);
         const RM_STATUS lost = access.end();
         return refused ? refused : int(lost);
@@ -56,15 +56,15 @@ RM_STATUS RMDL_ResetHBA(const HBA_NAME* port, uint32_t control)
         return RM_STATUS_ERROR_HBA_BUSY;
     }
     riz_usleep(ONE_SECOND);
-    return restart(board) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    return restart(board, RETURN_ATTEMPTS) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
-RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request)
+RM_STATUS RMDL_Reset(const RMDL_ResetRequest* request, int attempts)
 {
     riz_usleep(ONE_SECOND);
     if (!request)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    return restart(static_cast<int>(request->board)) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
+    return restart(static_cast<int>(request->board), attempts) ? RM_STATUS_ERROR_LIBKDL : RM_STATUS_OK;
 }
 
 RM_STATUS CRM_GetResetNeededStatus_V1(HBA_NAME port, uint8_t record[4])

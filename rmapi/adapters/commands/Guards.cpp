@@ -1,7 +1,5 @@
 #include "rmapi/adapters/commands/Guards.h"
 
-#include "common/Settings.h"
-#include "rmapi/adapters/commands/Restarts.h"
 #include "rmapi/adapters/commands/SliConfig.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
 
@@ -39,17 +37,11 @@ int DumpEnvironment::enter(uint32_t mode)
 
 RM_STATUS DumpEnvironment::end()
 {
-    constexpr int ATTEMPTS = 3;
-    constexpr uint32_t PAUSE = 500'000;  // microseconds
     if (!disarm())
         return RM_STATUS_OK;
-    for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
-        if (attempt)
-            riz_usleep(PAUSE);
-        m_online = KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE);
-        if (m_online == KDL_ENV_ONLINE)
-            return ended(RM_STATUS_OK);
-    }
+    m_online = bringOnline(KDL_ENV_ONLINE, [this] { return KDL_SetDumpEnv(m_board, KDL_ENV_ONLINE); });
+    if (m_online == KDL_ENV_ONLINE)
+        return ended(RM_STATUS_OK);
     return m_reset == Reset::Never ? RM_STATUS_ERROR_LIBKDL : ended(statusOf(resetPort(m_board)));
 }
 
@@ -67,7 +59,7 @@ int ExclusiveAccess::enter()
 
 RM_STATUS ExclusiveAccess::end()
 {
-    return disarm() ? ended(statusOf(endExclusiveAccess(m_board))) : RM_STATUS_OK;
+    return disarm() ? ended(statusOf(endExclusiveAccess(m_board, m_attempts))) : RM_STATUS_OK;
 }
 
 // ---- Loopback

@@ -21,6 +21,7 @@
 #include "RmTypes.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "rmapi/adapters/commands/Kdl.h"
+#include "rmapi/adapters/commands/Restarts.h"
 
 enum class Reset { WhenNeeded, Never };
 
@@ -70,11 +71,17 @@ private:
 // The driver leaves the adapter to the caller alone; it starts anew when the driver has it back.
 class ExclusiveAccess : public PortGuard {
 public:
-    explicit ExclusiveAccess(int board) : PortGuard(board, IN_EXCLUSIVE_ACCESS) {}
+    explicit ExclusiveAccess(int board, int attempts = RETURN_ATTEMPTS)
+        : PortGuard(board, IN_EXCLUSIVE_ACCESS), m_attempts(attempts)
+    {
+    }
     ~ExclusiveAccess() { end(); }
 
     int enter();      // the driver library's result; refused for an adapter that must not restart (Restarts.h)
     RM_STATUS end();  // 12. Never by a reset
+
+private:
+    const int m_attempts;  // to end it
 };
 
 // Loopback of a port, or of one link of its trunk.

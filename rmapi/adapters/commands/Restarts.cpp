@@ -4,6 +4,7 @@
 
 #include "common/HexText.h"
 #include "common/LetterCase.h"
+#include "common/Settings.h"
 #include "common/SystemLog.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/flash/HalfWritten.h"
@@ -33,7 +34,21 @@ int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mail
     return mayRestart(board) ? issueRepeated(board, command, mailbox) : KDL_NOT_SUPPORTED;
 }
 
-int endExclusiveAccess(int board)
+int endExclusiveAccess(int board, int attempts)
 {
-    return mayRestart(board) ? SetBrdEnv(board, KDL_BOARD_ONLINE) : KDL_NOT_SUPPORTED;
+    if (!mayRestart(board))
+        return KDL_NOT_SUPPORTED;
+    return bringOnline(
+        KDL_OK, [=] { return SetBrdEnv(board, KDL_BOARD_ONLINE); }, attempts);
+}
+
+int bringOnline(int expected, const std::function<int()>& call, int attempts)
+{
+    constexpr uint32_t PAUSE = 500'000;  // microseconds
+    int result = call();
+    for (int attempt = 1; attempt < attempts && result != expected; ++attempt) {
+        riz_usleep(PAUSE);
+        result = call();
+    }
+    return result;
 }

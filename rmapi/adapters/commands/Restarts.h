@@ -5,6 +5,8 @@
 // log tells why and what helps.
 #pragma once
 
+#include <functional>
+
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/adapters/commands/Mailbox.h"
 
@@ -12,7 +14,13 @@
 // is written that needs one. That includes exclusive access: back on line, the adapter starts anew.
 bool mayRestart(int board);
 
+// To bring a port back into service: an adapter that is silent for a moment must not stay off line.
+constexpr int RETURN_ATTEMPTS = 3;
+
 // They ask themselves. The driver library's results; KDL_NOT_SUPPORTED when the adapter must not restart.
 int resetPort(int board, uint32_t kind = KDL_RESET_PORT);
 int restartByCommand(int board, const RepeatedCommand& command, SliMailbox& mailbox);
-int endExclusiveAccess(int board);
+int endExclusiveAccess(int board, int attempts = RETURN_ATTEMPTS);
+
+// Makes the call that brings a port back until it gives what is expected. Its last result.
+int bringOnline(int expected, const std::function<int()>& call, int attempts = RETURN_ATTEMPTS);

@@ -15,6 +15,9 @@ using Clock = std::chrono::steady_clock;
 
 namespace {
 
+// To end exclusive access: a dead adapter may take long for each, and more come with the next calls.
+constexpr int ONE_ATTEMPT = 1;
+
 RM_STATUS endLinkTest(int board)
 {
     constexpr bool RESET_ANYWAY = true;
@@ -25,7 +28,7 @@ RM_STATUS endLinkTest(int board)
 RM_STATUS makeUpForReset(int board)
 {
     const RMDL_ResetRequest request{.board = uint32_t(board)};
-    const RM_STATUS status = RMDL_Reset(&request);
+    const RM_STATUS status = RMDL_Reset(&request, ONE_ATTEMPT);
     if (status == RM_STATUS_OK)
         clearHeldPort(board, RESET_DUE);
     return status;
@@ -37,7 +40,7 @@ constexpr struct {
     bool resets;
     RM_STATUS (*end)(int board);
 } STATES[] = {
-    {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board).end(); }},
+    {IN_EXCLUSIVE_ACCESS, false, [](int board) { return ExclusiveAccess(board, ONE_ATTEMPT).end(); }},
     {IN_DUMP_ENVIRONMENT, false, [](int board) { return DumpEnvironment(board, Reset::Never).end(); }},
     {IN_LOOPBACK, false, [](int board) { return LoopbackMode(board, {}, Reset::Never).end(); }},
     {IN_LINK_TEST, true, endLinkTest},

@@ -4,6 +4,7 @@
 
 #include "RmPortControl.h"
 #include "common/locks/Semaphores.h"
+#include "platform/adapters/Restart.h"
 #include "platform/testing/LocalAdapters.h"
 #include "platform/testing/Sweep.h"
 #include "rmapi/adapters/inventory/Capabilities.h"
@@ -267,9 +268,12 @@ TEST_F(PortControl, AResetThatDidNotHappenIsAFailure)
     EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 0u);
     sim::inject({.board = port->board, .call = "KDL_ResetAdapter", .result = 1});
     EXPECT_EQ(RM_ResetHBA(HERE, nameOf(port)), 12u);
-    for (const uint32_t step : {0, 1}) {  // to take it off, and to bring it back
-        sim::inject({.board = older->board, .call = "SetBrdEnv", .skip = step, .result = 1});
-        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 12u) << step;
+    sim::inject({.board = older->board, .call = "SetBrdEnv", .result = 1});
+    EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), 12u) << "it was not taken off";
+    for (const auto& [failures, status] : {std::pair{2u, 0u}, {3u, 12u}}) {
+        sim::inject({.board = older->board, .call = "SetBrdEnv", .skip = 1, .times = failures, .result = 1});
+        EXPECT_EQ(RM_ResetHBA(HERE, nameOf(older)), status) << "it comes back after " << failures;
+        EXPECT_EQ(sim::environmentOf(older) == sim::AdapterState::Online, status == 0);
     }
     {
         const AdapterLock otherWork(port->board);

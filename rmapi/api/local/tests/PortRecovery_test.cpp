@@ -8,6 +8,7 @@
 #include "common/locks/SemaphoresHolders.h"
 #include "common/locks/SemaphoresMarks.h"
 #include "platform/adapters/FcoeChip.h"
+#include "platform/adapters/Restart.h"
 #include "platform/testing/Actor.h"
 #include "rmapi/diag/tests/DiagTest.h"
 
@@ -156,6 +157,23 @@ TEST_F(KilledHolder, APortThatDoesNotComeBackIsNotReset)
         EXPECT_FALSE(carriesTraffic(port(device)));
         EXPECT_EQ(sim::callCount(port(device)->board, "KDL_ResetAdapter"), 0u);
     }
+
+    sim::Port& exclusive = port(0xFE05);
+    sim::setEnvironment(exclusive, sim::AdapterState::Offline);
+    leave(exclusive, IN_EXCLUSIVE_ACCESS);
+    sim::inject({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
+    callsOfNextHolder(exclusive);
+    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 1u) << "a dead adapter may take long for each";
+    sim::withdrawAll();
+    sim::setEnvironment(exclusive, sim::AdapterState::Online);
+    leave(exclusive, RESET_DUE);
+    {
+        const std::lock_guard lock(exclusive);
+        exclusive->link = sim::LinkState::Down;
+    }
+    sim::inject({.call = "SetBrdEnv", .times = 0, .result = KDL_FAILED});
+    callsOfNextHolder(exclusive);
+    EXPECT_EQ(sim::callCount(exclusive->board, "SetBrdEnv"), 2u) << "off line, and back";
 }
 
 // It may have been writing flash, which no reset must follow.
