@@ -56,14 +56,16 @@ void writeServiceReport(FILE* text)
 
 // ---- The adapter
 
-void enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line)
+bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line)
 {
     constexpr uint32_t SETTLING = 1000;  // microseconds
-    if (environment.enter(KDL_ENV_QUERY) != int(mode)) {
-        const int reached = environment.enter(mode);
+    int reached = environment.enter(KDL_ENV_QUERY);
+    if (reached != int(mode)) {
+        reached = environment.enter(mode);
         trace(TRACE_DUMP, line, reached);
     }
     riz_usleep(SETTLING);
+    return reached == int(mode);
 }
 
 RM_STATUS loggedStep(RM_STATUS status, const char* caller, const char* step)

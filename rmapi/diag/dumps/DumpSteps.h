@@ -48,7 +48,8 @@ bool lockPatiently(std::optional<Lock>& lock, const Port& port)
 }
 
 // Sets the mode unless the adapter is in it, and lets it settle. The line is traced with the mode that was reached.
-void enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line);
+// False when that is another one.
+bool enterDumpMode(DumpEnvironment& environment, uint32_t mode, const char* line);
 
 // Logs a failure of a step as "CALLER: STEP error: ", and passes it on.
 RM_STATUS loggedStep(RM_STATUS status, const char* caller, const char* step);

@@ -86,6 +86,8 @@ RM_STATUS dumpObject(DumpedPort& port)
 
 // ---- Older adapters
 
+// The driver takes over an adapter that it finds warm-started, and no other: that one comes back by the guard.
+//
 // A Pellix adapter is off line when its driver tells of a fault, and is not brought back for the information.
 void saveMemory(int board, const DumpFileSet& files, bool isPellix)
 {
@@ -93,9 +95,10 @@ void saveMemory(int board, const DumpFileSet& files, bool isPellix)
     if (!isPellix)
         enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (1) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
     Dump_SliInterfaceDump(board, files.text, files.records);
-    enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (2)...KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
+    const bool isWarm =
+        enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (2)...KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
     Dump_HbaDump(board, files.text, files.records);
-    if (isPellix)
+    if (isPellix && isWarm)
         environment.dismiss();
     else
         trace(TRACE_DUMP, "Calling (3) KDL_SetDumpEnv(DDI_ONDI)...");
@@ -105,8 +108,8 @@ void leaveToDriver(int board)
 {
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "Calling (7) KDL_SetDumpEnv(DDI_OFFDI)...status=%08x");
-    enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x");
-    environment.dismiss();
+    if (enterDumpMode(environment, KDL_ENV_WARM_START, "Calling (8) KDL_SetDumpEnv(DDI_INITFFDI)...status=%08x"))
+        environment.dismiss();
 }
 
 RM_STATUS busy()

@@ -83,17 +83,26 @@ TEST_F(DumpFailures, AnOlderPortEndsOnline)
 
 TEST_F(DumpFailures, TheDriversDumpLeavesAnOlderPortToItsDriverOrOnline)
 {
-    const sim::Port& adapter = port(0xFE00);
-    sim::sweep({.prepare = startAfresh,
-                .operation = [&] { return dumpForDriver(adapter); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_TRUE(outcome.status == 0 || isOnline(adapter));
-                        EXPECT_TRUE(AdapterLock(adapter->board));
-                        EXPECT_TRUE(theFile(".dmp").ends_with('\x82'));
-                    },
-                .sampleAbove = 8,
-                .only = [](const sim::Call& call) { return call.command < 0; }});
+    for (const uint16_t kind : {0xFE00, 0xF100}) {
+        sim::Port& adapter = port(kind);
+        const bool isPellix = kind == 0xF100;  // off line from the start, and left to its driver before the information
+        sim::sweep({.prepare =
+                        [&] {
+                            startAfresh();
+                            if (isPellix)
+                                sim::setEnvironment(adapter, sim::AdapterState::Offline);
+                        },
+                    .operation = [&] { return dumpForDriver(adapter); },
+                    .check =
+                        [&](const sim::Outcome& outcome) {
+                            const bool isLeft = sim::environmentOf(adapter) == sim::AdapterState::WarmStart;
+                            EXPECT_TRUE(isOnline(adapter) || (isLeft && (isPellix || outcome.status == 0)));
+                            EXPECT_TRUE(AdapterLock(adapter->board));
+                            EXPECT_TRUE(theFile(".dmp").ends_with('\x82'));
+                        },
+                    .sampleAbove = 8,
+                    .only = [](const sim::Call& call) { return call.command < 0; }});
+    }
 }
 
 TEST_F(DumpFailures, TheDriversDumpResetsTheChipOnEveryWayOut)
