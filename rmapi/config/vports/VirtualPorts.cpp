@@ -1,6 +1,7 @@
 #include "rmapi/config/vports/VirtualPorts.h"
 
 #include <algorithm>
+#include <chrono>
 #include <memory>
 #include <span>
 
@@ -168,12 +169,16 @@ static bool isLoggingIn(const KdlVport& record)
     return record.state == STATE_UNKNOWN || record.state == STATE_INITIALIZING;
 }
 
+using Clock = std::chrono::steady_clock;
+
 // As long as the driver waits for a device that is gone; 0 when it does not say.
 static uint64_t secondsForLogin(int board, const HBA_NAME& port)
 {
     RM_DriverParam params[MAX_DRIVER_PARAMS];
     uint32_t count = 0;
-    GetCfgParamUnix(board, port, params, &count);
+    const auto end = Clock::now() + std::chrono::seconds(1);  // an adapter may be silent for a moment
+    while (GetCfgParamUnix(board, port, params, &count) != RM_STATUS_OK && Clock::now() < end)
+        riz_usleep(ONE_SECOND / 2);
     for (const RM_DriverParam& param : std::span(params, count))
         if (std::string_view(param.name).starts_with("nodev-tmo"))
             return uint64_t{param.current} + 1;
@@ -182,11 +187,16 @@ static uint64_t secondsForLogin(int board, const HBA_NAME& port)
 
 static void waitForLogin(int board, const HBA_NAME& port, KdlVport& record)
 {
-    for (uint64_t left = secondsForLogin(board, port); left > 0 && isLoggingIn(record); --left) {
+    constexpr std::chrono::seconds LONGEST_SILENCE{3};
+    uint64_t left = secondsForLogin(board, port);
+    auto heard = Clock::now();
+    while (left > 0 && isLoggingIn(record) && Clock::now() - heard < LONGEST_SILENCE) {
         riz_usleep(ONE_SECOND);
         KdlVport now{.version = RM_VPORT_VERSION};
         if (KDL_VPGetAttrib(board, &record.wwpn, &now) != KDL_OK)
-            return;
+            continue;
+        heard = Clock::now();
+        --left;
         record.state = now.state;
         record.readiness = now.readiness;
     }

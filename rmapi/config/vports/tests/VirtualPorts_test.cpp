@@ -1,4 +1,4 @@
-// run: simhost --speed 20
+// run: simhost --speed 10
 // run: threads
 #include "rmapi/config/vports/VirtualPorts.h"
 
@@ -197,6 +197,32 @@ TEST_F(VirtualPorts, ACreationWaitsForTheLogin)
         EXPECT_EQ(sim::callCount(-1, "KDL_VPGetAttrib"), row.polls);
     }
     EXPECT_EQ(virtualPortsOf(HERE, name).size(), std::size(rows)) << "those that failed stay";
+}
+
+TEST_F(VirtualPorts, ACreationWaitsAlsoWhileThePortIsSilentForAMoment)
+{
+    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=9", 0), 0u);
+    adapter.changeSetting("virtual-port-login-reads", "2");
+    adapter.changeSetting("virtual-port-login-state", "7");
+    uint8_t last = 0;
+    for (const char* call : {"GetCfgParam", "KDL_VPGetAttrib"}) {
+        const auto silence = [&](uint32_t times) {
+            return sim::inject({.call = call, .times = times, .result = sim::failureOf(call)});
+        };
+        silence(1);
+        EXPECT_EQ(create(++last), 0u) << call;
+        EXPECT_EQ(record.state, 1);
+        const int lasting = silence(0);
+        sim::resetCallCounts();
+        EXPECT_EQ(create(++last), 241u) << call;
+        EXPECT_LE(sim::callCount(-1, call), 4u);
+        sim::withdraw(lasting);
+    }
+
+    // A silent second is none of those that the login has.
+    ASSERT_EQ(SetDriverParam(name, "nodev-tmo=1", 0), 0u);
+    sim::inject({.call = "KDL_VPGetAttrib", .result = 1});
+    EXPECT_EQ(create(++last), 0u);
 }
 
 TEST_F(VirtualPorts, AFailedCallIsNeverSuccess)
