@@ -3,9 +3,11 @@
 //    0  port name   both as two numbers of 32 bits, the least significant byte first
 //    8  node name
 //   16  u16 next index, 1 to 255
+#include <chrono>
 #include <string_view>
 
 #include "common/HexText.h"
+#include "common/Settings.h"
 #include "rmapi/adapters/boards/AdapterNames.h"
 #include "rmapi/adapters/boards/LocalPort.h"
 #include "rmapi/adapters/flash/ConfigRegions.h"
@@ -147,6 +149,19 @@ static RM_STATUS advanceCounter(int board)
     return RM_STATUS_ERROR_WRITE_AUTOGEN_REGION;
 }
 
+// Of a port that could not be counted: its names would be given again. An adapter that is silent, or whose link is not
+// back yet, gets some seconds.
+static void takeBack(HBA_NAME port, HBA_NAME created)
+{
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(9);
+    RM_STATUS status;
+    while ((status = VPDelete(port, created)) == RM_STATUS_ERROR || status == RM_STATUS_ERROR_VPORT_LINK_DOWN) {
+        if (std::chrono::steady_clock::now() >= end)
+            return;
+        riz_usleep(ONE_SECOND);
+    }
+}
+
 // 237: the names were in use, and the counter stands behind them.
 static RM_STATUS createWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name)
 {
@@ -161,7 +176,7 @@ static RM_STATUS createWithNextNames(int board, HBA_NAME port, RM_VPORT_ATTRIBUT
     const RM_STATUS failed = advanceCounter(board);
     // A port that had these names before may carry somebody's disks.
     if (failed && status == RM_STATUS_OK)
-        VPDelete(port, wwpn);
+        takeBack(port, wwpn);
     return failed ? failed : status;
 }
 

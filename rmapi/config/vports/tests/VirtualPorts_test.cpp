@@ -298,6 +298,18 @@ TEST_P(GeneratedNames, ThatExistAreSkippedAndTheirPortSurvivesEveryFailure)
         sim::sweep({.prepare = prepare, .operation = [&] { return create(); }, .check = check, .lasting = lasting});
 }
 
+TEST_P(GeneratedNames, LeaveNoPortBehindThatWasNotCounted)
+{
+    sim::AdapterCalls outages(sim::AdapterCalls::outage(6));
+    sim::sweep({.operation = [&] { return create(); },
+                .check =
+                    [&](const sim::Outcome& outcome) {
+                        EXPECT_EQ(virtualPortsOf(HERE, name), outcome.status ? Names{} : Names{generated(1)});
+                        EXPECT_EQ(nextIndex(), outcome.status ? 1 : 2);
+                    },
+                .sources = {&outages}});
+}
+
 TEST_P(GeneratedNames, DoNotLoopOnAnAdapterThatKeepsNoWrite)
 {
     takeName(1);
