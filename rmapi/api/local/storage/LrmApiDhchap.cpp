@@ -1,12 +1,14 @@
 // DH-CHAP on the adapters of this host. The driver library does the work; every call passes the gate, takes its
 // semaphores, calls the driver, saves where it changed something, and maps the driver's status.
 #include <algorithm>
+#include <chrono>
 #include <cstring>
 
 #include "RmAttributes.h"
 #include "RmDhchap.h"
 #include "common/HexText.h"
 #include "common/LetterCase.h"
+#include "common/Settings.h"
 #include "rmapi/adapters/boards/BoardList.h"
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/boards/LocalPort.h"
@@ -31,6 +33,24 @@ RM_STATUS ofConfiguration(RM_STATUS status)
 
 // What a call does on an adapter that is no SLI-4 Fibre Channel adapter. Only those can save.
 enum class OnOlder { Works, NotSupported, NotOffered };
+
+// For what nobody is told of when it fails: an adapter that is busy for a moment is asked again, but not for long,
+// since others wait only 3 s for it.
+template <typename Ask>
+int askPatiently(Ask ask)
+{
+    constexpr int ATTEMPTS = 3;
+    constexpr uint32_t PAUSE = 100'000;  // microseconds
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(1);
+    for (int attempt = 1;; ++attempt) {
+        const int result = ask();
+        const bool isAnswer = result == KDL_OK || result == KDL_NOT_SUPPORTED ||
+                              mapped(uint32_t(result)) == RM_STATUS(DHCHAP_STATUS_NOT_CONFIGURED);
+        if (isAnswer || attempt == ATTEMPTS || std::chrono::steady_clock::now() > end)
+            return result;
+        riz_usleep(PAUSE);
+    }
+}
 
 class Call {
 public:
@@ -80,7 +100,7 @@ public:
     // The change is in force whether this succeeds or not.
     void save() const
     {
-        if (const int failed = canSave() ? KDL_PersistAuthConfig(m_board) : KDL_OK)
+        if (const int failed = canSave() ? askPatiently([this] { return KDL_PersistAuthConfig(m_board); }) : KDL_OK)
             logUnsaved("KDL_PerstistAuthConfig", failed);
     }
     void logUnsaved(const char* function, int driverStatus) const
@@ -195,7 +215,10 @@ void saveWhenPairHasEntry(const Call& call, const _RM_DHCHAP_SECRETS_V2& secrets
         Entry entry{};
     } one;
     copyPair(one.entry, secrets);
-    const int result = KDL_GetAuthConfigV2(call.board(), KEY_OF_PAIR, &one.head, 0);
+    const int result = askPatiently([&] {
+        auto asked = one;
+        return KDL_GetAuthConfigV2(call.board(), KEY_OF_PAIR, &asked.head, 0);
+    });
     const RM_STATUS status = call.result("KDL_GetAuthConfigV2", result);
     if (status == RM_STATUS_OK)
         call.save();

@@ -1,4 +1,4 @@
-// run: simhost --scenario storage.scn --net storage=10.60.0.1 --speed 20
+// run: simhost --scenario storage.scn --net storage=10.60.0.1 --speed 5
 #include <gmock/gmock.h>
 
 #include "RmDhchap.h"
@@ -244,11 +244,26 @@ TEST_F(Dhchap, AFailedCallIsReportedAndLeavesTheAdapterFree)
                     EXPECT_TRUE(AllPortsLock(first));
                     EXPECT_EQ(outcome.status == 0, configuration() == changed);
                     sim::reboot(false);
-                    const bool isLost = outcome.status == 0 && configuration() != changed;
-                    EXPECT_EQ(isLost, log.find(": Board 0, WWPN 10:00:02:D0:F0:") != std::string::npos) << log;
+                    EXPECT_TRUE(outcome.status || configuration() == changed) << "it is saved, too";
+                    EXPECT_EQ(log.find(": Board 0, WWPN 10:00:02:D0:F0:"), std::string::npos) << log;
                 },
         });
     }
+}
+
+TEST_F(Dhchap, WhatIsInForceIsSavedOnceTheAdapterIsNoLongerBusy)
+{
+    ASSERT_EQ(set({entryFor(first, 1)}), 0u);
+    ASSERT_EQ(setSecrets(1, "old"), 0u);
+    for (const char* call : {"KDL_GetAuthConfigV2", "KDL_PersistAuthConfig"})
+        for (const auto& [failures, secret] : {std::pair{3u, "old/"}, {2u, "new/"}}) {
+            sim::inject({.call = call, .times = failures, .result = 1});
+            const std::string log = logOf(0, [&] { EXPECT_EQ(setSecrets(1, "new"), 0u); });
+            EXPECT_EQ(log.find(": Board 0, WWPN 10:00:02:D0:F0:") != std::string::npos, failures == 3) << log;
+            sim::reboot(false);
+            EXPECT_EQ(secretsOf(1), secret) << call;
+            ASSERT_EQ(setSecrets(1, "old"), 0u);
+        }
 }
 
 TEST_F(Dhchap, ConfigurationStaysWhileAnyPortOfTheAdapterAuthenticates)
