@@ -145,7 +145,7 @@ static bool hasNewDump(HBA_NAME host, HBA_NAME port, const Names& before)
 }
 
 // A dump can take longer than its request waits. What has become of it shows in the dump directory of its host, to
-// those who know what was there before. Where nobody can know that, each dump of the adapter may be the new one.
+// those who know what was there before. To others an older dump would pass for the new one.
 static RM_STATUS generateDumpThere(HBA_NAME host, HBA_NAME port)
 {
     bool isRefused;
@@ -157,10 +157,12 @@ static RM_STATUS generateDumpThere(HBA_NAME host, HBA_NAME port)
         return status;
     if (isRefused)
         return waitForAdapter(host, port, LONGEST_RESTART, {PAUSE, PAUSE});
+    if (!before)
+        return status;
     const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
     while (std::chrono::steady_clock::now() + PAUSE < end) {
         std::this_thread::sleep_for(PAUSE);
-        if (hasNewDump(host, port, before.value_or(Names{})))
+        if (hasNewDump(host, port, *before))
             return RM_STATUS_OK;
     }
     return status;

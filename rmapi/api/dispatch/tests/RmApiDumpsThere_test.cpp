@@ -41,7 +41,6 @@ TEST_F(LongDumps, AreDoneOnceTheyAreListed)
     const Orders oddLists[] = {
         {"refuse 10f ff 0 b2", "times 10f 1"},  // there is no directory before the first dump
         {"silent 10f", "after 10f 2", "times 10f 1"},
-        {"silent 10f", "times 10f 2"},  // nobody knows what was there before
         {acceptWith("10f", aNameWithoutItsPage), "after 10f 2", "times 10f 2"},
     };
     for (const Orders& orders : oddLists) {
@@ -50,6 +49,13 @@ TEST_F(LongDumps, AreDoneOnceTheyAreListed)
         agent.tell("silent 11b");
         EXPECT_EQ(dump(NEWEST), 0u);
     }
+}
+
+TEST_F(LongDumps, AreNotTakenForOlderOnes)
+{
+    ASSERT_EQ(dump(NEWER), 0u);
+    tell({"silent 10f", "times 10f 2", "silent 11b"});
+    EXPECT_EQ(dump(NEWER), 302u) << "nobody knows what was there before";
 }
 
 TEST_F(LongDumps, ThatFailAreNotDoneWhateverElseIsDumped)
