@@ -1,5 +1,7 @@
 // Starting and cancelling tests. The handle of a test is kept in its Java object.
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "HbaApi.h"
 #include "RmDiag.h"
@@ -55,13 +57,27 @@ struct TestClass {
 
 // ---- What the port can do
 
-// Also false when it cannot be told.
+// Also false when it cannot be told. A port that is silent for a moment is asked again, else the test would pass for a
+// link that it never saw; but not one of another host, where each question may take 30 s.
 bool isTrunked(HBA_NAME host, HBA_NAME port)
 {
-    const auto has = [&](uint32_t feature) { return offersFeature(host, port, feature); };
+    constexpr std::chrono::milliseconds PAUSE(100);
+    const int attempts = isPortOfThisHost(port) ? 3 : 1;
+    const auto isAnswered = [&](auto ask) {
+        for (int attempt = 1; ask() != RM_STATUS_OK; ++attempt) {
+            if (attempt == attempts)
+                return false;
+            std::this_thread::sleep_for(PAUSE);
+        }
+        return true;
+    };
+    const auto has = [&](uint32_t feature) {
+        uint32_t value = 0;
+        return isAnswered([&] { return RM_GetHBAFeature(host, port, feature, &value); }) && value == 1;
+    };
     RM_TRUNK_INFO trunk{.version = TRUNK_INFO_WITH_LINK_MAP};
     return has(FEATURE_ZEVUDE) && has(FEATURE_TRUNKING_SUPPORTED) &&
-           RM_GetTrunkInfo(host, port, &trunk) == RM_STATUS_OK && trunk.trunkMode != 0;
+           isAnswered([&] { return RM_GetTrunkInfo(host, port, &trunk); }) && trunk.trunkMode != 0;
 }
 
 RM_STATUS readLevel(HBA_NAME host, HBA_NAME port, uint32_t& level)

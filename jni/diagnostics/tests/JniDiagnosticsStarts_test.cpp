@@ -153,6 +153,21 @@ TEST_F(JniTests, OnATrunkALoopbackRunsOnOneLane)
     EXPECT_EQ(native("JniRunDiagTest", {host, name, request(2)}), 253);
 }
 
+TEST_F(JniTests, ATrunkOfThisHostThatIsSilentForAMomentIsStillOne)
+{
+    const HBA_NAME name = nameOf(port(0xF400));
+    ASSERT_EQ(RM_SetTrunkMode(HERE, name, 1), 0u);
+    ASSERT_EQ(RM_ResetHBA(HERE, name), 0u);
+    for (const auto& [failures, calls] : {std::pair{2u, 1u}, {3u, 0u}}) {
+        sim::resetCallCounts();
+        sim::inject({.call = "KDL_GetTrunkInfo", .times = failures, .result = 1});
+        const Java test = request(2, 1);
+        EXPECT_EQ(native("JniRunDiagTest", {HERE, name, test}), 0);
+        EXPECT_EQ(poll("JniGetDiagTestStatus", HERE, name, test), 0);
+        EXPECT_EQ(sim::callCount(-1, "KDL_ConfigLoopbackV2") > 0, calls > 0) << failures;
+    }
+}
+
 TEST_F(JniTests, ALoopbackIsPolledToItsEndAndAnEndlessOneCancelled)
 {
     for (const auto& [where, name] : {std::pair{HERE, nameOf(port(0xE300))}, {host, there(0xE300)}}) {
