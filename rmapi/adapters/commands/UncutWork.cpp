@@ -67,6 +67,14 @@ UncutWork::~UncutWork()
     pthread_sigmask(SIG_SETMASK, &m_blockedBefore, nullptr);
 }
 
+bool UncutWork::interruptibly(const std::function<bool()>& wait) const
+{
+    pthread_sigmask(SIG_SETMASK, &m_blockedBefore, nullptr);
+    const bool result = wait();
+    blockEndingSignals();
+    return result;
+}
+
 bool UncutWork::mayBegin()
 {
     return !underWay().isEnding;

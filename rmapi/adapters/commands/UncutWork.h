@@ -10,6 +10,7 @@
 #pragma once
 
 #include <csignal>
+#include <functional>
 
 class UncutWork {
 public:
@@ -20,6 +21,8 @@ public:
 
     explicit operator bool() const { return m_mayBegin; }  // false once an end has begun
     static bool mayBegin();                                // for who still waits for his port
+    // For a wait in its course. The signals come through meanwhile: an end does not wait for who else has the port.
+    bool interruptibly(const std::function<bool()>& wait) const;
 
     static void forbid();   // an end begins
     static void endAll();   // the same, and waits until none is left

@@ -96,13 +96,12 @@ RM_STATUS dumpObject(const DumpedPort& port, DumpFileSet& files, bool force)
     return loggedStep(Dump_DeleteFFSDump(port.board), CALLER, "Dump_DeleteFFSDump");
 }
 
-RM_STATUS dumpMemory(int board, const DumpFileSet& files)
+RM_STATUS dumpMemory(int board, const DumpFileSet& files, std::optional<UncutWork>& uncut)
 {
     std::optional<AdapterLock> lock;
     if (!lockPatiently(lock, board))
         return RM_STATUS_ERROR_HBA_BUSY;
-    const UncutWork uncut;
-    if (!uncut)
+    if (!uncut.emplace())
         return RM_STATUS_ERROR_HBA_BUSY;
     DumpEnvironment environment(board);
     enterDumpMode(environment, KDL_ENV_OFFLINE, "\nDump_UserInitiatedEpt: call KDL_SetDumpEnv(OFFDI): status=%x");
@@ -116,13 +115,10 @@ RM_STATUS dumpMemory(int board, const DumpFileSet& files)
 }
 
 // The ports share the chip. One that does not leave maintenance mode carries no traffic, so it is reset then.
-RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog)
+RM_STATUS dumpChip(const DumpedPort& port, FILE* chipLog, const UncutWork& uncut)
 {
-    std::optional<AllPortsLock> lock;
-    if (!lockPatiently(lock, port.name))
-        return RM_STATUS_ERROR_HBA_BUSY;
-    const UncutWork uncut;
-    if (!uncut)
+    std::optional<AllPortsLock> lock(port.name);  // when they are free, no signal cuts the dump off
+    if (!*lock && (!UncutWork::mayBegin() || !uncut.interruptibly([&] { return lockPatiently(lock, port.name); })))
         return RM_STATUS_ERROR_HBA_BUSY;
     ChipMaintenance maintenance(port.board);
     if (!writeChipLogs(port.board, maintenance, chipLog) ||
@@ -139,7 +135,8 @@ bool hasEventLog(uint32_t family)
     return family == 0xF100 || family == 0xFC40 || family == 0xF180;
 }
 
-RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force)
+RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, bool force,
+                std::optional<UncutWork>& uncut)
 {
     port.describe(files);
     if (hasFcDriver(port.kind))
@@ -154,8 +151,8 @@ RM_STATUS write(const DumpedPort& port, DumpFileSet& files, uint32_t family, boo
         Dump_PellixNVLog(port.board, files.text, files.records);
     if (port.kind != DUMP_OLDER_FC)
         return dumpObject(port, files, force);
-    const RM_STATUS failed = dumpMemory(port.board, files);
-    return failed || !isTamrelBoard(family) ? failed : dumpChip(port, files.chipLog);
+    const RM_STATUS failed = dumpMemory(port.board, files, uncut);
+    return failed || !isTamrelBoard(family) ? failed : dumpChip(port, files.chipLog, *uncut);
 }
 
 }  // namespace
@@ -174,10 +171,11 @@ RM_STATUS Dump_UserInitiatedEptV2(HBA_NAME, HBA_NAME name, FILE* text, uint32_t 
     if (const RM_STATUS failed = purgeOwnFiles(id, Dump_PurgeDumpFiles, family))
         return failed;
 
+    std::optional<UncutWork> uncut;  // until the files are closed
     DumpFileSet files(family, text);
     if (const RM_STATUS failed = files.create(id.text, isFunction))
         return failed;
-    if (const RM_STATUS failed = write(port, files, family, force))
+    if (const RM_STATUS failed = write(port, files, family, force, uncut))
         return failed;
     trace(TRACE_DUMP, "Dump Complete.");
     return files.finish();

@@ -47,6 +47,24 @@ TEST_F(ChipDuringADump, IsLeftAloneWhileAnotherPortIsBusy)
     }
 }
 
+TEST_F(ChipDuringADump, DoesNotKeepASignalWaitingForABusyPort)
+{
+    const AdapterLock held(second->board);
+    const pid_t child = forkWhileOthersSleep();
+    if (child == 0) {
+        dump(first);
+        _exit(0);
+    }
+    while (sim::callCount(first->board, "KDL_GetDriverDumpRegion") == 0 || !isOnline(first))
+        usleep(1000);
+    const auto begin = std::chrono::steady_clock::now();
+    kill(child, SIGTERM);
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_TRUE(WIFSIGNALED(status));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::minutes(5));
+}
+
 TEST_F(ChipDuringADump, IsInServiceBeforeTheDriversDumpGivesItsPortBack)
 {
     sim::HeldCall information({.call = "HBA_GetAdapterAttributes"});

@@ -12,15 +12,16 @@ class EndDuringADump : public DumpTest {
 protected:
     EndDuringADump() { sim::inject({.call = "KDL_GetDriverDumpRegion", .delayMs = 500, .execute = true}); }
 
-    void waitUntilOffline() const
+    static void waitUntilOffline(const sim::Port& port)
     {
-        while (sim::callCount(adapter->board, "KDL_GetDriverDumpRegion") == 0)
+        while (sim::callCount(port->board, "KDL_GetDriverDumpRegion") == 0)
             usleep(1000);
     }
-    void dumpBeside(RM_STATUS (*take)(const sim::Port&) = dump) const
+    void dumpBeside(RM_STATUS (*take)(const sim::Port&) = dump) const { dumpBeside(take, adapter); }
+    void dumpBeside(RM_STATUS (*take)(const sim::Port&), const sim::Port& port) const
     {
-        std::thread([this, take] { take(adapter); }).detach();
-        waitUntilOffline();
+        std::thread([take, &port] { take(port); }).detach();
+        waitUntilOffline(port);
     }
     void TearDown() override
     {
@@ -39,7 +40,7 @@ TEST_F(EndDuringADump, BySignal)
         dump(adapter);
         _exit(0);
     }
-    waitUntilOffline();
+    waitUntilOffline(adapter);
     kill(child, SIGTERM);
     int status = 0;
     waitpid(child, &status, 0);
@@ -53,6 +54,36 @@ TEST_F(EndDuringADump, ByExit)
         dumpBeside();
         exit(0);
     }));
+    EXPECT_THAT(theFile(".txt"), testing::EndsWith("Dump File End\n"));
+}
+
+// It is waited for until its files are closed, and the logs of the chip come last.
+TEST_F(EndDuringADump, OfAnAdapterWithAChip)
+{
+    const sim::Port& port = this->port(0xFE05);
+    ASSERT_TRUE(inOtherProcess([&] { return dump(port) == RM_STATUS_OK; }));
+    const std::string whole = theFile(".cee");
+    clearDumps();
+    sim::resetCallCounts();
+    EXPECT_TRUE(inOtherProcess([&]() -> bool {
+        atexit([] { _exit(0); });
+        dumpBeside(dump, port);
+        exit(0);
+    }));
+    EXPECT_THAT(theFile(".txt"), testing::EndsWith("Dump File End\n"));
+    EXPECT_EQ(theFile(".cee").size(), whole.size());
+
+    clearDumps();
+    sim::resetCallCounts();
+    const pid_t child = forkWhileOthersSleep();
+    if (child == 0) {
+        dump(port);
+        _exit(0);
+    }
+    waitUntilOffline(port);
+    kill(child, SIGTERM);
+    waitpid(child, nullptr, 0);
+    EXPECT_EQ(theFile(".cee").size(), whole.size()) << "by a signal";
 }
 
 TEST_F(EndDuringADump, ByTheEndOfTheLibrary)
