@@ -244,6 +244,9 @@ bool CHbaEntry::TakeReadings(const CHbaEntry& copy)
     m_targetBindType = copy.m_targetBindType;
     m_vports = copy.m_vports;
     m_functions = copy.m_functions;
+    if (copy.m_gaps & ~m_gaps)
+        m_targetMapRetries = TARGET_MAP_RETRIES;
+    m_gaps = copy.m_gaps;
     return vportsChanged;
 }
 
@@ -288,5 +291,8 @@ bool CHbaEntry::MergeHbaEntry(const CHbaEntry& newer)
     changed |= take(m_vports, newer.m_vports);
     changed |= take(m_targetBindType, newer.m_targetBindType);
     changed |= take(m_functions, newer.m_functions);
+    m_gaps = newer.m_gaps;
+    if (m_gaps)
+        m_targetMapRetries = TARGET_MAP_RETRIES;
     return changed;
 }

@@ -227,7 +227,15 @@ public:
     uint32_t GetOldTargetCount() const { return m_oldTargetCount; }  // before the latest reading
     void SetOldTargetCount(uint32_t count) { m_oldTargetCount = count; }
     uint32_t GetTargetMapRetries() { return m_targetMapRetries ? m_targetMapRetries-- : 0; }  // uses one up
-    void ResetTargetMapRetries() { m_targetMapRetries = 0; }
+    void ResetTargetMapRetries()
+    {
+        if (!m_gaps)
+            m_targetMapRetries = 0;
+    }
+    // What the latest reading of it left out, as the port was silent. It keeps its retries then; a gap that is new, and
+    // a merge, renew them.
+    enum Gap : uint8_t { GAP_TARGETS = 1, GAP_VPORTS = 2 };
+    void SetGap(Gap gap, bool isThere) { m_gaps = uint8_t(isThere ? m_gaps | gap : m_gaps & ~gap); }
 
     // False when it is there already.
     bool AddTarget(const RM_NodeInfoEntry& target);
@@ -248,8 +256,8 @@ public:
     // 0, or 1 when there is too little room: then the count says what it needs.
     int GetVirtualFunctionAddrs(discovery_vf_addrs* addresses) const;
 
-    // Takes over what was read into a copy: targets with their bind type, virtual ports and virtual functions.
-    // True when the virtual ports, or what they see, changed.
+    // Takes over what was read into a copy: targets with their bind type, virtual ports and virtual functions, and
+    // gaps. True when the virtual ports, or what they see, changed.
     bool TakeReadings(const CHbaEntry& copy);
     // Takes over what a newer copy of the port knows better. True when this entry changed.
     bool MergeHbaEntry(const CHbaEntry& newer);
@@ -269,7 +277,9 @@ private:
     std::optional<RM_IP_INFO> m_proxyIp;
     uint32_t m_discoveryMark = 0;
     uint32_t m_oldTargetCount = 0;
-    uint32_t m_targetMapRetries = 3;
+    static constexpr uint32_t TARGET_MAP_RETRIES = 3;
+    uint32_t m_targetMapRetries = TARGET_MAP_RETRIES;
+    uint8_t m_gaps = 0;
     InnerList<CTargetList, g_TargetLock> m_targets;
     InnerList<CVPortList, g_VPortLock> m_vports;
     InnerList<CVFList, g_VFListLock> m_functions;

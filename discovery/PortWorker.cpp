@@ -57,10 +57,10 @@ static void refreshPort(CHbaList& results, CHbaEntry copy, CRizTpThread* worker)
     CHbaEntry* const port = results.FindEntry(copy.GetKey());
     if (!port || !worker->IsEnabled())
         return;
-    if (changed)
-        port->ResetTargetMapRetries();
     if (port->TakeReadings(copy) || changed)
         results.SetModified(true);
+    if (changed)
+        port->ResetTargetMapRetries();
 }
 
 static void addPort(CHbaList& results, CHbaEntry& port, CRizTpThread* worker)

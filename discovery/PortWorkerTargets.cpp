@@ -152,6 +152,7 @@ uint32_t FcTargets::Read()
     const RM_STATUS status = ReadNodes(nodes);
     if (!m_worker->IsEnabled() || isBusy(status))
         return former;
+    m_port.SetGap(CHbaEntry::GAP_TARGETS, status != RM_STATUS_OK);
     if (status == RM_STATUS_OK)
         return Take(nodes, acceptsUnready);
     m_port.ClearTargets();

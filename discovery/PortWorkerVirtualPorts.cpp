@@ -70,7 +70,8 @@ static RM_STATUS readVPorts(CHbaEntry& port, const CRizTpThread* worker, const P
         const std::string title = "NPIVDISC: VPORT " + std::to_string(number++) + " - " + nameText(entry.wwpn);
         disco_printf(log.notes, &port.GetKey(), "%s", title.c_str());
         CVPortEntry vport(entry.wwpn, entry.wwnn);
-        status = readTargets(port, worker, log, title, vport, timeouts);
+        if (const RM_STATUS failed = readTargets(port, worker, log, title, vport, timeouts))
+            status = failed;
         port.AddVPort(vport);  // it is there, whatever can be said of its targets
     }
     return status;
@@ -110,5 +111,11 @@ RM_STATUS AddVPortInfo(CHbaEntry* port, CRizTpThread* worker, bool inBand)
     if (function & FUNCTION_ISCSI)
         return RM_STATUS_OK;
     const auto lock = lockIfLocal(*port, gs_LocalVPortDiscoveryLock);
-    return worker->IsEnabled() ? readVPorts(*port, worker, PortLogBits(inBand)) : RM_STATUS_OK;
+    if (!worker->IsEnabled())
+        return RM_STATUS_OK;
+    const RM_STATUS status = readVPorts(*port, worker, PortLogBits(inBand));
+    const bool canHaveNone =
+        status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED || status == RM_STATUS_ERROR_HBA_WITHOUT_VPORTS;
+    port->SetGap(CHbaEntry::GAP_VPORTS, status != RM_STATUS_OK && !canHaveNone);
+    return status;
 }

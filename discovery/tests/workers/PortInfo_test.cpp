@@ -1,6 +1,7 @@
 #include "discovery/PortInfo.h"
 
 #include "discovery/PortReaders.h"
+#include "discovery/PortWorker.h"
 #include "discovery/tests/HbaListTest.h"
 #include "discovery/tests/workers/Api.h"
 
@@ -256,6 +257,89 @@ TEST_F(PortInfo, TargetsAreLookedForAFewTimes)
     EXPECT_EQ(names(*ports.GetDiscoPortsList()), "2 ") << "a new port";
     EXPECT_EQ(names(*mainList), "1 2 ");
     EXPECT_TRUE(mainList->IsModified());
+}
+
+// In the cycles of a daemon and on request, each time in an outage.
+TEST_F(PortInfo, WhatAReadingLeftOutIsReadInTheNextCycles)
+{
+    RM_NodeInfoEntry disks = storage(1);
+    disks.nodeState |= NODE_STATE_READY;
+    api.nodes = {disks};
+    api.vports = {{name(11), name(21)}, {name(12), name(22)}};
+    api.vportTargets = {{.PortWWN = name(1, 0x50)}};
+    const auto isWhole = [&] {
+        discovery_vport_info vports[2];
+        uint32_t count = 2;
+        known().GetVPorts(vports, &count);
+        return known().GetTargetCount() == 1 && count == 2 && vports[0].targetCount + vports[1].targetCount == 2;
+    };
+    const auto readInLiteCycle = [&] {
+        EXPECT_EQ(liteCycle(), DISCO_PORTS_READY);
+        const uint32_t count = ports.GetNumberOfDiscoPorts();
+        letWorkersRead(mainList);
+        return count;
+    };
+    const auto onRequest = [&](bool targets, bool vports) {
+        CRizTpThread worker;
+        worker.Enable();
+        CHbaEntry port = known();
+        if (targets)
+            AddTargetInfo(&port, &worker, true, true);
+        if (vports)
+            AddVPortInfo(&port, &worker, true);
+        known().MergeHbaEntry(port);
+    };
+    const std::function<void()> later =
+                                    [&] {
+                                        newList = std::make_shared<CHbaList>();
+                                        ports.BuildDiscoPortsList(mainList, newList, nullptr, false, 0);
+                                        letWorkersRead(newList);
+                                        RecordStorage(*newList);
+                                        mainList->MergeLists(*newList, true, true);
+                                    },
+                                first = [&] { mainList->RemoveEntry(PORT), later(); },
+                                ofTargets = [&] { onRequest(true, false); }, ofVPorts = [&] { onRequest(false, true); };
+    later();
+    const struct {
+        const std::function<void()>& read;
+        const char* call;
+        std::vector<RM_STATUS> answers;
+    } rows[] = {
+        {first, "VPList", {1}},           {first, "VPListTargets", {1, 0}},    {later, "VPList", {1}},
+        {later, "VPListTargets", {1, 0}}, {ofVPorts, "VPListTargets", {0, 1}}, {ofTargets, "GetAllNodeInfo", {1}}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "row " << &row - rows);
+        row.read();
+        while (readInLiteCycle()) {
+        }
+        EXPECT_TRUE(isWhole());
+        row.read();
+        EXPECT_EQ(readInLiteCycle(), 0u) << "it read well";
+
+        api.answers[row.call] = row.answers;
+        row.read();
+        api.answers.clear();
+        EXPECT_EQ(readInLiteCycle(), 1u);
+        EXPECT_TRUE(isWhole());
+        while (readInLiteCycle()) {
+        }
+
+        api.answers[row.call] = {1};
+        row.read();
+        for (const uint32_t expected : {1, 1, 1, 0, 0})
+            EXPECT_EQ(readInLiteCycle(), expected) << "it never answers";
+        api.answers.clear();
+        onRequest(true, true);
+    }
+
+    api.answers["VPList"] = {1};
+    later();
+    readInLiteCycle(), readInLiteCycle();
+    api.answers["GetAllNodeInfo"] = {1};
+    EXPECT_EQ(readInLiteCycle(), 1u);
+    api.answers.clear();
+    EXPECT_EQ(readInLiteCycle(), 1u) << "the last reading was the first without the targets";
+    EXPECT_TRUE(isWhole());
 }
 
 TEST_F(PortInfo, WorkersReadWhatALiteCycleCollected)
