@@ -1,7 +1,6 @@
 #include "rmapi/adapters/commands/SliConfig.h"
 
 #include "common/Log.h"
-#include "rmapi/adapters/boards/DriverRecord.h"
 #include "rmapi/adapters/commands/ConfigMailbox.h"
 #include "rmapi/adapters/flash/ObjectStore.h"
 
@@ -117,12 +116,8 @@ private:
 
 RM_STATUS Exchange::issue(int board)
 {
-    if (m_command.asksDriver && !IsIssueMboxV2ExtSupported(board)) {
-        KdlDrvInfo driver;
-        const bool lacksIt = readDriver(board, driver) == KDL_OK && !(driver.features & KDL_FEATURE_EXTENDED_MAILBOX);
-        noteOutcome(lacksIt ? KDL_NOT_SUPPORTED : KDL_FAILED, 0);
+    if (m_command.asksDriver && !IsIssueMboxV2ExtSupported(board))
         return RM_STATUS_ERROR_NOT_SUPPORTED;
-    }
     traceStep("Entered");
     m_kdlStatus = ConfigMailbox::issue(board);
     const RM_STATUS result =

@@ -108,11 +108,15 @@ uint32_t SwapString(uint8_t* destination, const char* name)
 bool IsIssueMboxV2ExtSupported(int board)
 {
     KdlDrvInfo info;
-    if (const int failed = readDriver(board, info)) {
+    int failed = readDriver(board, info);
+    if (!failed && info.version < KDL_DRV_INFO_FEATURES)
+        failed = readDriver(board, info);  // one that failed before and after an answer passes for an older driver
+    if (failed)
         trace(TRACE_ADAPTER, "[IsIssueMboxV2ExtSupported]KDL_GetDrvInfo (v4)returned: %d for board: %d", failed, board);
-        return false;
-    }
-    return info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
+    const bool isOffered = !failed && info.sliMode == KDL_SLI_4 && (info.features & KDL_FEATURE_EXTENDED_MAILBOX);
+    if (!isOffered)  // of the command that is not sent then: a driver that is silent has not refused it
+        noteOutcome(failed ? KDL_FAILED : KDL_NOT_SUPPORTED, 0);
+    return isOffered;
 }
 
 bool IsPciBusResetSupported(uint8_t board)

@@ -30,7 +30,8 @@ RM_API bool isBigEndian();                     // the host
 RM_API void SwapSizeN(uint8_t* field, int n);  // reverses n bytes in place
 // Puts an object's name into a request, where it has OBJECT_NAME_SIZE bytes; the number of 4-byte groups that it fills.
 RM_API uint32_t SwapString(uint8_t* destination, const char* name);
-// Whether the port's driver takes SLI-4 configuration commands at all, and can reset the PCI bus.
+// Whether the port's driver takes SLI-4 configuration commands at all (whyUnanswered tells when it did not say), and
+// can reset the PCI bus.
 RM_API bool IsIssueMboxV2ExtSupported(int board);
 RM_API bool IsPciBusResetSupported(uint8_t board);
 

@@ -132,6 +132,20 @@ TEST_F(InventoryTest, WhatAPortDidNotTellAtTheStartIsAskedAgain)
         EXPECT_EQ(tell(known(port(KINDS[i].device, KINDS[i].place))), expected[i]) << std::hex << KINDS[i].device;
 }
 
+TEST_F(InventoryTest, ASilentDriverHasNotRefusedTheProductData)
+{
+    const sim::Port& port = this->port(0xE300);
+    for (uint32_t before = 0; before <= sim::callCount(port->board, "KDL_GetDrvInfo"); ++before) {
+        RizResetBoardMap();
+        sim::resetCallCounts();
+        const int silence = sim::inject(
+            {.board = port->board, .call = "KDL_GetDrvInfo", .skip = before, .times = 2, .result = KDL_FAILED});
+        start();
+        sim::withdraw(silence);
+        EXPECT_EQ(known(port).Vpd()->model, "KZ32000") << "after " << before << " answers";
+    }
+}
+
 TEST_F(InventoryTest, AnOldDriverTellsNamesAlone)
 {
     const sim::Port& port = this->port(0xE300);
