@@ -50,7 +50,7 @@ RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeIn
 RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list);
 // All targets. Takes the port's semaphore for a moment: 64 when another holds it.
 RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list);
-RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, RM_NodeInfo* list);
+RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, RM_NodeInfo* list);
 RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME port, void* list);  // 2: not offered
 
 // Adds what the driver's flags of a remote port mean to the state (RM_NodeState).

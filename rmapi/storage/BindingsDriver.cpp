@@ -12,7 +12,6 @@
 #include "rmapi/adapters/boards/EntryList.h"
 #include "rmapi/adapters/boards/HbaApiPort.h"
 #include "rmapi/adapters/commands/Kdl.h"
-#include "rmapi/config/driver/Driver.h"
 #include "rmapi/storage/Bindings.h"
 #include "rmapi/storage/DriverTypes.h"
 #include "rmapi/storage/Luns.h"
@@ -169,7 +168,7 @@ struct LocalPort {
     SysfsTargets targets;  // of this host
 };
 
-RM_STATUS readLocalPort(const HBA_NAME& port, LocalPort& local)
+RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& local)
 {
     HBA_PORTATTRIBUTES attributes{};
     {
@@ -179,9 +178,7 @@ RM_STATUS readLocalPort(const HBA_NAME& port, LocalPort& local)
         if (const RM_STATUS failed = api.read(attributes))
             return failed;
     }
-    uint32_t type = 0;
-    GetDriverType(port, 0, &type);  // takes the semaphore itself; tells the older one when it fails
-    const DriverTraits* driver = driverTraits(type);
+    const DriverTraits* driver = driverTraits(driverType);
     local.targetNames = driver ? driver->targetNames : TargetNames::None;
     copyText(local.name, attributes.OSDeviceName);
     if (local.targetNames == TargetNames::DeviceTree && std::string_view(local.name).starts_with(SCSI_HOST))
@@ -253,10 +250,10 @@ void describeNode(const LocalPort& local, const KdlBinding& binding, RM_NodeInfo
 
 }  // namespace
 
-RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, RM_NodeInfo* list)
+RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, RM_NodeInfo* list)
 {
     LocalPort local;
-    if (const RM_STATUS failed = readLocalPort(port, local))
+    if (const RM_STATUS failed = readLocalPort(port, driverType, local))
         return failed;
     int result = KDL_OK;
     const EntryList<KdlBindingList> known = readDriverList(board, 1, result);

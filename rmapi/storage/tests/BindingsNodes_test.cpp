@@ -136,7 +136,7 @@ TEST_F(NodeTest, TellsWhyThereIsNoList)
     const auto read = [&] { return GetAllTgtNodes(m_name, m_adapter.handle(), NODES_ALL, list); };
     {
         const AdapterLock lock(m_port->board);
-        EXPECT_EQ(GetSolarisAllNodeInfo(m_name, m_port->board, list), 64u);
+        EXPECT_EQ(GetSolarisAllNodeInfo(m_name, m_port->board, 5, list), 64u);
         EXPECT_EQ(read(), 64u);
         EXPECT_EQ(list->NumberOfEntries, 0u);
     }
@@ -146,6 +146,13 @@ TEST_F(NodeTest, TellsWhyThereIsNoList)
     sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = 1});
     EXPECT_EQ(read(), 1u);
     EXPECT_EQ(AdapterLock(m_port->board).status(), 0u) << "the semaphore is free again";
+    sim::inject({.call = "HBA_GetAdapterAttributes", .times = 1, .result = 1});
+    EXPECT_EQ(read(), 185u) << "the type of the driver decides which names are told";
+    const int later = sim::inject({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = 1});
+    list->NumberOfEntries = 8;
+    EXPECT_EQ(read(), 0u);
+    EXPECT_EQ(list->entries[0].OSDeviceName, deviceOf(0));
+    sim::withdraw(later);
 
     // A list that grows all the time: it says how much room it wanted last.
     sim::inject({.call = "GetFcpBindList", .times = 0, .result = 7, .execute = true});
