@@ -6,7 +6,8 @@
 
 /* Takes the port's disks away for a while, and waits until the adapter answers again, up to 90 s. 12 also for an older
  * adapter whose firmware update has broken off: it runs on, but would not start again before the whole firmware has
- * been downloaded to it. */
+ * been downloaded to it. 254, 302: its host did not answer in time and then stayed silent for 90 s, or the port was not
+ * back 90 s after it answered again. */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
 /* Takes a port out of service (0), which lasts over restarts, or back into it. activation tells what brings the change
  * about: 0 nothing has changed, else an RM_ParamActivation. 2: it cannot be disabled, 221: its host boots from it; 254,

@@ -109,27 +109,56 @@ TEST_F(RemotePorts, GoOutOfServiceAndComeBack)
     EXPECT_EQ(RM_SetPortEnabled(host, dataPort, 1, &activation), 302u) << "the request was lost";
 }
 
+TEST_F(RemotePorts, TellWhetherTheyNeedAResetAlsoWhenTheAnswerIsLost)
+{
+    const HBA_NAME dataPort = nameThere(0xE300);
+    const auto activationOf = [&](int enable) {
+        uint8_t activation = 77;
+        EXPECT_EQ(RM_SetPortEnabled(host, dataPort, enable, &activation), 0u);
+        return activation;
+    };
+    agent.tell("silent 431");
+    EXPECT_EQ(activationOf(0), PARAM_AFTER_RESET) << "it runs on";
+    EXPECT_EQ(RM_ResetHBA(host, dataPort), 0u);
+    EXPECT_EQ(activationOf(0), PARAM_AT_ONCE) << "it is down";
+    EXPECT_EQ(activationOf(1), PARAM_AT_ONCE);
+}
+
 TEST_F(RemotePorts, AnswerAgainAfterAReset)
 {
+    const std::string unplug = "adapterctl link " + std::to_string(port(0xE200)->board) + " unplugged";
     const struct {
         std::vector<std::string> orders;
-        size_t pings;
+        size_t questions;  // whether the agent is there, and after a lost reply also whether the port is back
     } rows[] = {
         {{}, 1},
-        {{"silent 124"}, 1},  // the reply is lost
-        {{"refuse 124 ff 0 fc"}, 1},
-        {{"refuse 124 ff 0 fe", "silent 151", "times 151 2"}, 3},  // and nothing answers for a while
+        {{"silent 124"}, 2},  // the reply is lost
+        {{"refuse 124 ff 0 fc"}, 2},
+        {{"refuse 124 ff 0 fe", "silent 151", "times 151 2"}, 4},         // and nothing answers for a while
+        {{"refuse 124 ff 0 fe", "refuse 103 ff 1 1", "times 103 2"}, 4},  // the reset still has the port
+        {{"refuse 124 ff 0 fe", "refuse 103 ff 40 40", "times 103 2"}, 4},
+        {{"refuse 124 ff 0 fe", unplug}, 2},
     };
     for (const auto& row : rows) {
         agent.tell("normal");
         for (const std::string& order : row.orders)
             agent.tell(order);
         EXPECT_EQ(RM_ResetHBA(host, name), 0u);
-        EXPECT_EQ(agent.received().size(), 1 + row.pings);
+        EXPECT_EQ(agent.received().size(), 1 + row.questions);
     }
     agent.tell("normal");
     EXPECT_EQ(RM_ResetHBA(host, {{0x10, 0, 0, 0, 0, 0, 0, 9}}), 5u);
     EXPECT_EQ(agent.received().size(), 1u) << "nothing restarts";
+}
+
+TEST_F(RemotePorts, AreNotBackWhileTheyAreOffLine)
+{
+    const HBA_NAME older = nameThere(0xF100);
+    agent.tell("adapterctl fail SetBrdEnv board=" + std::to_string(port(0xF100)->board) +
+               " skip=1 times=0 result=1 delay=35000");  // each refusal takes longer than a request waits
+    EXPECT_EQ(RM_ResetHBA(host, older), 302u);
+    agent.tell("adapterctl heal");
+    EXPECT_EQ(RM_ResetHBA(host, older), 0u);
 }
 
 TEST_F(RemotePorts, ThatStaySilentAreGivenUp)
