@@ -116,8 +116,9 @@ static RM_STATUS waitForRestart(HBA_NAME host, HBA_NAME port, RM_STATUS status, 
 }
 
 // Of what the adapter runs, and of what it keeps for its next start. Empty: not told.
-static constexpr uint16_t VERSIONS[] = {BootCodeVersion, FirmwareVersion, Sli1FwName,
-                                        Sli2FwName,      Sli3FwName,      FirmwareVersionOnFlash};
+static constexpr uint16_t VERSIONS[] = {
+    FirmwareVersion, FirmwareVersionOnFlash, BootCodeVersion, Sli1FwName, Sli2FwName, Sli3FwName};
+enum : size_t { RUNNING, IN_FLASH };  // the first two
 using Versions = std::array<std::string, std::size(VERSIONS)>;
 
 static Versions readVersions(HBA_NAME host, HBA_NAME port)
@@ -140,7 +141,8 @@ static bool hasChanged(const Versions& before, const Versions& now)
 }
 
 // The request waits for the whole download, and may lose its reply to it. An agent that answers again tells nothing
-// then: the download may still run, or have broken off in flash. Only new versions show that it has ended well.
+// then: the download may still run, or have broken off in flash. Only new versions show that it has ended well. Whether
+// the host has to be rebooted was in the reply, too: it has, unless the adapter soon runs what its flash holds.
 static RM_STATUS downloadAtOnceThere(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)
 {
     if (flags & DOWNLOAD_NO_WAIT)
@@ -151,13 +153,19 @@ static RM_STATUS downloadAtOnceThere(HBA_NAME host, HBA_NAME port, const char* n
     const RM_STATUS status = RRM_DownloadFirmware(host, port, name, flags);
     if (!isRestarting(status))
         return waitForRestart(host, port, status, flags, LONGEST_THERE);
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_THERE);
-    while (!hasChanged(before, readVersions(host, port))) {
+    auto end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_THERE);
+    for (bool isWritten = false;; std::this_thread::sleep_for(PAUSE)) {
+        const Versions now = readVersions(host, port);
+        if (!isWritten && hasChanged(before, now)) {
+            isWritten = true;
+            end = std::chrono::steady_clock::now() + std::chrono::seconds(LONGEST_RESTART);
+        }
+        const bool runsFlash = !now[RUNNING].empty() && now[RUNNING] == now[IN_FLASH];
+        if (isWritten && (runsFlash || before[IN_FLASH].empty()))  // older adapters tell only what they run
+            return RM_STATUS_OK;
         if (std::chrono::steady_clock::now() + PAUSE >= end)
-            return status;
-        std::this_thread::sleep_for(PAUSE);
+            return isWritten ? RM_STATUS_ERROR_REBOOT_REQUIRED : status;
     }
-    return RM_STATUS_OK;
 }
 
 static RM_STATUS downloadThere(HBA_NAME host, HBA_NAME port, const char* name, uint32_t flags)

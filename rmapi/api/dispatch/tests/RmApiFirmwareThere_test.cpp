@@ -168,3 +168,22 @@ TEST_F(FirmwareThere, OlderRequestsDownloadToo)
         EXPECT_EQ(upgrade(), status) << refusal;
     }
 }
+
+TEST_F(FirmwareThere, ARebootIsAskedForAlsoWhenTheAnswerIsLost)
+{
+    const std::string running = attribute(host, there(0xF500), FirmwareVersion);
+    const struct {
+        uint16_t device;
+        std::string path;
+        RM_STATUS status;
+    } rows[] = {
+        {0xF500, send("new.grp", image::grp(0xF500, "14.2.1.7")), 247},
+        {0xF500, send("old.grp", image::grp(0xF500, running)), 0},
+        {0xE200, send("other.grp", image::grp(0xE200, "14.2.1.7")), 0},
+        {0xF100, send("older.all", image::all(0xF100, NEW)), 0},
+    };
+    agent.tell("refuse 12c 1 0 0");
+    agent.tell("silent 123");
+    for (const auto& row : rows)
+        EXPECT_EQ(update(row.device, row.path), row.status) << row.path;
+}
