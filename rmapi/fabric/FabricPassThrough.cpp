@@ -1,6 +1,9 @@
 // CT requests into the fabric, through local ports.
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <cstring>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -169,13 +172,34 @@ static bool isAcceptedThrough(const AskedAdapter& adapter, const void* request, 
     return false;
 }
 
+// A report sends a request for each device that it shows. So adapters that took long to refuse one come last for a
+// while; one that is only busy is refused sooner.
 int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
 {
+    using Clock = std::chrono::steady_clock;
+    constexpr std::chrono::seconds LONG{4}, WHILE{60};
+    static std::atomic<Clock::time_point> lastUntil[MAX_BOARDS];
     trace(TRACE_ENTRY, "%s:", __func__);
-    const int adapters = int(GetNumberOfHbaAdapters());
-    for (int index = 0; index < adapters; ++index)
-        if (isAcceptedThrough(AskedAdapter(__func__, index), request, size, reply, replySize))
+    struct Turn {
+        bool isLast;
+        int hbaIndex, board;
+        auto operator<=>(const Turn&) const = default;
+    };
+    std::set<Turn> turns;
+    for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board)
+        if (const int hbaIndex = RizBrdNumToHbaApiBrdNum(board); hbaIndex >= 0)
+            turns.insert({Clock::now() < lastUntil[board].load(), hbaIndex, board});
+    // A program may have loaded the HBA API anew, which finds no adapter before they are counted. That asks each one.
+    char name[256];
+    if (!turns.empty() && HBA_GetAdapterName(uint32_t(turns.begin()->hbaIndex), name) != HBA_STATUS_OK)
+        GetNumberOfHbaAdapters();
+    for (const auto& [isLast, hbaIndex, board] : turns) {
+        const Clock::time_point begin = Clock::now();
+        if (isAcceptedThrough(AskedAdapter(__func__, hbaIndex), request, size, reply, replySize))
             return RM_STATUS_OK;
+        if (const Clock::time_point end = Clock::now(); end - begin > LONG)
+            lastUntil[board] = end + WHILE;
+    }
     return RM_STATUS_ERROR_LINK_UNAVAILABLE;
 }
 

@@ -4,6 +4,7 @@
 #include <gmock/gmock.h>
 
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "MakerIds.h"
@@ -25,7 +26,49 @@ static void answerWithName(ByteWriter& answer, std::string_view name)
     answer.bytes(name.data(), name.size());
 }
 
+// Of those that the driver library knows.
+static sim::Port& firstOfHbaApi()
+{
+    sim::Store& store = *sim::Store::get();
+    int index = 0;
+    while ((*store.byHbaIndex(index))->board < 0)
+        ++index;
+    return *store.byHbaIndex(index);
+}
+
 // ---- Names of nodes
+
+// The first test, since a machine that stalls can make an adapter of another one slow.
+TEST_F(FabricTest, AnAdapterThatTakesLongToRefuseComesLastForAWhile)
+{
+    int asked = -1;
+    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139, [&](sim::Port& port, ByteReader&, ByteWriter& answer) {
+        asked = port->board;
+        answerWithName(answer, "a node");
+        return sim::CtReject{};
+    });
+    const auto ask = [&] {
+        char name[256];
+        EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), 0);
+        return asked;
+    };
+    const int first = firstOfHbaApi()->board;
+    sim::inject({.board = first, .times = 0, .delayMs = 5000});
+    const int second = ask();
+    EXPECT_NE(second, first);
+    sim::resetCallCounts();
+    EXPECT_EQ(ask(), second);
+    EXPECT_EQ(sim::callCount(first), 0u) << "nobody waits for it again";
+
+    sim::withdrawAll();
+    HBA_FreeLibrary();  // as any part of the program may
+    HBA_LoadLibrary();
+    EXPECT_EQ(ask(), second);
+    std::this_thread::sleep_for(std::chrono::seconds(60));
+    sim::resetCallCounts();
+    EXPECT_EQ(ask(), first) << "another fabric may have another name for the node";
+    EXPECT_EQ(sim::callCount(second), 0u) << "nobody waits for who is not needed";
+}
 
 TEST_F(FabricTest, AnotherPortIsAskedAfterAReject)
 {
@@ -117,10 +160,7 @@ TEST_F(FabricTest, StaleAttributesAreReadOnceMore)
 
 TEST_F(FabricTest, BusyAdaptersArePassedOver)
 {
-    int index = 0;
-    while ((*store().byHbaIndex(index))->board < 0)  // the driver library does not know each of them
-        ++index;
-    sim::Port& first = *store().byHbaIndex(index);
+    sim::Port& first = firstOfHbaApi();
     const AdapterLock lock(first->board);
     ASSERT_TRUE(lock);
     _RM_PRIORITY_LEVEL_LIST list{};
