@@ -16,18 +16,36 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::seconds PATIENCE = 10s;
 
+// True when its end is still to be waited for.
+static bool cancelTest(const StartedTest& test)
+{
+    const RM_STATUS status = RM_DiagCancelDiagnostic(test.host, test.port, test.handle);
+    if (test.isOfLink && status == RM_STATUS_OK)
+        return true;
+    forgetIfOver(test, status);
+    return false;
+}
+
+// Asks each once at least: that gives its port back.
+static void awaitEnds(std::vector<StartedTest> tests, Clock::time_point end)
+{
+    const auto hasEnded = [](const StartedTest& test) {
+        _RM_DIAG_RESULTS_DPORT unused{};
+        const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
+        forgetIfOver(test, status);
+        return status != RM_STATUS_ERROR_TEST_RUNNING;
+    };
+    for (;; std::this_thread::sleep_for(250ms)) {
+        std::erase_if(tests, hasEnded);
+        if (tests.empty() || Clock::now() >= end)
+            return;
+    }
+}
+
 void endTest(const StartedTest& test)
 {
-    const auto& [host, port, handle, isOfLink] = test;
-    RM_STATUS status = RM_DiagCancelDiagnostic(host, port, handle);
-    if (isOfLink && status == RM_STATUS_OK) {
-        _RM_DIAG_RESULTS_DPORT unused{};
-        const auto end = Clock::now() + PATIENCE;
-        while ((status = RM_DiagGetResultsDPort(host, port, handle, &unused)) == RM_STATUS_ERROR_TEST_RUNNING &&
-               Clock::now() < end)
-            std::this_thread::sleep_for(250ms);
-    }
-    forgetIfOver(test, status);
+    if (cancelTest(test))
+        awaitEnds({test}, Clock::now() + PATIENCE);
 }
 
 // ---- On other hosts
@@ -114,9 +132,11 @@ void endRememberedTests()
     const auto end = Clock::now() + PATIENCE;
     const auto hosts = std::make_shared<Hosts>();
     const auto endAll = [=](const std::vector<StartedTest>& tests) {
+        std::vector<StartedTest> ending;  // waited for only when all are cancelled
         for (const StartedTest& test : tests)
-            if (Clock::now() < end)
-                endTest(test);
+            if (Clock::now() < end && cancelTest(test))
+                ending.push_back(test);
+        awaitEnds(ending, end);
         const std::lock_guard lock(hosts->lock);
         --hosts->count;
         hosts->done.notify_all();

@@ -110,6 +110,21 @@ TEST_F(JniTestHandles, TheUnloadDoesNotWaitForResultsFromAHostThatFallsSilent)
     expectToBeFree(host, name);
 }
 
+TEST_F(JniTestHandles, TheUnloadEndsAnEndlessTestBesideALinkTestThatTakesLongToEnd)
+{
+    const HBA_NAME link = there(0xE200), endless = there(0xE300);
+    ASSERT_EQ(start(host, link, make("DPortTest"), true), 0);
+    ASSERT_EQ(start(host, endless, loopback(true)), 0);
+    agent.tell("refuse 720 ff 0 3c");  // it still runs
+    native("JniUnloadRmApi");
+    agent.tell("normal");
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    expectToBeFree(host, endless);
+    native("JniUnloadRmApi");
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    expectToBeFree(host, link);
+}
+
 TEST_F(JniTestHandles, TheUnloadLeavesAloneWhatHasEnded)
 {
     const HBA_NAME name = there(0xE300);
