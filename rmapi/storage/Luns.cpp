@@ -1,5 +1,6 @@
 #include "rmapi/storage/Luns.h"
 
+#include <optional>
 #include <string>
 
 #include "RmAttributes.h"
@@ -52,10 +53,14 @@ bool readCapacity(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun,
     return ask() || ask();  // a target that was reset refuses the first command
 }
 
-uint64_t lastBlockOf(const LunCapacity& capacity)
+// Returns nothing if the last block does not fit into 32 bits and the command for 64 bits has failed.
+std::optional<uint64_t> lastBlockOf(const LunCapacity& capacity)
 {
-    return capacity.lastBlock == IN_64_BITS ? loadBe<uint64_t>(&capacity.lastBlock64)
-                                            : loadBe<uint32_t>(&capacity.lastBlock);
+    if (capacity.lastBlock != IN_64_BITS)
+        return loadBe<uint32_t>(&capacity.lastBlock);
+    if (capacity.lastBlock64 == 0)
+        return std::nullopt;
+    return loadBe<uint64_t>(&capacity.lastBlock64);
 }
 
 }  // namespace
@@ -83,7 +88,8 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
     const RM_STATUS status = block.end();
     // These only repeat it, so nothing is missing without them.
     block.number32(LunBlockLength, loadBe<uint32_t>(&capacity.blockLength));
-    block.number64(LunLastBlock, lastBlockOf(capacity));
+    if (const std::optional<uint64_t> lastBlock = lastBlockOf(capacity))
+        block.number64(LunLastBlock, *lastBlock);
     return status;
 }
 

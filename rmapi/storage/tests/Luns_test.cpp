@@ -82,6 +82,13 @@ TEST_F(LunTest, DisksTellTheirSizeAndName)
     EXPECT_EQ(startedScripts(), "");
 }
 
+TEST_F(LunTest, TheLastBlockIsLeftOutIfTheCommandFor64BitsFails)
+{
+    sim::inject({.call = "SendFcpCmd", .times = 1, .result = 1});
+    EXPECT_THAT(build(0), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
+    EXPECT_EQ(m_status, RM_STATUS_OK);
+}
+
 TEST_F(LunTest, AListThatIsFullIsWhole)
 {
     const std::vector<uint16_t> whole = build(0);
