@@ -160,8 +160,13 @@ bool copyToEfi(int board, const RM_BOOT_PARAMS_X86& x86)
     BFS_BuildBootStructEFI(board, &images.region0, images.region10, images.wakeup, &efi);
     copySharedItems(x86, efi);
     for (size_t i = 0; i < BOOT_DEVICE_COUNT; ++i) {
-        efi.BootDevices[i].TargetWwpn = x86.BootDevices[i].TargetWwpn;
-        efi.BootDevices[i].Lun = x86.BootDevices[i].Lun;
+        const RM_BOOT_DEVICE_X86& from = x86.BootDevices[i];
+        RM_BOOT_DEVICE_EFI& to = efi.BootDevices[i];
+        // The stored D_ID belongs to the target with the stored WWPN, so a new target brings its own D_ID.
+        if (to.TargetWwpn != from.TargetWwpn)
+            to.TargetDid = from.TargetDid;
+        to.TargetWwpn = from.TargetWwpn;
+        to.Lun = from.Lun;
     }
     return writeRegions(board, efi) == RM_STATUS_OK;
 }

@@ -67,7 +67,8 @@ TEST_F(BootSettings, X86StandsInRegions8And9AndShowsInEfi)
     EXPECT_EQ(std::tuple(efi.Configured, efi.BootFromSanEnabled.Value, efi.LinkSpeed.Value, efi.Topology.Value,
                          efi.PlogiRetryTimer.Value, efi.DefaultAlpa.Value, efi.MaxLunsPerTarget.Value),
               std::tuple(1u, 1, 8, 1, 3, 0xE8, 256));
-    EXPECT_EQ(hexOf(efi.BootDevices[7]), hexOf(RM_BOOT_DEVICE_EFI{.TargetWwpn = LAST_TARGET, .Lun = 0xFE}));
+    EXPECT_EQ(hexOf(efi.BootDevices[7]),
+              hexOf(RM_BOOT_DEVICE_EFI{.TargetWwpn = LAST_TARGET, .TargetDid = 0x0C0DE4, .Lun = 0xFE}));
 
     // The switches that were off, and none of the others.
     BFS_InitBootStructX86(&x86);
@@ -98,6 +99,24 @@ TEST_F(BootSettings, EfiStandsInRegion10AndShowsInX86)
     x86.BootDevices[0] = {LAST_TARGET, 0x0102E0, 0xFF};
     x86.BootDevices[7] = {FIRST_TARGET, 0, 0x22};
     EXPECT_EQ(hexOf(read(RM_GetBootParamsX86, port)), hexOf(x86));
+}
+
+TEST_F(BootSettings, X86SettingsReplaceTheDidOfAnEfiDeviceOnlyWithItsTarget)
+{
+    const sim::Port& port = this->port(0xF100);
+    RM_BOOT_PARAMS_EFI efi = sampleEfi();
+    efi.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E0};
+    efi.BootDevices[1] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0102E1};
+    ASSERT_EQ(RM_SetBootParamsEFI(HERE, nameOf(port), &efi), RM_STATUS_OK);
+
+    RM_BOOT_PARAMS_X86 x86 = sampleX86();
+    x86.BootDevices[0] = {.TargetWwpn = FIRST_TARGET, .TargetDid = 0x0A0BE2};
+    x86.BootDevices[1] = {.TargetWwpn = LAST_TARGET, .TargetDid = 0x0A0BE4};
+    ASSERT_EQ(RM_SetBootParamsX86(HERE, nameOf(port), &x86), RM_STATUS_OK);
+
+    efi = read(RM_GetBootParamsEFI, port);
+    EXPECT_EQ(efi.BootDevices[0].TargetDid, 0x0102E0u) << "the target is the same";
+    EXPECT_EQ(efi.BootDevices[1].TargetDid, 0x0A0BE4u) << "the target is a new one";
 }
 
 TEST_F(BootSettings, OpenBootTakesThePlaceOfX86)
