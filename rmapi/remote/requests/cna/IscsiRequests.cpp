@@ -57,7 +57,8 @@ constexpr size_t TARGET_NAME = 256;  // its field
 
 // ---- Secrets
 
-// Puts in a copy of the record with its secrets enciphered. The caller's stays as it is, and can be sent again.
+// Adds a copy of the record to the request. The copy has its valid secrets encrypted, and zeros in place of the others.
+// The caller's record does not change, so it can be sent again.
 template <typename Record, typename Convert>
 static Request& putSecretly(Request& request, uint32_t offset, const Record* record, Convert convert,
                             const char* builder = __builtin_FUNCTION())
@@ -70,6 +71,10 @@ static Request& putSecretly(Request& request, uint32_t offset, const Record* rec
         auth = &copy;
     else
         auth = &copy.auth;
+    if (!auth->TargetSecretValid)
+        std::ranges::fill(auth->TargetSecret, 0);
+    if (!auth->InitSecretValid)
+        std::ranges::fill(auth->InitSecret, 0);
     const RM_STATUS failed = encryptChapData(CIPHER_ENCRYPT, {auth->TargetSecretValid ? auth->TargetSecret : nullptr,
                                                               auth->InitSecretValid ? auth->InitSecret : nullptr});
     if (failed)

@@ -12,7 +12,9 @@ namespace {
 const RM_IP_INFO PORTAL = ip("192.168.20.50", 3260);
 constexpr char PORTAL_SENT[] = "c0a81432 00000000 00000000 00000000 0cbc 0000";
 constexpr _RM_ISCSI_LOGIN_INFO LOGIN = {1, 2, 3, 4};
-constexpr _RM_ISCSI_AUTH_INFO AUTH = {.AuthMethod = 2, .InitCHAPName = "i"};
+// The secrets are not marked as valid, so zeros are sent in their place.
+constexpr _RM_ISCSI_AUTH_INFO AUTH = {
+    .AuthMethod = 2, .InitCHAPName = "i", .InitSecret = "initiator-secret", .TargetSecret = "target-secret"};
 constexpr char AUTH_SENT[] = "00000002 69";
 constexpr _RM_ISCSI_SESSION_ID SESSION = {1, {9, 9, 9}, 0x141, {9}, {.port = 5}};
 constexpr char SESSION_SENT[] = "01000000 00000141 00000000 00000000 00000000 00000000 00000000 0005";
