@@ -88,7 +88,9 @@ static_assert(sizeof(_RM_ARP_TABLE_ENTRY) == 28, "travels between hosts");
 
 /* result: what the other host's agent tells of the answer; 0 when there was no reply. */
 RM_API RM_STATUS RM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint8_t* result);
-/* The IPv6 part stays as it is unless the port has one. It is not written to another host. */
+/* RM_Ini_GetNetworkProperties sets Ipv6Available to 0 if the port has no IPv6, or if the agent of its host cannot
+ * report IPv6. The fields behind Ipv6Available then keep their values. RM_Ini_SetNetworkProperties does not send the
+ * IPv6 fields. */
 RM_API RM_STATUS RM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config);
 RM_API RM_STATUS RM_Ini_SetNetworkProperties(HBA_NAME host, HBA_NAME port, const _RM_NIC_CONFIG* config);
 

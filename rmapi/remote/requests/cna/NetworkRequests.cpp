@@ -41,13 +41,21 @@ RM_STATUS RRM_Ping(HBA_NAME host, HBA_NAME port, const RM_IP_INFO* address, uint
     return request.status();
 }
 
+// Converts the settings that an agent has sent. The caller may have used the record for another port before. So a port
+// without IPv6 clears Ipv6Available, which marks the addresses of the other port as not valid.
+static void convertSettings(_RM_NIC_CONFIG* config, const _RM_NIC_CONFIG* wire)
+{
+    config->Ipv6Available = 0;
+    swap_NicConfigIPv6(config, wire);
+}
+
 static RM_STATUS readIpv4Settings(HBA_NAME host, HBA_NAME port, _RM_NIC_CONFIG* config, const char* builder)
 {
     _RM_NIC_CONFIG wire{};
     if (const RM_STATUS failed = Request(GET_IPV4_SETTINGS, host, port, builder)
                                      .readBytes(8, &wire, offsetof(_RM_NIC_CONFIG, Ipv4Available)))
         return failed;
-    swap_NicConfig(config, &wire);
+    convertSettings(config, &wire);
     return RM_STATUS_OK;
 }
 
@@ -57,7 +65,7 @@ RM_STATUS RRM_Ini_GetNetworkProperties(HBA_NAME host, HBA_NAME port, _RM_NIC_CON
     Request request(GET_SETTINGS, host, port);
     uint8_t hasIpv6 = 0;
     request.require(config).readBytes(RECORD + HAS_IPV6, &hasIpv6, sizeof hasIpv6);
-    request.read(RECORD, config, swap_NicConfigIPv6, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
+    request.read(RECORD, config, convertSettings, hasIpv6 ? sizeof *config : HAS_IPV6 + sizeof hasIpv6);
     return request.unknownCommand() ? readIpv4Settings(host, port, config, __func__) : request.status();
 }
 

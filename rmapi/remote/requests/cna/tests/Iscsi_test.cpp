@@ -234,13 +234,27 @@ TEST_F(ManagedIscsi, AddressesAreSetAndOlderAgentsAskedWithoutIpv6)
     ASSERT_EQ(RM_Ini_GetNetworkProperties(host, F, &read), 0u);
     EXPECT_EQ(agent.ask("opcodes"), "33c\n303\n");
     EXPECT_EQ(hex(bytesOf(read).substr(0, 72)), hex(bytesOf(config).substr(0, 72)));
-    EXPECT_EQ(bytesOf(read).substr(80), std::string(84, 0x5A));
+    EXPECT_EQ(read.Ipv6Available, 0);
+    read.Ipv6Available = 0x5A;
+    EXPECT_EQ(bytesOf(read).substr(80), std::string(84, 0x5A)) << "the other IPv6 fields keep their values";
 
     uint8_t answered = 9;
     EXPECT_EQ(RM_Ping(host, F, &config.Gateway, &answered), 0u);
     EXPECT_EQ(answered, 1);
     EXPECT_EQ(RM_Ping(agent.host(9), F, &config.Gateway, &answered), 304u);
     EXPECT_EQ(answered, 0);
+}
+
+TEST_F(ManagedIscsi, APortWithoutIpv6ClearsIpv6AvailableInAReusedRecord)
+{
+    _RM_NIC_CONFIG config{};
+    ASSERT_EQ(RM_Ini_GetNetworkProperties(host, F, &config), RM_STATUS_OK);
+    ASSERT_EQ(config.Ipv6Available, 1);
+
+    const std::string settingsWithoutIpv6(2 * (4 + sizeof config), '0');
+    agent.tell(acceptWith("33c", "000000c9" + settingsWithoutIpv6));
+    ASSERT_EQ(RM_Ini_GetNetworkProperties(host, F, &config), RM_STATUS_OK);
+    EXPECT_EQ(config.Ipv6Available, 0);
 }
 
 TEST_F(ManagedIscsi, TablesServersAndLimitsAreReadBack)
