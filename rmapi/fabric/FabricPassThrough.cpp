@@ -172,12 +172,12 @@ static bool isAcceptedThrough(const AskedAdapter& adapter, const void* request, 
     return false;
 }
 
-// A report sends a request for each device that it shows. So adapters that took long to refuse one come last for a
-// while; one that is only busy is refused sooner.
+// A report sends a request for each device that it shows. So an adapter that took long to refuse a request is tried
+// last for a while. This includes an adapter that is busy, which refuses after three seconds.
 int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply, uint32_t replySize)
 {
     using Clock = std::chrono::steady_clock;
-    constexpr std::chrono::seconds LONG{4}, WHILE{60};
+    constexpr std::chrono::seconds LONG{2}, WHILE{60};
     static std::atomic<Clock::time_point> lastUntil[MAX_BOARDS];
     trace(TRACE_ENTRY, "%s:", __func__);
     struct Turn {
@@ -189,11 +189,15 @@ int IssueCtPassthruV2(HBA_NAME, const void* request, uint32_t size, void* reply,
     for (int board = 0; board < int(RizGetDovoveBoardCount()); ++board)
         if (const int hbaIndex = RizBrdNumToHbaApiBrdNum(board); hbaIndex >= 0)
             turns.insert({Clock::now() < lastUntil[board].load(), hbaIndex, board});
-    // A program may have loaded the HBA API anew, which finds no adapter before they are counted. That asks each one.
-    char name[256];
-    if (!turns.empty() && HBA_GetAdapterName(uint32_t(turns.begin()->hbaIndex), name) != HBA_STATUS_OK)
-        GetNumberOfHbaAdapters();
+    bool isCounted = false;
     for (const auto& [isLast, hbaIndex, board] : turns) {
+        // After a program has reloaded the HBA API, an adapter is unknown until the adapters are counted. If another
+        // thread is counting them, this call waits for it.
+        char name[256];
+        if (!isCounted && HBA_GetAdapterName(uint32_t(hbaIndex), name) != HBA_STATUS_OK) {
+            GetNumberOfHbaAdapters();
+            isCounted = true;
+        }
         const Clock::time_point begin = Clock::now();
         if (isAcceptedThrough(AskedAdapter(__func__, hbaIndex), request, size, reply, replySize))
             return RM_STATUS_OK;

@@ -41,6 +41,7 @@ static sim::Port& firstOfHbaApi()
 // The first test, since a machine that stalls can make an adapter of another one slow.
 TEST_F(FabricTest, AnAdapterThatTakesLongToRefuseComesLastForAWhile)
 {
+    const int first = firstOfHbaApi()->board;
     int asked = -1;
     const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139, [&](sim::Port& port, ByteReader&, ByteWriter& answer) {
         asked = port->board;
@@ -52,7 +53,6 @@ TEST_F(FabricTest, AnAdapterThatTakesLongToRefuseComesLastForAWhile)
         EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), 0);
         return asked;
     };
-    const int first = firstOfHbaApi()->board;
     sim::inject({.board = first, .times = 0, .delayMs = 5000});
     const int second = ask();
     EXPECT_NE(second, first);
@@ -68,6 +68,33 @@ TEST_F(FabricTest, AnAdapterThatTakesLongToRefuseComesLastForAWhile)
     sim::resetCallCounts();
     EXPECT_EQ(ask(), first) << "another fabric may have another name for the node";
     EXPECT_EQ(sim::callCount(second), 0u) << "nobody waits for who is not needed";
+
+    sim::inject({.board = first, .delayMs = 5000});  // once
+    EXPECT_EQ(ask(), second);
+    sim::inject({.board = second, .times = 0, .delayMs = 3000});
+    const int third = ask();
+    EXPECT_NE(third, second);
+    sim::resetCallCounts();
+    EXPECT_EQ(ask(), third);
+    EXPECT_EQ(sim::callCount(second), 0u) << "nobody waits for the busy adapter again";
+}
+
+TEST_F(FabricTest, RequestsWaitForASlowAdapterAfterTheHbaApiIsReloaded)
+{
+    const int slow = port(0xE300)->board;
+    const sim::CtHandler names(sim::CT_NAME_SERVER, 0x139, [&](sim::Port& port, ByteReader&, ByteWriter& answer) {
+        answerWithName(answer, "a node");
+        return sim::CtReject{port->board == slow ? uint8_t(0) : sim::CT_UNABLE_TO_PERFORM};
+    });
+    sim::inject({.board = slow, .call = "HBA_GetAdapterName", .delayMs = 10'000, .execute = true});
+    HBA_FreeLibrary();
+    HBA_LoadLibrary();
+    std::thread counting(GetNumberOfHbaAdapters);
+    while (sim::callCount(slow, "HBA_GetAdapterName") == 0)
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    char name[256];
+    EXPECT_EQ(GetSymbolicNodeName({}, NODE, name), 0);
+    counting.join();
 }
 
 TEST_F(FabricTest, AnotherPortIsAskedAfterAReject)
