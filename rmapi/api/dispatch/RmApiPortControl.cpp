@@ -80,9 +80,17 @@ static RM_STATUS confirmPortEnabled(HBA_NAME host, HBA_NAME port, bool enable, u
     }
     if (isIn != before || isIn != enable)
         return status;
+    if (!activation)
+        return RM_STATUS_OK;
+    // The link needs some seconds to come up after the adapter's reset.
+    constexpr std::chrono::seconds LONGEST_LINK_START(10);
+    const auto linkDeadline = std::chrono::steady_clock::now() + LONGEST_LINK_START;
+    while (enable && state != HBA_PORTSTATE_ONLINE && std::chrono::steady_clock::now() < linkDeadline) {
+        std::this_thread::sleep_for(PAUSE);
+        readState(host, port, state);
+    }
     const uint32_t inForce = enable ? uint32_t(HBA_PORTSTATE_ONLINE) : uint32_t(FC_PORT_HELD_DOWN);
-    if (activation)
-        *activation = state == inForce ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
+    *activation = state == inForce ? PARAM_AT_ONCE : PARAM_AFTER_RESET;
     return RM_STATUS_OK;
 }
 

@@ -4,9 +4,8 @@
 #include "RmParams.h"
 #include "RmPortControl.h"
 #include "common/Bytes.h"
+#include "platform/testing/CtTest.h"
 #include "platform/testing/LocalAdapters.h"
-#include "platform/testing/TestAgent.h"
-#include "rmapi/remote/transport/OobTransport.h"
 
 namespace {
 
@@ -122,6 +121,11 @@ TEST_F(RemotePorts, TellWhetherTheyNeedAResetAlsoWhenTheAnswerIsLost)
     EXPECT_EQ(RM_ResetHBA(host, dataPort), 0u);
     EXPECT_EQ(activationOf(0), PARAM_AT_ONCE) << "it is down";
     EXPECT_EQ(activationOf(1), PARAM_AT_ONCE);
+
+    agent.tell(acceptWith("103", "00000000 00000001 0306 0004 00000006"));  // PortState: the link is down
+    EXPECT_EQ(activationOf(1), PARAM_AFTER_RESET);
+    agent.tell("times 103 5");
+    EXPECT_EQ(activationOf(1), PARAM_AT_ONCE) << "the link came up after some seconds";
 }
 
 TEST_F(RemotePorts, AnswerAgainAfterAReset)
