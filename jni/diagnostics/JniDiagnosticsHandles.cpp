@@ -1,5 +1,6 @@
 #include "jni/diagnostics/JniDiagnosticsHandles.h"
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <map>
@@ -26,17 +27,20 @@ static bool cancelTest(const StartedTest& test)
     return false;
 }
 
-// Asks each once at least: that gives its port back.
+// Reads the results of a cancelled link test, which releases its port. Returns false if the test is still running.
+static bool finishLinkTest(const StartedTest& test)
+{
+    _RM_DIAG_RESULTS_DPORT unused{};
+    const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
+    forgetIfOver(test, status);
+    return status != RM_STATUS_ERROR_TEST_RUNNING;
+}
+
+// Waits until the cancelled link tests have ended. Reads the results of each test at least once.
 static void awaitEnds(std::vector<StartedTest> tests, Clock::time_point end)
 {
-    const auto hasEnded = [](const StartedTest& test) {
-        _RM_DIAG_RESULTS_DPORT unused{};
-        const RM_STATUS status = RM_DiagGetResultsDPort(test.host, test.port, test.handle, &unused);
-        forgetIfOver(test, status);
-        return status != RM_STATUS_ERROR_TEST_RUNNING;
-    };
     for (;; std::this_thread::sleep_for(250ms)) {
-        std::erase_if(tests, hasEnded);
+        std::erase_if(tests, finishLinkTest);
         if (tests.empty() || Clock::now() >= end)
             return;
     }
@@ -131,12 +135,18 @@ void endRememberedTests()
     }
     const auto end = Clock::now() + PATIENCE;
     const auto hosts = std::make_shared<Hosts>();
-    const auto endAll = [=](const std::vector<StartedTest>& tests) {
-        std::vector<StartedTest> ending;  // waited for only when all are cancelled
-        for (const StartedTest& test : tests)
-            if (Clock::now() < end && cancelTest(test))
-                ending.push_back(test);
-        awaitEnds(ending, end);
+    const auto endAll = [=](std::vector<StartedTest> tests) {
+        // A slow host may not handle all tests in time. So link tests come last, because each needs a second request
+        // before its port is released, and that request does not wait until the other tests are cancelled.
+        std::ranges::stable_sort(tests, {}, &StartedTest::isOfLink);
+        std::vector<StartedTest> cancelledLinkTests;
+        for (const StartedTest& test : tests) {
+            if (Clock::now() >= end)
+                break;
+            if (cancelTest(test) && !finishLinkTest(test))
+                cancelledLinkTests.push_back(test);
+        }
+        awaitEnds(cancelledLinkTests, end);
         const std::lock_guard lock(hosts->lock);
         --hosts->count;
         hosts->done.notify_all();

@@ -125,6 +125,25 @@ TEST_F(JniTestHandles, TheUnloadEndsAnEndlessTestBesideALinkTestThatTakesLongToE
     expectToBeFree(host, link);
 }
 
+TEST_F(JniTestHandles, TheUnloadReleasesAPortBeforeItCancelsTheNextLinkTest)
+{
+    constexpr int RESULTS = 0x720;
+    const HBA_NAME first = there(0xE200), second = there(0xE300);
+    for (const HBA_NAME name : {first, second})
+        ASSERT_EQ(start(host, name, make("DPortTest"), true), 0);
+    agent.tell("forget");
+    agent.tell("silent 129");
+    agent.tell("after 129 1");
+    native("JniUnloadRmApi");
+    EXPECT_EQ(requests({RESULTS}).size(), 1u) << "the second cancel used up the time";
+    agent.tell("normal");
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    expectToBeFree(host, first);
+    native("JniUnloadRmApi");
+    ASSERT_EQ(native("JniLoadRmApi"), 0);
+    expectToBeFree(host, second);
+}
+
 TEST_F(JniTestHandles, TheUnloadLeavesAloneWhatHasEnded)
 {
     const HBA_NAME name = there(0xE300);
