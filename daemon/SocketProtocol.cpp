@@ -58,13 +58,13 @@ int readn(int socket, void* buffer, size_t size)
     return done;
 }
 
-// Waits until the peer takes something. A signal starts the limit anew.
-static bool waitForRoom(int socket, int limitMs)
+// Waits until the socket is writable. Fails with ETIMEDOUT after limitMs milliseconds. A signal restarts the wait.
+static bool waitUntilWritable(int socket, int limitMs)
 {
-    pollfd room{socket, POLLOUT, 0};
+    pollfd pollSocket{socket, POLLOUT, 0};
     int ready;
     do {
-        ready = poll(&room, 1, limitMs);
+        ready = poll(&pollSocket, 1, limitMs);
     } while (ready < 0 && errno == EINTR);
     if (ready == 0)
         errno = ETIMEDOUT;
@@ -81,7 +81,7 @@ int writen(int socket, const void* buffer, size_t size, int limitMs)
             done += count;
             continue;
         }
-        if (count < 0 && (errno == EINTR || (errno == EAGAIN && waitForRoom(socket, limitMs))))
+        if (count < 0 && (errno == EINTR || (errno == EAGAIN && waitUntilWritable(socket, limitMs))))
             continue;
         perror("writen: write");
         return count;

@@ -1,28 +1,37 @@
-// What the discovery daemon and its clients say to each other over the daemon's local socket.
+// The protocol between the discovery daemon and its clients, over the daemon's local socket.
 //
-// A client connects, writes a request code (int32_t) and the request's own fields; the daemon answers, when the request
-// has an answer, and closes. Only a registration stays open. Both ends run on one host and are built from one tree:
-// numbers travel as they lie in memory, records as their structs.
+// A client connects, then writes a request code (int32_t) and the fields of the request. The daemon writes its reply,
+// if the request has one, and closes the connection. Only a registration keeps its connection open. Numbers and structs
+// are sent as they are in memory, because daemon and clients run on the same host.
 //
-//     code                           the client writes then        the daemon answers
+//     request code                   fields of the request         reply of the daemon
 //     DISC_REQ_GET_LIST              -                             a list push
-//     DISC_REQ_ON_DEMAND             -                             int32_t: 1 a cycle was started, 0 one is running
-//     DISC_REQ_REGISTER              -                             RegistrationId, then a list push after each callback
+//     DISC_REQ_ON_DEMAND             -                             int32_t: 1 = cycle started, 0 = one is running
+//     DISC_REQ_REGISTER              -                             RegistrationId, then list pushes
 //     DISC_REQ_UNREGISTER            RegistrationId                -
 //     DISC_REQ_CHANGE_INTERVAL       int32_t seconds               -
 //     DISC_REQ_CHANGE_OOB_INTERVAL   int32_t seconds               -
 //     DISC_REQ_ADD_OOB_HOST          int32_t n, n bytes of text    int32_t status
-//     DISC_REQ_REMOVE_OOB_HOST       the same                      int32_t status
+//     DISC_REQ_REMOVE_OOB_HOST       int32_t n, n bytes of text    int32_t status
 //     DISC_REQ_GET_CIM_LIST          -                             a push of CIM hosts
 //     DISC_REQ_ADD_CIM_HOST          CIMCredentials                int32_t status
 //     DISC_REQ_REMOVE_CIM_HOST       CIMCredentials                int32_t status
 //     DISC_REQ_DIRECTED_DISCOVERY    HBA_NAME port, int32_t items  -
 //
-// A text counts its NUL. Whatever the daemon cannot read or does not serve it answers by closing.
+// The length n of a text includes its NUL. The daemon closes the connection without a reply if it cannot read the
+// request, does not support it, or does not accept requests from the client's user.
 //
-// A list push is the reason (uint32_t, HbaDiscReason), the number of ports (uint32_t), and each port as transferPort()
-// tells. To one who asks for the list, the reason is that of the latest callback: 0, as long as the first cycle goes
-// on. A push of CIM hosts is the reason, the number of hosts and as many CIMCredentials.
+// A list push consists of:
+//   - the reason (uint32_t, HbaDiscReason bits)
+//   - the number of ports (uint32_t)
+//   - the ports, each in the layout that transferPort() defines
+//
+// Registered clients get a list push after each discovery callback in the daemon, and after a directed discovery of an
+// unknown port. If a client reads slowly, one push combines the reasons of several callbacks. In the reply to
+// DISC_REQ_GET_LIST, the reason is that of the latest callback, or 0 before the first one.
+//
+// A push of CIM hosts consists of the same reason (uint32_t), the number of hosts (uint32_t), and a CIMCredentials
+// record for each host.
 #pragma once
 
 #include <sys/socket.h>
@@ -54,23 +63,23 @@ enum DaemonRequest : int32_t {
     DISC_REQ_DIRECTED_DISCOVERY = 13,
 };
 
-using RegistrationId = uint64_t;  // no two registrations share one
+using RegistrationId = uint64_t;  // unique for each registration
 
-constexpr int32_t LONGEST_HOST_TEXT = 1024;  // with its NUL; the daemon closes the connection on a longer one
+constexpr int32_t LONGEST_HOST_TEXT = 1024;  // in bytes, with the NUL; the daemon rejects longer texts
 
 struct PushedVport {
     discovery_vport_info info{};
     std::vector<RM_NodeInfoEntry> targets;
 };
 
-// A port with everything that a push tells about it.
+// A port with all data that a list push contains about it.
 struct PushedPort {
     hba_discovery_info_V3 info{};
-    discovery_iscsi_names iscsiNames{};  // when hasIscsiNames()
+    discovery_iscsi_names iscsiNames{};  // sent only if hasIscsiNames()
     std::vector<RM_NodeInfoEntry> targets;
     std::vector<PushedVport> vports;
-    uint32_t addressCount = 0;        // how many of the addresses below are valid
-    std::vector<HBA_NAME> addresses;  // of the virtual functions, when hasVirtualFunctions()
+    uint32_t addressCount = 0;        // the number of valid entries in addresses
+    std::vector<HBA_NAME> addresses;  // one for each virtual function; sent only if hasVirtualFunctions()
 };
 
 inline bool hasIscsiNames(const hba_discovery_info_V3& port)
@@ -87,13 +96,17 @@ inline bool hasVirtualFunctions(const hba_discovery_info_V3& port)
 
 enum class PushPiece { PORT, ISCSI_NAMES, TARGET, VPORT, VPORT_TARGET, ADDRESS_COUNT, ADDRESSES };
 
-// The layout of a port in a push, for both ends. transfer(PushPiece, void* data, size_t size) writes or reads one piece
-// and returns false when it could not; that ends the walk. The counts that the records announce decide how many pieces
-// follow: a list grows with what was read, and one that is too short is written with zeros at its end.
+// Writes or reads one port of a list push. The daemon and its clients both use this function, so it defines the layout.
+//
+// The port is transferred in pieces. For each piece, transfer(PushPiece, void* data, size_t size) is called, which
+// writes or reads the data. If transfer returns false, transferPort() returns false immediately.
+//
+// The counts in the records, such as targetCount, determine how many pieces follow. A vector with fewer entries is
+// extended by entries of zeros, which are then written, or overwritten with the data that is read.
 template <typename Transfer>
 bool transferPort(PushedPort& port, Transfer&& transfer)
 {
-    const auto all = [&](auto& list, size_t count, auto&& transferEntry) {
+    const auto transferAll = [&](auto& list, size_t count, auto&& transferEntry) {
         for (size_t i = 0; i < count; ++i) {
             if (i == list.size())
                 list.emplace_back();
@@ -102,9 +115,13 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
         }
         return true;
     };
-    const auto target = [&](RM_NodeInfoEntry& entry) { return transfer(PushPiece::TARGET, &entry, sizeof entry); };
-    const auto vport = [&](PushedVport& entry) { return transfer(PushPiece::VPORT, &entry.info, sizeof entry.info); };
-    const auto vportTarget = [&](RM_NodeInfoEntry& entry) {
+    const auto transferTarget = [&](RM_NodeInfoEntry& entry) {
+        return transfer(PushPiece::TARGET, &entry, sizeof entry);
+    };
+    const auto transferVport = [&](PushedVport& entry) {
+        return transfer(PushPiece::VPORT, &entry.info, sizeof entry.info);
+    };
+    const auto transferVportTarget = [&](RM_NodeInfoEntry& entry) {
         return transfer(PushPiece::VPORT_TARGET, &entry, sizeof entry);
     };
 
@@ -112,43 +129,51 @@ bool transferPort(PushedPort& port, Transfer&& transfer)
         return false;
     if (hasIscsiNames(port.info) && !transfer(PushPiece::ISCSI_NAMES, &port.iscsiNames, sizeof port.iscsiNames))
         return false;
-    if (!all(port.targets, port.info.targetCount, target) || !all(port.vports, port.info.vportCount, vport))
+    if (!transferAll(port.targets, port.info.targetCount, transferTarget) ||
+        !transferAll(port.vports, port.info.vportCount, transferVport))
         return false;
-    for (PushedVport& owner : port.vports) {
-        if (!all(owner.targets, owner.info.targetCount, vportTarget))
+    for (PushedVport& vport : port.vports) {
+        if (!transferAll(vport.targets, vport.info.targetCount, transferVportTarget))
             return false;
     }
     if (!hasVirtualFunctions(port.info))
         return true;
     if (!transfer(PushPiece::ADDRESS_COUNT, &port.addressCount, sizeof port.addressCount))
         return false;
-    constexpr size_t STEP = 512;  // so that room is made only for what really comes
-    for (size_t done = 0; done < port.info.virtualFunctionCount;) {
-        const size_t now = std::min<size_t>(STEP, port.info.virtualFunctionCount - done);
-        port.addresses.resize(std::max(port.addresses.size(), done + now));
-        if (!transfer(PushPiece::ADDRESSES, &port.addresses[done], now * sizeof(HBA_NAME)))
+    constexpr size_t STEP = 512;  // limits the memory that a wrong virtualFunctionCount can allocate
+    for (size_t transferred = 0; transferred < port.info.virtualFunctionCount;) {
+        const size_t stepCount = std::min<size_t>(STEP, port.info.virtualFunctionCount - transferred);
+        port.addresses.resize(std::max(port.addresses.size(), transferred + stepCount));
+        if (!transfer(PushPiece::ADDRESSES, &port.addresses[transferred], stepCount * sizeof(HBA_NAME)))
             return false;
-        done += now;
+        transferred += stepCount;
     }
     return true;
 }
 
-// The port as it travels.
+// Returns the bytes that a list push contains for this port.
 std::string pushedBytes(PushedPort& port);
 
-// The address to bind and connect to, and its length. root: a path to the root directory of a daemon that has another.
+// Returns the address of the daemon's socket, and sets length to the length of this address. If the daemon has another
+// root directory than this process, root must be a path to it.
 sockaddr_un daemonAddress(socklen_t& length, const std::string& root = "");
 
-// The user at the other end of a connected local socket; false when the system does not tell.
+// Sets user to the user id of the process at the other end of a connected local socket. Returns false if the system
+// does not provide the user id.
 bool peerUser(int socket, uid_t& user);
 
-// Reads exactly size bytes and returns size. Fewer when the stream ended, negative when a read failed.
+// Reads size bytes and returns size. Returns a smaller number if the peer closed the connection before, or a negative
+// one if a read failed.
 int readn(int socket, void* buffer, size_t size);
 
-// Writes all and returns size, else what the failed write returned, which it tells on standard error. A peer that has
-// gone is a failure, never a signal; so is one that takes nothing for limitMs milliseconds (negative: wait for ever).
+// Writes the whole buffer and returns its size. If a write fails, prints the error and returns a negative number.
+// Writing also fails if the peer has closed the connection (without SIGPIPE), or if nothing could be written for
+// limitMs milliseconds. A negative limitMs means no limit.
 int writen(int socket, const void* buffer, size_t size, int limitMs = -1);
 
-// A line with its newline, of at most size - 1 bytes, ended by a NUL. 0: the stream has ended; -1: failed; else the
-// number of bytes, one more when no newline ended them.
+// Reads a line into the buffer, with its newline, and adds a NUL. Stops after size - 1 bytes. Returns:
+//   - the number of bytes before the NUL, if they end with a newline
+//   - this number plus 1, if the line was longer or the peer closed the connection before the newline
+//   - 0 if the peer closed the connection before the first byte
+//   - -1 if a read failed
 int readline(int socket, char* buffer, int size);

@@ -1,4 +1,4 @@
-// How the examples find the ports of a host, and read what they tell.
+// Functions that several examples use: they find hosts and ports, and read attributes.
 #pragma once
 
 #include <cstring>
@@ -8,19 +8,24 @@
 
 #include "RmApi.h"
 
+// Lists the WWPNs of a host's ports.
 inline RM_STATUS listPorts(HBA_NAME host, std::vector<HBA_NAME>& ports)
 {
-    constexpr uint32_t ROOM = 1024;
-    const auto memory = std::make_unique<uint64_t[]>(1 + ROOM);  // a head and the names, each of eight bytes
+    constexpr uint32_t CAPACITY = 1024;
+    // An RM_NodeAddrList consists of a header of 8 bytes and the WWPNs, which have 8 bytes each.
+    const auto memory = std::make_unique<uint64_t[]>(1 + CAPACITY);
     auto* list = reinterpret_cast<RM_NodeAddrList*>(memory.get());
-    list->count = ROOM;
+    list->count = CAPACITY;  // the call replaces it with the number of ports
     const RM_STATUS status = RM_GetAllNodeAddr(host, list);
     if (status == RM_STATUS_OK)
         ports.assign(list->ports, list->ports + list->count);
     return status;
 }
 
-// An IPv4 address is a host address by itself, any other gets one. Hosts that have both are reached by IPv4.
+// Finds the address of a remote host, which the management calls need. Returns false if the host is unknown.
+//
+// A host address can contain an IPv4 address, but not an IPv6 address. So the library keeps IPv6 addresses in a table,
+// and the host address refers to an entry of this table.
 inline bool findHost(const char* name, HBA_NAME& host)
 {
     if (RM_RemoteOOBHostAddr(name, DEFAULT_OOB_PORT, &host) == RM_STATUS_OK)
@@ -30,10 +35,11 @@ inline bool findHost(const char* name, HBA_NAME& host)
            RM_AddOOBAddressToLookupTable(&host, address) == RM_STATUS_OK;
 }
 
-// The attributes that one call reads. Each has a tag (RmAttributes.h); which there are depends on the adapter.
+// Calls a function that reads attributes, and keeps its result. Each attribute has a tag, for example Model (see
+// RmAttributes.h). An adapter may lack some attributes.
 class Attributes {
 public:
-    static constexpr char MISSING[] = "-";  // the text of an attribute that is not there
+    static constexpr char MISSING[] = "-";  // the text of a missing attribute
     using Call = RM_STATUS (*)(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
 
     Attributes(Call read, HBA_NAME host, HBA_NAME port)
@@ -51,7 +57,8 @@ public:
         return value ? std::string(value, strnlen(value, length)) : MISSING;
     }
 
-    // Number is uint32_t or uint64_t, as RmAttributes.h says.
+    // Returns the value of a number, or `missing` if the attribute does not exist. RmAttributes.h says which attributes
+    // are uint32_t and which are uint64_t.
     template <typename Number>
     Number number(uint32_t tag, Number missing) const
     {
@@ -63,6 +70,6 @@ public:
     }
 
 private:
-    alignas(RM_AttributeBlock) uint8_t m_block[8192] = {};  // without an attribute until the call succeeds
+    alignas(RM_AttributeBlock) uint8_t m_block[8192] = {};  // zeros mean that there are no attributes
     RM_STATUS m_status;
 };

@@ -5,16 +5,24 @@ import java.util.Map;
 import java.util.function.Predicate;
 
 /**
- * ShowStorage [HOST...]: what a Java front end learns through the bridge. Lists the ports of this host, the LUNs of a
- * target and the multipath routes of other hosts; then waits some minutes for a link to change.
+ * ShowStorage [HOST...]: prints the ports of this host, the LUNs of a target, and the multipath routes of remote hosts.
+ * Then it waits up to three minutes until a link changes.
  *
- * The classes that the bridge fills are the front end's own. Here they are those of platform/frontend, which keep what
- * they get under the names of their setters' parameters.
+ * This example shows how a Java program uses the management API through JNI, with the native methods of the class
+ * RmApiJni:
+ * 1. JniLoadRmApi() starts the library.
+ * 2. Methods such as JniGetAdapterAttributes() fill an object with the values that they read.
+ * 3. JniRegisterForRmEvents() and JniGetNextDiscoveryItem() report the events of discovery.
+ * 4. JniUnloadRmApi() ends the library.
+ *
+ * A front end brings its own classes for the filled objects. This example uses those of platform/frontend. They store
+ * each value under a name, for example adapter.value("model").
  */
 public class ShowStorage {
     private static final RmApiJni api = RmApiJni.load();
     private static final Wwn THIS_HOST = new Wwn();
-    private static final Duration PATIENCE = Duration.ofMinutes(3); // discovery's cycle is 45 s by default
+    /** By default, discovery reads all ports every 45 seconds. So this is enough to notice a change. */
+    private static final Duration TIME_LIMIT = Duration.ofMinutes(3);
 
     public static void main(String[] arguments) throws InterruptedException
     {
@@ -31,17 +39,17 @@ public class ShowStorage {
         final int NOT_PRIVILEGED = 65;
         int loaded = api.JniLoadRmApi();
         if (loaded == NOT_PRIVILEGED)
-            throw new Failure("only root may use the adapters");
-        require(loaded, "loading");
+            throw new Failure("only root may use the management library");
+        checkStatus(loaded, "starting the management library");
         try {
             ArrayList<PortInfo> ports = new ArrayList<>();
-            api.JniGetLocalAdapters(ports); // its status is only that of the last port
+            api.JniGetLocalAdapters(ports); // the status is ignored: it only concerns the last port
             showPorts(ports);
             if (!ports.isEmpty())
                 showLuns(ports.get(0).value("portWWN"));
             for (String host : hosts)
                 showRoutes(host);
-            awaitLinkChange();
+            waitForLinkChange();
         } finally {
             api.JniUnloadRmApi();
         }
@@ -58,7 +66,7 @@ public class ShowStorage {
             int status = api.JniGetAdapterAttributes(THIS_HOST, name, adapter, false);
             if (status == 0)
                 status = api.JniGetAdapterPortAttributes(THIS_HOST, name, link, false);
-            if (status != 0) { // it may be busy or too hot, and the next one well
+            if (status != 0) { // the adapter may be busy or too hot; continue with the next port
                 System.out.printf("%s  cannot be read: status %d%n", name, status);
                 continue;
             }
@@ -67,16 +75,16 @@ public class ShowStorage {
         }
     }
 
-    /** Of the port's first target. */
+    /** Prints the LUNs of the first target that the port sees. */
     private static void showLuns(Wwn port)
     {
         ArrayList<TargetMapping> targets = new ArrayList<>();
-        require(api.JniGetAllNodes(THIS_HOST, port, targets, false), "listing the targets");
+        checkStatus(api.JniGetAllNodes(THIS_HOST, port, targets, false), "listing the targets");
         if (targets.isEmpty())
             return;
         Wwn target = targets.get(0).value("portWwn");
         ArrayList<LunInfo> luns = new ArrayList<>();
-        require(api.JniGetLunList(THIS_HOST, port, target, luns), "listing the LUNs");
+        checkStatus(api.JniGetLunList(THIS_HOST, port, target, luns), "listing the LUNs");
         System.out.printf("%nTarget %s%n", target);
         for (LunInfo lun : luns) {
             int status = api.JniGetLunAttributes(THIS_HOST, port, target, lun, false);
@@ -92,14 +100,14 @@ public class ShowStorage {
         }
     }
 
-    /** As the host's first port sees them. */
+    /** Prints the multipath routes of a remote host, as its first port sees them. */
     private static void showRoutes(String hostName)
     {
         HostInfo info = new HostInfo();
-        require(api.JniRemoteOOBHostAddr(hostName, 0, info), "finding " + hostName);
+        checkStatus(api.JniRemoteOOBHostAddr(hostName, 0, info), "finding " + hostName);
         byte[] host = info.value("ipAddress");
         ArrayList<PortInfo> ports = new ArrayList<>();
-        require(api.JniGetAllNodeAddr(host, ports), "listing the ports of " + hostName);
+        checkStatus(api.JniGetAllNodeAddr(host, ports), "listing the ports of " + hostName);
         if (ports.isEmpty())
             return;
         Wwn port = ports.get(0).value("portWWN");
@@ -110,26 +118,27 @@ public class ShowStorage {
             System.out.printf("%nHost %s has no multipath driver%n", hostName);
             return;
         }
-        require(status, "reading the routes");
+        checkStatus(status, "reading the multipath routes");
         int count = routes.value("routeCount"), free = routes.value("freeCount");
         String names = routes.value("routeNames");
         System.out.printf("%nHost %s has %d multipath routes (%s) and %d free paths%n", hostName, count, names, free);
     }
 
-    /** Discovery first tells every port that it knows, and from then on what changes. */
-    private static void awaitLinkChange() throws InterruptedException
+    /** Prints the first link that changes. Discovery first reports all ports that it knows, and then each change. */
+    private static void waitForLinkChange() throws InterruptedException
     {
         final int CYCLE_DONE = 99;
         System.out.printf("%nWaiting for the discovery daemon%n");
         int slot = api.JniRegisterForRmEvents();
-        require(api.JniInitiateDiscovery(true, slot), "starting discovery");
+        checkStatus(api.JniInitiateDiscovery(true, slot), "starting discovery");
         Map<String, String> links = new HashMap<>();
-        // The bridge does not tell that no daemon can be started: it only stays silent.
-        if (!awaitEvent(slot, event -> noteLink(event, links) == null && event.value("eventID").equals(CYCLE_DONE)))
-            throw new Failure("the discovery daemon does not answer");
-        System.out.printf("Listening%n");
-        boolean hasChanged = awaitEvent(slot, event -> {
-            String change = noteLink(event, links);
+        // If the discovery daemon cannot be started, no method reports it. There are just no events.
+        if (!waitForEvent(slot,
+                event -> storeLinkState(event, links) == null && event.value("eventID").equals(CYCLE_DONE)))
+            throw new Failure("the discovery daemon does not reply");
+        System.out.printf("Waiting for a link to change%n");
+        boolean hasChanged = waitForEvent(slot, event -> {
+            String change = storeLinkState(event, links);
             if (change != null)
                 System.out.println(change);
             return change != null;
@@ -140,26 +149,29 @@ public class ShowStorage {
         api.JniUnregisterForRmEvents(slot);
     }
 
-    /** Takes events until one is the awaited one. False when that does not come in time. */
-    private static boolean awaitEvent(int slot, Predicate<DiscoveryEvent> isAwaited) throws InterruptedException
+    /** Reads events until `isExpected` accepts one. Returns false if this does not happen within the time limit. */
+    private static boolean waitForEvent(int slot, Predicate<DiscoveryEvent> isExpected) throws InterruptedException
     {
         final int NO_EVENT = 7000;
-        for (long start = System.nanoTime(); System.nanoTime() - start < PATIENCE.toNanos();) {
+        for (long start = System.nanoTime(); System.nanoTime() - start < TIME_LIMIT.toNanos();) {
             DiscoveryEvent event = new DiscoveryEvent();
             int status = api.JniGetNextDiscoveryItem(event, slot);
             if (status == NO_EVENT) {
                 Thread.sleep(100);
                 continue;
             }
-            require(status, "taking an event");
-            if (isAwaited.test(event))
+            checkStatus(status, "reading an event");
+            if (isExpected.test(event))
                 return true;
         }
         return false;
     }
 
-    /** What to tell when the event's port is known with another state of its link; else null. */
-    private static String noteLink(DiscoveryEvent event, Map<String, String> links)
+    /**
+     * Stores the link state of the event's port in `links`. Returns a text for the user if the state has changed,
+     * otherwise null.
+     */
+    private static String storeLinkState(DiscoveryEvent event, Map<String, String> links)
     {
         PortInfo port = event.value("port");
         if (port == null)
@@ -171,8 +183,8 @@ public class ShowStorage {
 
     private static String stateText(int state)
     {
-        final int ONLINE = 2, LINK_DOWN = 6; // of the HBA API
-        final int ONLINE_PERSIST_DOWN = 20, DOWN_PERSIST_DOWN = 21, HELD_DOWN = 22; // of RmAttributes.h
+        final int ONLINE = 2, LINK_DOWN = 6; // values of the HBA API
+        final int ONLINE_PERSIST_DOWN = 20, DOWN_PERSIST_DOWN = 21, HELD_DOWN = 22; // values of RmAttributes.h
         if (state == ONLINE || state == ONLINE_PERSIST_DOWN)
             return "up";
         if (state == LINK_DOWN || state == DOWN_PERSIST_DOWN)
@@ -186,9 +198,10 @@ public class ShowStorage {
         Failure(String message) { super(message); }
     }
 
-    private static void require(int status, String step)
+    /** Ends the program with a message if a step has failed. */
+    private static void checkStatus(int status, String step)
     {
         if (status != 0)
-            throw new Failure(step + " ended with status " + status);
+            throw new Failure(step + " failed with status " + status);
     }
 }

@@ -1,4 +1,4 @@
-// Texts that the examples share, and the start of the library.
+// Functions that several examples use: they start the library, and turn values into text.
 #pragma once
 
 #include <cstdio>
@@ -8,6 +8,7 @@
 #include "RmApi.h"
 #include "hbadisc.h"
 
+// Returns a WWPN as text, for example "10:00:02:d0:f0:10:00:00".
 inline std::string nameText(HBA_NAME name)
 {
     std::string text;
@@ -19,38 +20,42 @@ inline std::string nameText(HBA_NAME name)
     return text;
 }
 
+// Returns for example "1 port" or "2 ports".
 inline std::string countText(size_t count, const char* what)
 {
     return std::to_string(count) + " " + what + (count == 1 ? "" : "s");
 }
 
+// Returns the text of a status code. Some codes have none.
 inline std::string textOf(RM_STATUS status)
 {
     char text[256];
     RM_StatusString(status, text, sizeof text);
-    return *text ? text : "status " + std::to_string(status);  // some codes have no text
+    return *text ? text : "status " + std::to_string(status);
 }
 
-// False when the library is down. RM_ExitLib may follow all the same.
+// Starts the management library. Returns false if it is not running. The program calls RM_ExitLib() in both cases.
 inline bool startLibrary(const char* program)
 {
     const RM_STATUS status = RM_InitLib();
     if (status == RM_STATUS_OK)
         return true;
-    const bool isUp = RM_InitLib() == RM_STATUS_OK;  // a further start has nothing else to tell
-    if (!isUp)
-        fprintf(stderr, "%s: the management library does not start: %s\n", program,
-                status == RM_STATUS_ERROR_NOT_PRIVILEGED ? "only root may use the adapters" : textOf(status).c_str());
+    // Another status can mean that the library is running with a restriction. Then a second start succeeds. It needs an
+    // RM_ExitLib() of its own.
+    const bool isRunning = RM_InitLib() == RM_STATUS_OK;
+    if (!isRunning)
+        fprintf(stderr, "%s: cannot start the management library: %s\n", program,
+                status == RM_STATUS_ERROR_NOT_PRIVILEGED ? "only root may use it" : textOf(status).c_str());
     else if (status == RM_STATUS_ERROR_OPENING_RESOURCE)
-        fprintf(stderr, "%s: no setting tells whether management is secure, so it is not\n", program);
+        fprintf(stderr, "%s: warning: cannot read the setting of secure management, so it is off\n", program);
     else
-        fprintf(stderr, "%s: not every adapter can be used\n", program);
-    if (isUp)
+        fprintf(stderr, "%s: warning: some adapters cannot be used\n", program);
+    if (isRunning)
         RM_ExitLib();
-    return isUp;
+    return isRunning;
 }
 
-// Of the attribute PortState.
+// Returns the text for a value of the attribute PortState.
 inline std::string stateText(uint32_t state)
 {
     switch (state) {
@@ -69,8 +74,8 @@ inline std::string stateText(uint32_t state)
     }
 }
 
-// Of the link status that discovery reports.
+// Returns the text for the link status that discovery reports. Its lowest byte is the attribute PortState.
 inline std::string linkText(uint32_t status)
 {
-    return status == LINK_STATUS_OVERHEATED ? "down, the adapter is too hot" : stateText(status & 0xFF);
+    return status == LINK_STATUS_OVERHEATED ? "down (adapter too hot)" : stateText(status & 0xFF);
 }

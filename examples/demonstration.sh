@@ -52,7 +52,7 @@ java() {
         -cp "$build/lib/frontend.jar:$build/bin" "$@"
 }
 start java ShowStorage 10.1.0.2
-await "Listening"
+await "Waiting for a link to change"
 happens "another cable of lab-1 is pulled"
 adapterctl link 1 unplugged
 await "link down"
@@ -63,7 +63,7 @@ start watchports
 await "Changes" | tail -n 1
 happens "lab-2 is switched off"
 switchOffLab2
-await "can no longer be reached"
+await "not reachable any more"
 interrupt
 
 printf '\nThat is all. The programs are in examples/, the two reports in %s.\n' "$build"

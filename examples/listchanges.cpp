@@ -1,6 +1,9 @@
-// listchanges: prints what happens to the adapter ports that the discovery daemon knows, until it is interrupted.
+// listchanges: prints all adapter ports that discovery finds, and each change of a port, until you press Ctrl+C.
 //
-// An example of the cached list. Unlike watchports it compares nothing: the library tells each change by its kind.
+// This example shows how to use the list of ports (hbalist.h). HBAList_EnumHbasV5() registers a callback. The library
+// calls it for each known port, and later for each change, together with the kind of change.
+//
+// The example watchports shows the same with hbadisc.h, where the program has to find the changes itself.
 #include <csignal>
 #include <cstdio>
 
@@ -14,20 +17,20 @@ static const char* eventText(uint32_t type)
         case HBALIST_REDISCOVERED:
             return "found";
         case HBALIST_UNDISCOVERED:
-            return "missing";
+            return "not found any more";
         case HBALIST_REMOVED:
-            return "given up";
+            return "removed";
         case HBALIST_TARGETS_CHANGED:
-            return "other targets";
+            return "targets changed";
         default:
             return "changed";
     }
 }
 
-// On a thread of the library.
+// The callback. The library calls it on one of its own threads.
 static void showEvent(uint32_t type, hbalist_entry_info_v5* entry, void*)
 {
-    if (!entry)  // the end of a cycle
+    if (!entry)  // the event concerns no single port, for example at the end of a discovery cycle
         return;
     const hba_discovery_info_V3& port = entry->discInfo;
     printf("%.*s %s  %s: link %s, %s\n", int(sizeof port.info.hostName), port.info.hostName,
@@ -37,21 +40,24 @@ static void showEvent(uint32_t type, hbalist_entry_info_v5* entry, void*)
 
 int main()
 {
-    setvbuf(stdout, nullptr, _IOLBF, 0);  // events are to be seen at once, in a file or a pipe too
-    sigset_t ends;
-    sigemptyset(&ends);
-    sigaddset(&ends, SIGINT);
-    sigaddset(&ends, SIGTERM);
-    sigprocmask(SIG_BLOCK, &ends, nullptr);  // before the libraries start threads, which inherit it
+    setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
 
-    const bool isUp = startLibrary("listchanges");
-    if (isUp) {
+    // sigwait() below receives these signals. They must be blocked in all threads. The threads of the libraries inherit
+    // this, because they start later.
+    sigset_t endSignals;
+    sigemptyset(&endSignals);
+    sigaddset(&endSignals, SIGINT);
+    sigaddset(&endSignals, SIGTERM);
+    sigprocmask(SIG_BLOCK, &endSignals, nullptr);
+
+    const bool isRunning = startLibrary("listchanges");
+    if (isRunning) {
         HBAList_EnumHbasV5(showEvent, nullptr);
-        HBAList_DoDiscoveryNow();
+        HBAList_DoDiscoveryNow();  // does not wait for the next scheduled cycle
         int signal;
-        sigwait(&ends, &signal);
+        sigwait(&endSignals, &signal);
         HBAList_TerminateEnum();
     }
     RM_ExitLib();
-    return isUp ? 0 : 1;
+    return isRunning ? 0 : 1;
 }

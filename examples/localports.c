@@ -1,11 +1,17 @@
-/* localports: prints the adapter ports of this host.
+/* localports: prints the adapter ports of this host, with their models and firmware versions.
  *
- * An example of the library that manages only its own host, in C. Only root may use it. */
+ * This example is written in C, and uses libadmlocal. This library manages only the ports of this host, and only root
+ * may use it:
+ * 1. LRM_InitLib() starts the library.
+ * 2. LRM_GetAllNodeAddr() lists the ports.
+ * 3. LRM_GetHBAAttributes() reads the attributes of a port, and RM_GetAttributeValue() finds one of them.
+ * 4. LRM_ExitLib() ends the library. */
 #include <stdio.h>
 #include <stdlib.h>
 
 #include "LrmApi.h"
 
+/* Prints an attribute that is a text, or "-" if it is missing. */
 static void showText(const void* block, uint32_t tag)
 {
     uint16_t length;
@@ -15,7 +21,7 @@ static void showText(const void* block, uint32_t tag)
 
 static RM_STATUS showPort(HBA_NAME port)
 {
-    uint64_t block[1024] = {0}; /* without an attribute until the call succeeds */
+    uint64_t block[1024] = {0}; /* zeros mean that there are no attributes */
     uint32_t size = sizeof block;
     const RM_STATUS status = LRM_GetHBAAttributes(port, (RM_AttributeBlock*)block, &size);
     for (size_t i = 0; i < sizeof port.wwn; ++i)
@@ -26,15 +32,15 @@ static RM_STATUS showPort(HBA_NAME port)
     return status;
 }
 
-/* The last failure, if any. */
+/* Prints all ports. Returns the status of the last call that has failed, or RM_STATUS_OK. */
 static RM_STATUS showPorts(void)
 {
-    enum { ROOM = 1024 };
+    enum { CAPACITY = 1024 };
     const HBA_NAME thisHost = {{0}};
-    RM_NodeAddrList* list = malloc(sizeof *list + ROOM * sizeof(HBA_NAME));
+    RM_NodeAddrList* list = malloc(sizeof *list + CAPACITY * sizeof(HBA_NAME));
     if (!list)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
-    list->count = ROOM;
+    list->count = CAPACITY; /* the call replaces it with the number of ports */
     RM_STATUS status = LRM_GetAllNodeAddr(thisHost, list);
     const uint32_t count = status == RM_STATUS_OK ? list->count : 0;
     for (uint32_t i = 0; i < count; ++i) {
@@ -49,19 +55,21 @@ static RM_STATUS showPorts(void)
 int main(void)
 {
     RM_STATUS status = LRM_InitLib();
-    if (status == RM_STATUS_ERROR && LRM_InitLib() == RM_STATUS_OK) { /* a further start only tells that it is up */
-        fprintf(stderr, "localports: not every adapter can be used\n");
+    /* RM_STATUS_ERROR can mean that the library is running, but cannot use all adapters. Then a second start succeeds.
+     * It needs an LRM_ExitLib() of its own. */
+    if (status == RM_STATUS_ERROR && LRM_InitLib() == RM_STATUS_OK) {
+        fprintf(stderr, "localports: warning: some adapters cannot be used\n");
         LRM_ExitLib();
         status = RM_STATUS_OK;
     }
     if (status == RM_STATUS_OK)
         status = showPorts();
     if (status == RM_STATUS_ERROR_NOT_PRIVILEGED) {
-        fprintf(stderr, "localports: only root may use the adapters\n");
+        fprintf(stderr, "localports: only root may use this library\n");
     } else if (status != RM_STATUS_OK) {
         char text[256];
         RM_StatusString(status, text, sizeof text);
-        fprintf(stderr, "localports: status %d %s\n", (int)status, text); /* some codes have no text */
+        fprintf(stderr, "localports: failed with status %d %s\n", (int)status, text); /* some codes have no text */
     }
     LRM_ExitLib();
     return status == RM_STATUS_OK ? 0 : 1;

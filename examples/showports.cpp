@@ -1,7 +1,13 @@
-// showports [HOST...]: prints the adapter ports of this host, and of others on which the management agent runs.
+// showports [HOST...]: prints the adapter ports of this host and of remote hosts. A remote host must run the management
+// agent.
 //
-// An example of the management API. The same calls serve every host: a host address says which one is meant, and the
-// address that is all zero is this host.
+// This example shows how to read ports with the management API:
+// 1. RM_InitLib() starts the library (see startLibrary() in Texts.h).
+// 2. RM_GetAllNodeAddr() lists the ports of a host (see listPorts() in Ports.h).
+// 3. RM_GetHBAAttributes() and similar calls read the attributes of a port (see the class Attributes in Ports.h).
+// 4. RM_ExitLib() ends the library.
+//
+// The same calls work for all hosts. Their first parameter is the address of the host. All zeros mean this host.
 #include <cstdio>
 #include <string>
 #include <vector>
@@ -11,8 +17,9 @@
 #include "RmApi.h"
 #include "Texts.h"
 
-// ---- Texts of what a port tells
+// ---- Attributes as text
 
+// Converts the attribute PortSpeed. Its numbers are not in the order of the speeds.
 static std::string speedText(uint32_t speed)
 {
     static constexpr struct {
@@ -27,13 +34,14 @@ static std::string speedText(uint32_t speed)
     return "-";
 }
 
-static constexpr uint64_t UNKNOWN = UINT64_MAX;  // ports say this of what they do not count
+static constexpr uint64_t UNKNOWN = UINT64_MAX;  // the value of a counter that the port does not have
 
 static std::string counterText(uint64_t count)
 {
     return count == UNKNOWN ? "-" : std::to_string(count);
 }
 
+// Returns for example "180 GB".
 static std::string sizeText(uint64_t kilobytes)
 {
     if (kilobytes == UNKNOWN)
@@ -51,12 +59,14 @@ static std::string sizeText(uint64_t kilobytes)
 
 static constexpr char COLUMNS[] = "%-23s  %-8s  %-11s  %-8s  %-10s  %8s  %8s  %10s\n";
 
+// Prints a port in one line. Returns false if the port cannot be read.
 static bool showPort(HBA_NAME host, HBA_NAME port)
 {
     const Attributes adapter(RM_GetHBAAttributes, host, port);
     const Attributes link(RM_GetPortAttributes, host, port);
-    const Attributes statistics(RM_GetPortStatistics, host, port);           // not every port has them
-    const bool isTooHot = adapter.status() == RM_STATUS_ERROR_HBA_OVERHEAT;  // it has stopped, but can be described
+    const Attributes statistics(RM_GetPortStatistics, host, port);  // may fail: some ports have no statistics
+    // An adapter that is too hot has stopped. The call reports this as an error, but still reads the attributes.
+    const bool isTooHot = adapter.status() == RM_STATUS_ERROR_HBA_OVERHEAT;
     const RM_STATUS failed = isTooHot || !adapter.status() ? link.status() : adapter.status();
     const std::string name = nameText(port);
     if (failed) {
@@ -72,11 +82,12 @@ static bool showPort(HBA_NAME host, HBA_NAME port)
     return true;
 }
 
+// Prints all ports of a host. Returns false if a port or the host cannot be read.
 static bool showHost(HBA_NAME host)
 {
     std::vector<HBA_NAME> ports;
     if (const RM_STATUS status = listPorts(host, ports)) {
-        fprintf(stderr, "showports: %s\n", textOf(status).c_str());
+        fprintf(stderr, "showports: cannot list the ports: %s\n", textOf(status).c_str());
         return false;
     }
     const Attributes server(RM_GetServerAttributes, host, {});
@@ -88,22 +99,22 @@ static bool showHost(HBA_NAME host)
     return isComplete;
 }
 
-static bool showOtherHost(const char* name)
+static bool showRemoteHost(const char* name)
 {
     HBA_NAME host;
     if (findHost(name, host))
         return showHost(host);
-    fprintf(stderr, "showports: there is no host %s\n", name);
+    fprintf(stderr, "showports: unknown host %s\n", name);
     return false;
 }
 
 int main(int count, char** arguments)
 {
     constexpr HBA_NAME THIS_HOST = {};
-    const bool isUp = startLibrary("showports");
-    bool isComplete = isUp && showHost(THIS_HOST);
-    for (int i = 1; isUp && i < count; ++i)
-        isComplete &= showOtherHost(arguments[i]);
+    const bool isRunning = startLibrary("showports");
+    bool isComplete = isRunning && showHost(THIS_HOST);
+    for (int i = 1; isRunning && i < count; ++i)
+        isComplete &= showRemoteHost(arguments[i]);
     RM_ExitLib();
     return isComplete ? 0 : 1;
 }

@@ -1,8 +1,11 @@
-// updatefirmware FILE [HOST...]: writes a firmware file to every adapter that it fits, on this host and on others on
-// which the management agent runs.
+// updatefirmware FILE [HOST...]: writes a firmware file to all adapters that it fits, on this host and on remote hosts.
+// A remote host must run the management agent.
 //
-// An example of batch jobs. The library copies the file and works on the hosts side by side; this program only chooses
-// the adapters and prints what it hears.
+// This example shows how to use a batch job (boe.h), which updates many adapters at the same time:
+// 1. BOE_CreateBatchJob() creates the job, and BOE_RegisterCallBack() sets the function that receives its progress.
+// 2. RM_VerifyFirmwareA() checks whether the file fits an adapter. BOE_AddBatchArg() adds a port of it to the job.
+// 3. BOE_ExecuteBatchJob() starts the job. The library copies the file to the remote hosts and updates the adapters.
+// 4. BOE_CloseBatchJob() releases the job after the callback has received BOE_CB_JOB_DONE.
 #include <atomic>
 #include <cstdio>
 #include <semaphore>
@@ -12,13 +15,14 @@
 #include "Texts.h"
 #include "boe.h"
 
-// ---- Choosing
+// ---- Choosing the adapters
 
-// An adapter reads a file as one of its own generation, so one for another may seem damaged to it.
-static bool isAboutTheFile(RM_STATUS verdict)
+// Returns true if the status means that the file is not for this adapter. The codes for a damaged file count too: they
+// are also reported for an intact file that is for another generation of adapters.
+static bool isForOtherAdapters(RM_STATUS status)
 {
-    return (verdict >= RM_STATUS_ERROR_INCOMP_IMAGE && verdict <= RM_STATUS_ERROR_READING_RESOURCE) ||
-           verdict == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
+    return (status >= RM_STATUS_ERROR_INCOMP_IMAGE && status <= RM_STATUS_ERROR_READING_RESOURCE) ||
+           status == RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
 }
 
 static void showLine(const char* host, HBA_NAME port, const std::string& text)
@@ -26,27 +30,30 @@ static void showLine(const char* host, HBA_NAME port, const std::string& text)
     printf("  %-10s %-23s  %s\n", host, port == HBA_NAME{} ? "" : nameText(port).c_str(), text.c_str());
 }
 
-// The ports of an adapter share its firmware, so one of each is added; each port of an older one has its own. False
-// when it is not known of every port whether the file fits it.
+// Adds the adapters of a host that the file fits. Returns false if an adapter could not be checked.
+//
+// The ports of an adapter share one firmware, so only one of them is added. But older adapters have a separate firmware
+// for each port, so all their ports are added.
 static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const char* hostName)
 {
     std::vector<HBA_NAME> ports;
     if (const RM_STATUS failed = listPorts(host, ports)) {
-        fprintf(stderr, "updatefirmware: %s: %s\n", hostName, textOf(failed).c_str());
+        fprintf(stderr, "updatefirmware: cannot list the ports of %s: %s\n", hostName, textOf(failed).c_str());
         return false;
     }
     bool isComplete = true;
-    std::set<std::string> added;  // serial numbers
+    std::set<std::string> added;  // the serial numbers of adapters that need no further port
     for (const HBA_NAME port : ports) {
         const Attributes adapter(RM_GetHBAAttributes, host, port);
         if (added.contains(adapter.text(SerialNumber)))
             continue;
-        if (const RM_STATUS refused = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
-            showLine(hostName, port, adapter.text(Model) + " is left out: " + textOf(refused));
-            isComplete &= isAboutTheFile(refused);
+        if (const RM_STATUS failed = adapter.status() ? adapter.status() : RM_VerifyFirmwareA(host, port, file)) {
+            showLine(hostName, port, adapter.text(Model) + " is not updated: " + textOf(failed));
+            isComplete &= isForOtherAdapters(failed);
             continue;
         }
-        showLine(hostName, port, adapter.text(Model) + " with " + adapter.text(FirmwareVersion) + " takes the file");
+        showLine(hostName, port,
+                 adapter.text(Model) + " will be updated from version " + adapter.text(FirmwareVersion));
         BOE_BATCH_ARG argument{.hbaAddress = port, .proxyAddress = host};
         snprintf(argument.hostName, sizeof argument.hostName, "%s", hostName);
         BOE_AddBatchArg(job, &argument);
@@ -57,6 +64,7 @@ static bool addAdapters(uint32_t job, const char* file, HBA_NAME host, const cha
     return isComplete;
 }
 
+// Adds the adapters of this host and of the named hosts.
 static bool addHosts(uint32_t job, const char* file, char** names)
 {
     constexpr HBA_NAME THIS_HOST = {};
@@ -65,7 +73,7 @@ static bool addHosts(uint32_t job, const char* file, char** names)
         HBA_NAME host;
         const bool isKnown = findHost(*names, host);
         if (!isKnown)
-            fprintf(stderr, "updatefirmware: there is no host %s\n", *names);
+            fprintf(stderr, "updatefirmware: unknown host %s\n", *names);
         isComplete &= isKnown && addAdapters(job, file, host, *names);
     }
     return isComplete;
@@ -73,9 +81,10 @@ static bool addHosts(uint32_t job, const char* file, char** names)
 
 // ---- Following the job
 
+// What the callback passes to the main thread.
 struct Progress {
     std::atomic<bool> hasFailed = false;
-    std::binary_semaphore done{0};
+    std::binary_semaphore done{0};  // released at the end of the job
 };
 
 static const char* eventText(BOE_CALLBACK_REASON reason)
@@ -85,14 +94,14 @@ static const char* eventText(BOE_CALLBACK_REASON reason)
         const char* text;
     } EVENTS[] = {
         {BOE_CB_COPY_START, "copying the file"},
-        {BOE_CB_COPY_SUCCESS, "copied"},
-        {BOE_CB_PREEXEC_DONE, "copying has ended"},
-        {BOE_CB_FWDL_START, "writing"},
-        {BOE_CB_FWDL_SUCCESS, "the new firmware runs"},
-        {BOE_CB_FWDL_REBOOT_REQUIRED, "written; it runs after a reboot"},
-        {BOE_CB_FWDL_DOWNLOAD_TWICE, "reboot, and write it once more"},
-        {BOE_CB_FWDL_RESET_PENDING, "written; other changes wait for a reset"},
-        {BOE_CB_JOB_DONE, "done"},
+        {BOE_CB_COPY_SUCCESS, "file copied"},
+        {BOE_CB_PREEXEC_DONE, "all copies have ended"},
+        {BOE_CB_FWDL_START, "writing the firmware"},
+        {BOE_CB_FWDL_SUCCESS, "updated, the new firmware is running"},
+        {BOE_CB_FWDL_REBOOT_REQUIRED, "updated, restart the host to run the new firmware"},
+        {BOE_CB_FWDL_DOWNLOAD_TWICE, "restart the host, then update again"},
+        {BOE_CB_FWDL_RESET_PENDING, "updated, other settings take effect after a reset"},
+        {BOE_CB_JOB_DONE, "the job has ended"},
     };
     for (const auto& event : EVENTS)
         if (event.reason == reason)
@@ -100,7 +109,7 @@ static const char* eventText(BOE_CALLBACK_REASON reason)
     return "failed";
 }
 
-// Several threads may be in here at once.
+// The callback. The library may call it on several threads at the same time.
 static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData)
 {
     Progress& progress = *static_cast<Progress*>(userData);
@@ -114,11 +123,12 @@ static void showEvent(uint32_t, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD*
         progress.done.release();
 }
 
+// Runs the job. Returns false if an adapter was not updated although the file may fit it.
 static bool update(const char* file, char** hosts)
 {
     uint32_t job;
     if (BOE_CreateBatchJob(BOE_JOB_FIRMWARE, file, &job) != BOE_RSLT_SUCCESS) {
-        fprintf(stderr, "updatefirmware: no job can be created\n");
+        fprintf(stderr, "updatefirmware: cannot create the job\n");
         return false;
     }
     Progress progress;
@@ -128,7 +138,7 @@ static bool update(const char* file, char** hosts)
     if (isStarted)
         progress.done.acquire();
     else
-        fprintf(stderr, "updatefirmware: %s fits no adapter\n", file);
+        fprintf(stderr, "updatefirmware: %s fits none of the adapters\n", file);
     BOE_CloseBatchJob(job);
     return isComplete && isStarted && !progress.hasFailed;
 }
@@ -139,7 +149,7 @@ int main(int count, char** arguments)
         fprintf(stderr, "usage: updatefirmware FILE [HOST...]\n");
         return 2;
     }
-    setvbuf(stdout, nullptr, _IOLBF, 0);  // events are to be seen at once, in a file or a pipe too
+    setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
     const bool isDone = startLibrary("updatefirmware") && update(arguments[1], arguments + 2);
     RM_ExitLib();
     return isDone ? 0 : 1;

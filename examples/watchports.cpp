@@ -1,8 +1,15 @@
-// watchports [HOST...]: lists the adapter ports that discovery knows, then prints a line for each change, until it is
-// interrupted. Hosts that are named are added to those where discovery looks.
+// watchports [HOST...]: prints all adapter ports that discovery finds, and then each change, until you press Ctrl+C.
+// The named hosts are added to the host list of discovery, and stay in it.
 //
-// An example of discovery, for both of its libraries. With daruzirurazed the daemon does the work, and is started when
-// it does not run; this program only compares. Linked with portscan, as watchalone, it discovers by itself.
+// This example shows how to use discovery (hbadisc.h):
+// 1. HBADisc_StartupEx() starts discovery, and HBADisc_RegisterCallBack() sets a callback.
+// 2. The callback reports that ports may have changed, but not which ones.
+// 3. So the program reads all ports with HBADisc_GetFirstHbaV3() and HBADisc_GetNextHbaV3(), and compares them with
+//    those that it has read before.
+// 4. HBADisc_Terminate() ends discovery.
+//
+// Two libraries have these functions, so this source is built twice. The program watchports uses libdaruzirurazed,
+// where the discovery daemon finds the ports. The program watchalone uses libportscan, and finds them itself.
 #include <semaphore.h>
 
 #include <algorithm>
@@ -25,21 +32,22 @@ struct Port {
 
     bool operator==(const Port&) const = default;
 };
-using Ports = std::map<std::string, Port>;  // by name
+using Ports = std::map<std::string, Port>;  // the key is the WWPN
 
 struct Host {
     Ports ports;
-    std::optional<RM_IP_INFO> agent;  // of another host
+    std::optional<RM_IP_INFO> agent;  // the address of the management agent, if the host is remote
 };
-using Hosts = std::map<std::string, Host>;  // by name
+using Hosts = std::map<std::string, Host>;  // the key is the host name
 
+// Reads all ports from discovery, and sorts them by host.
 static Hosts readHosts()
 {
     Hosts hosts;
     hba_discovery_info_V3 port;
     for (int more = HBADisc_GetFirstHbaV3(&port); more; more = HBADisc_GetNextHbaV3(&port)) {
         const std::string name(port.info.hostName, strnlen(port.info.hostName, sizeof port.info.hostName));
-        Host& host = hosts[name.empty() ? "unknown" : name];  // the fabric need not tell it
+        Host& host = hosts[name.empty() ? "unknown" : name];  // a port in the fabric may not report its host
         host.ports[nameText(port.info.wwpn)] = {linkText(port.linkStatus), port.targetCount};
         if (port.hasProxyIp && !port.localPort)
             host.agent = port.proxyIp;
@@ -47,25 +55,28 @@ static Hosts readHosts()
     return hosts;
 }
 
-static bool answers(RM_IP_INFO agent)
+// Returns true if the management agent replies.
+static bool isReachable(RM_IP_INFO agent)
 {
     HBA_NAME host;
     std::vector<HBA_NAME> ports;
     return RM_AddOOBAddressToLookupTable(&host, agent) == RM_STATUS_OK && listPorts(host, ports) == RM_STATUS_OK;
 }
 
-// Of a host that goes in the middle of a cycle, discovery lists what it could still read: some ports, perhaps without
-// their targets. So a change counts only when its host still answers.
-static void dropSilentHosts(const Hosts& before, Hosts& now)
+// Removes the remote hosts that have changed and do not reply any more.
+//
+// If a host is switched off while discovery reads it, discovery finds only some of its ports, or ports without targets.
+// These are no real changes: the whole host has become unreachable.
+static void removeUnreachableHosts(const Hosts& before, Hosts& now)
 {
     std::erase_if(now, [&](const auto& entry) {
         const auto& [name, host] = entry;
         const bool isAsBefore = before.contains(name) && before.at(name).ports == host.ports;
-        return !isAsBefore && host.agent && !answers(*host.agent);
+        return !isAsBefore && host.agent && !isReachable(*host.agent);
     });
 }
 
-// ---- What is printed
+// ---- Printing
 
 static void showHosts(const Hosts& hosts)
 {
@@ -86,7 +97,8 @@ static void showChange(const std::string& what, const std::string& change)
     printf("%s  %s  %s\n", clock, what.c_str(), change.c_str());
 }
 
-static std::string changeOf(const Port& before, const Port& now)
+// Returns for example "link down, 2 targets lost", or an empty text if nothing has changed.
+static std::string describeChange(const Port& before, const Port& now)
 {
     std::string change;
     if (now.link != before.link)
@@ -102,11 +114,11 @@ static void comparePorts(const std::string& host, const Ports& before, const Por
 {
     for (const auto& [name, port] : before)
         if (!now.contains(name))
-            showChange(host + " " + name, "gone");
+            showChange(host + " " + name, "removed");
     for (const auto& [name, port] : now) {
         const auto known = before.find(name);
         const std::string change = known != before.end()
-                                       ? changeOf(known->second, port)
+                                       ? describeChange(known->second, port)
                                        : "found, link " + port.link + ", " + countText(port.targets, "target");
         if (!change.empty())
             showChange(host + " " + name, change);
@@ -117,66 +129,67 @@ static void compareHosts(const Hosts& before, const Hosts& now)
 {
     for (const auto& [name, host] : before)
         if (!now.contains(name))
-            showChange(name, "can no longer be reached, nor its " + countText(host.ports.size(), "port"));
+            showChange(name, "not reachable any more, " + countText(host.ports.size(), "port") + " lost");
     for (const auto& [name, host] : now)
         comparePorts(name, before.contains(name) ? before.at(name).ports : Ports(), host.ports);
 }
 
-// ---- Waiting
+// ---- Waiting for changes
 
-static sem_t news;  // there may be a new list, or the end has come
+static sem_t wakeUp;  // posted when the ports may have changed, and when the program must end
 static volatile sig_atomic_t isEnding = 0;
 
-// Discovery's next news wait until this returns, so it only wakes the main thread.
-static void wake(uint32_t, void*)
+// The callback. Discovery waits until it returns, so it leaves the work to the main thread.
+static void handleDiscoveryEvent(uint32_t, void*)
 {
-    sem_post(&news);
+    sem_post(&wakeUp);
 }
 
-static void end(int)
+static void handleEndSignal(int)
 {
     isEnding = 1;
-    sem_post(&news);
+    sem_post(&wakeUp);
 }
 
-static bool waitForNews()
+// Waits until the ports may have changed. Returns false if the program must end.
+static bool waitForChange()
 {
-    while (sem_wait(&news) != 0) {
+    while (sem_wait(&wakeUp) != 0) {  // a signal can interrupt it
     }
     return !isEnding;
 }
 
 static bool startDiscovery(char** hosts)
 {
-    constexpr uint32_t INTERVAL = 5;  // seconds; the daemon has its own, from its settings
+    constexpr uint32_t INTERVAL = 5;  // seconds; only for watchalone, because the daemon has its own interval
     if (!HBADisc_StartupEx(INTERVAL, INTERVAL, 0))
         return false;
     for (; *hosts; ++hosts) {
         const int result = HBADisc_AddOOBHostA(*hosts);
         if (result != OOB_HOST_ADDED && result != OOB_HOST_LISTED && result != OOB_HOST_LOCAL)
-            fprintf(stderr, "watchports: discovery cannot reach %s\n", *hosts);
+            fprintf(stderr, "watchports: cannot add host %s\n", *hosts);
     }
-    HBADisc_RegisterCallBack(wake, DISC_REASON_FORCED | DISC_REASON_CHANGED, nullptr);
-    HBADisc_StartDiscoveryCycle();  // its end brings the first news: all ports are known then
+    HBADisc_RegisterCallBack(handleDiscoveryEvent, DISC_REASON_FORCED | DISC_REASON_CHANGED, nullptr);
+    HBADisc_StartDiscoveryCycle();  // at the end of this cycle, discovery knows all ports and calls the callback
     return true;
 }
 
 int main(int, char** arguments)
 {
-    setvbuf(stdout, nullptr, _IOLBF, 0);  // changes are to be seen at once, in a file or a pipe too
-    sem_init(&news, 0, 0);
-    signal(SIGINT, end);
-    signal(SIGTERM, end);
-    const bool isUp = startLibrary("watchports");  // without it no daemon can be started
-    const bool isStarted = isUp && startDiscovery(arguments + 1);
-    if (isUp && !isStarted)
-        fprintf(stderr, "watchports: discovery does not start\n");
-    if (isStarted && waitForNews()) {
+    setvbuf(stdout, nullptr, _IOLBF, 0);  // prints each line at once, also into a file or a pipe
+    sem_init(&wakeUp, 0, 0);
+    signal(SIGINT, handleEndSignal);
+    signal(SIGTERM, handleEndSignal);
+    const bool isRunning = startLibrary("watchports");  // discovery needs it to start the daemon
+    const bool isStarted = isRunning && startDiscovery(arguments + 1);
+    if (isRunning && !isStarted)
+        fprintf(stderr, "watchports: cannot start discovery\n");
+    if (isStarted && waitForChange()) {
         Hosts known = readHosts();
         showHosts(known);
-        while (waitForNews()) {
+        while (waitForChange()) {
             Hosts now = readHosts();
-            dropSilentHosts(known, now);
+            removeUnreachableHosts(known, now);
             compareHosts(known, now);
             known.swap(now);
         }

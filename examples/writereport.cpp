@@ -1,7 +1,8 @@
-// writereport csv|xml FILE [HOST...]: writes a report of the whole storage network.
+// writereport csv|xml FILE [HOST...]: writes a report about the adapters, ports, targets and LUNs of all hosts.
 //
-// An example of the management API. A report covers this host and those in its host list. Hosts that are named are
-// added to that list first, and stay in it.
+// This example shows how to write a report with the management API. One call does all the work: RM_GenerateSANReport().
+// The report covers this host and the remote hosts in the host list, which is the file hbahosts.lst. The program first
+// adds the named hosts to this list, and they stay in it.
 #include <cstdio>
 #include <cstring>
 #include <fstream>
@@ -11,41 +12,41 @@
 #include "RmApi.h"
 #include "Texts.h"
 
-// Empty when it does not answer.
-static std::string nameOfHost(RM_IP_INFO address)
+// Asks a remote host for its name. Returns an empty text if the host does not reply.
+static std::string readHostName(RM_IP_INFO address)
 {
     HBA_NAME host;
     if (RM_AddOOBAddressToLookupTable(&host, address) != RM_STATUS_OK)
         return "";
     const Attributes server(RM_GetServerAttributes, host, {});
     const std::string name = server.status() == RM_STATUS_OK ? server.text(ServerHostName) : "";
-    return name.substr(0, name.find_first_of(" \t\r\n"));  // it must not bring lines of its own into the list
+    return name.substr(0, name.find_first_of(" \t\r\n"));  // a line break would begin a new line in the host list
 }
 
-// A line of the list is "ADDRESS # NAME".
+// Appends the line "ADDRESS # NAME" to the host list, unless the list already contains the address.
 static bool addLine(const std::string& address, const std::string& name)
 {
     char directory[256] = "";
     RM_GetAppInstallDirA(directory, sizeof directory);
     const std::string path = std::string(directory) + "hbahosts.lst";
     std::ifstream list(path);
-    bool isEnded = true;
+    bool isEnded = true;  // the last line ends with a line break
     for (std::string line; std::getline(list, line); isEnded = !list.eof())
         if (line.starts_with(address) && strchr(" \t:#", line[address.size()]))
             return true;
     return bool(std::ofstream(path, std::ios::app) << (isEnded ? "" : "\n") << address << " # " << name << std::endl);
 }
 
-static bool listHost(const char* host)
+static bool addToHostList(const char* host)
 {
     RM_IP_INFO info{};
     char text[64];
     if (RM_RemoteOOBHostAddrV2(host, DEFAULT_OOB_PORT, &info) != RM_STATUS_OK || !RM_IPtoStrA(&info, text))
         return false;
     const std::string address = info.flags & RM_IP_V6 ? "[" + std::string(text) + "]" : text;
-    const std::string name = nameOfHost(info);
+    const std::string name = readHostName(info);
 
-    int32_t lock;  // all who change the list hold it
+    int32_t lock;  // every program that changes the host list must hold this lock
     if (RM_OpenGlobalLock("hbahost_lock", &lock) != RM_STATUS_OK)
         return false;
     const bool isListed = RM_GetGlobalLock(lock) == RM_STATUS_OK && addLine(address, name.empty() ? host : name);
@@ -57,14 +58,14 @@ static bool listHost(const char* host)
 static bool writeReport(bool asXml, const char* file, char** hosts)
 {
     for (; *hosts; ++hosts) {
-        if (!listHost(*hosts)) {
+        if (!addToHostList(*hosts)) {
             fprintf(stderr, "writereport: cannot add %s to the host list\n", *hosts);
             return false;
         }
     }
     const RM_STATUS status = RM_GenerateSANReport(file, asXml ? 1 : 0);
     if (status != RM_STATUS_OK)
-        fprintf(stderr, "writereport: %s: %s\n", file, textOf(status).c_str());
+        fprintf(stderr, "writereport: cannot write %s: %s\n", file, textOf(status).c_str());
     return status == RM_STATUS_OK;
 }
 

@@ -1,13 +1,19 @@
-/* The management API: reads and changes adapter ports of this host and of others.
+/**
+ * @file
+ * The management API: reads and changes the adapter ports of this host and of remote hosts.
  *
- * RM_InitLib comes first, RM_ExitLib last. Before the start this host has no ports (RM_GetAllNodeAddr gives 0 and an
- * empty list, most calls for a port give 2), and other hosts are not asked (mostly 1011). A call that takes a host
- * address (RmHost.h) and a port runs here when the port is one of this host's, whatever host is named. For any other
- * port it asks the agent of the named host, or gives 1 or 2 when that is this host. It blocks until the answer is
- * there. Every call returns a status (RmStatus.h). The caller owns all buffers; sizes and counts are the room on the
- * way in and what was used, or is needed, on the way out.
+ * This header only includes the others. Each of them declares the functions and records of one subject.
  *
- * This header only gathers those of the subjects, where each call stands beside its records. */
+ * How to use the library:
+ * - Call RM_InitLib() first and RM_ExitLib() last (see RmLibrary.h).
+ * - RM_GetAllNodeAddr() lists the ports of a host (see RmStorage.h). Most other functions take a host and one of its
+ *   ports.
+ * - Each function blocks until its result is available. Long tests run in the background (see RmDiag.h).
+ * - Most functions return a status code (see RmStatus.h). RmHost.h explains the failures that they share, and how to
+ *   make the address of a remote host.
+ * - The caller allocates and frees all buffers. Most sizes and counts are in-out parameters: the caller passes the
+ *   capacity of the buffer, and receives the size that was used or that is needed.
+ */
 #ifndef RM_API_H
 #define RM_API_H
 

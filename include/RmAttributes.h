@@ -1,22 +1,29 @@
-/* Tags of the attribute blocks and of the capability list. The numbers travel between hosts; a number means something
- * only within its kind of block. */
+/**
+ * @file
+ * Attributes, statistics and capabilities of ports and hosts.
+ *
+ * Attributes and statistics come in blocks. Each entry of a block consists of a tag, a length and a value.
+ * RM_GetAttributeValue() finds a value by its tag.
+ *
+ * The numbers of the tags and capabilities must not change, because hosts exchange them.
+ */
 #ifndef RM_ATTRIBUTES_H
 #define RM_ATTRIBUTES_H
 
 #include "RmTypes.h"
 
-/* How a value is stored: a text with NULs behind it up to a multiple of 4, a number in host byte order, or bytes as
- * they are (names and addresses, bitmaps of FC-4 types). */
+/* The type of an attribute's value. */
 enum RM_AttributeType {
-    RM_ATTRIBUTE_TEXT,
-    RM_ATTRIBUTE_U32,
-    RM_ATTRIBUTE_U64,
-    RM_ATTRIBUTE_BYTES8,
-    RM_ATTRIBUTE_BYTES32
+    RM_ATTRIBUTE_TEXT,   /* a text, filled with NULs up to a multiple of 4 bytes */
+    RM_ATTRIBUTE_U32,    /* a number in host byte order */
+    RM_ATTRIBUTE_U64,    /* a number in host byte order */
+    RM_ATTRIBUTE_BYTES8, /* a name or an address */
+    RM_ATTRIBUTE_BYTES32 /* a bitmap of FC-4 types */
 };
 
-/* The attributes of each kind of block: X(name, number, type), the type without its RM_ATTRIBUTE_. A port's block has
- * FunctionType too, and that for discovery some of the adapter's and some of the port's. */
+/* The attributes of each kind of block. Each entry is X(name, number, type), with the type written without its prefix
+ * RM_ATTRIBUTE_. The block of a port also contains FunctionType. The block of RM_GetDiscoveryAttributes() contains some
+ * attributes of the adapter and some of the port. */
 #define RM_SERVER_ATTRIBUTES(X)           \
     X(ServerHostName, 257, TEXT)          \
     X(ServerRepositoryDir, 258, TEXT)     \
@@ -253,10 +260,11 @@ enum RM_AttributeTag {
     RM_PORT_ATTRIBUTES(RM_ATTRIBUTE_TAG)
     RM_STATISTICS_ATTRIBUTES(RM_ATTRIBUTE_TAG)
 
-    /* In discovery blocks the number of FCUniversalBIOSVersion: 1 on a virtual machine. */
+    /* Only in the block of RM_GetDiscoveryAttributes(): 1 if the host is a virtual machine. In other blocks, the same
+     * number means FCUniversalBIOSVersion. */
     DiscoveryInVirtualMachine = 587,
 
-    /* Attributes of a LUN */
+    /* Attributes of a LUN (see RmLunAttributes.h) */
     LunInquiryData = 1537,
     LunCapacityData = 1538,
     LunOSDeviceName = 1539,
@@ -266,13 +274,16 @@ enum RM_AttributeTag {
 #undef RM_ATTRIBUTE_TAG
 /* clang-format on */
 
-/* Tags that consumers fetch, in their order, ended by 0. */
+/* The tags that programs usually display, in this order: of an adapter, of a port, and of its statistics. A 0 ends each
+ * list. */
 RM_API_DATA const uint16_t HBAAttrIDs[54];
 RM_API_DATA const uint16_t PortAttrIDs[50];
 RM_API_DATA const uint16_t PortStatisticIDs[34];
 
-/* Capabilities of a port: X(constant, number, name). A value is 0 not supported, 1 supported, 2 second level, or a
- * count; a number that is no capability has FEATURE_VALUE_UNNAMED. */
+/* The capabilities of a port. Each entry is X(constant, number, name). A capability can have these values:
+ * - 0 if the port does not have it, 1 if the port has it, 2 if the port has a second level of it.
+ * - A number of functions, if the name of the constant ends with _COUNT.
+ * - FEATURE_VALUE_UNNAMED, if the number does not stand for a capability. */
 #define RM_CAPABILITIES(X)                                                         \
     X(FEATURE_RESET, 1, "reset")                                                   \
     X(FEATURE_FWDOWNLOAD, 2, "fwdownload")                                         \
@@ -371,17 +382,17 @@ RM_API_DATA const uint16_t PortStatisticIDs[34];
 #define RM_CAPABILITY_CONSTANT(constant, number, name) constant = number,
 enum RM_Capability {
     RM_CAPABILITIES(RM_CAPABILITY_CONSTANT)
-    /* Numbers that are answered but have no name. */
+    /* Capabilities that have a value, but no name. */
     FEATURE_CNA_417 = 417,
     FEATURE_CNA_421 = 421,
-    FEATURE_BRONDEL = 425, /* such adapters have a state of VN-tags, and log for 8 functions instead of 4 */
+    FEATURE_BRONDEL = 425, /* the adapter supports VN-tags, and has a log for 8 functions instead of 4 */
     FEATURE_EXTENDED_CNA_COUNTERS = 426,
     FEATURE_MDIO_TEST = 427,
     FEATURE_TDR_TEST = 428,
     FEATURE_MORVANE = 436,
     FEATURE_ROCE = 439,
     FEATURE_CNA_441 = 441,
-    FEATURE_UNLIMITED_GROUP = 442, /* a priority group without a limit of bandwidth; adapters with RoCE have one */
+    FEATURE_UNLIMITED_GROUP = 442, /* one priority group has no bandwidth limit; for adapters with RoCE */
     FEATURE_CNA_443 = 443,
     FEATURE_READ_ONLY_ROOT = 444,
     FEATURE_CNA_445 = 445,
@@ -391,7 +402,7 @@ enum RM_Capability {
 
 #define FEATURE_VALUE_UNNAMED 255
 
-/* Values of FunctionType and of CNAType. */
+/* Values of the attributes FunctionType and CNAType. */
 enum RM_FunctionTypeValue {
     FUNCTION_TYPE_FC = 0,
     FUNCTION_TYPE_ISCSI = 1,
@@ -402,14 +413,15 @@ enum RM_FunctionTypeValue {
     FUNCTION_TYPE_FC_ZEVUDE = 7
 };
 
-/* Values of PortState beyond those of the HBA API (HBA_PORTSTATE_*), for links that are set to stay down. */
+/* Values of the attribute PortState for a port that RM_SetPortEnabled() has taken out of service. For other ports, the
+ * attribute has the values HBA_PORTSTATE_* (see HbaApi.h). */
 enum RM_PortStateValue {
-    FC_PORT_ONLINE_PERSIST_DOWN = 20, /* up until the next start */
+    FC_PORT_ONLINE_PERSIST_DOWN = 20, /* the port is online until the next restart */
     FC_PORT_DOWN_PERSIST_DOWN = 21,
     FC_PORT_HELD_DOWN = 22
 };
 
-/* Codes of a forced link speed. */
+/* Codes of a link speed that has been set for a port. */
 enum RM_LinkSpeedCode {
     LINK_SPEED_1G = 1,
     LINK_SPEED_2G = 2,
@@ -425,51 +437,204 @@ enum RM_LinkSpeedCode {
 
 /* ---- Attributes and statistics ---- */
 
-/* An attribute list: see RM_GetAttributeValue. What could not be read has no entry. */
+/* A block of attributes. It contains no entry for an attribute that could not be read. */
 typedef struct RM_AttributeBlock {
-    uint32_t count;
-    uint8_t entries[];
+    uint32_t count;    /* number of entries */
+    uint8_t entries[]; /* use RM_GetAttributeValue() to read them */
 } RM_AttributeBlock;
 
-/* The value of the first entry with the tag, or null; status is 0 or 4. */
+/**
+ * Finds the value of an attribute in a block.
+ *
+ * @param block An RM_AttributeBlock.
+ * @param tag Tag of the attribute, a value of RM_AttributeTag.
+ * @param length Receives the length of the value in bytes.
+ * @param status Receives RM_STATUS_OK if the block contains the attribute, or else RM_STATUS_ERROR_INVALID_ARG. It can
+ *        be null.
+ * @return The value, which is a part of the block. Null if the block does not contain the attribute.
+ */
 RM_API void* RM_GetAttributeValue(const void* block, uint32_t tag, uint16_t* length, uint32_t* status);
-/* size: the room of the block, then the bytes used; for statistics of another host it stays as it is. Too little room
- * gives 191, for the server and the port attributes of this host 1; only another host then tells what is needed. */
+
+/**
+ * Reads the attributes of a host.
+ *
+ * @param port Has no effect.
+ * @param block Receives the attributes. 4096 bytes are usually enough.
+ * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
+ * @return RM_STATUS_OK if the attributes have been read;
+ *         RM_STATUS_ERROR if the block is too small for the attributes of this host;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small for the attributes of a remote host. `size` is
+ *         then the size that is needed;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetServerAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-/* 231, also for discovery: the adapter stopped, it is too hot. The block has what is known without it. */
+
+/** Like RM_GetServerAttributes(), for this host. */
+RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/**
+ * Reads the attributes of a port's adapter.
+ *
+ * @param block Receives the attributes. 4096 bytes are usually enough.
+ * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
+ * @return RM_STATUS_OK if the attributes have been read;
+ *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block contains the
+ *         attributes that could still be read;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small. For a remote port, `size` is then the size that
+ *         is needed;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetHBAAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/** Like RM_GetHBAAttributes(), for a port of this host. */
+RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/**
+ * Reads the attributes of a port.
+ *
+ * @param block Receives the attributes. 4096 bytes are usually enough.
+ * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
+ * @return RM_STATUS_OK if the attributes have been read;
+ *         RM_STATUS_ERROR if the block is too small for the attributes of a local port;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small for the attributes of a remote port. `size` is
+ *         then the size that is needed;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetPortAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/** Like RM_GetPortAttributes(), for a port of this host. Every failure is RM_STATUS_ERROR. */
+RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/**
+ * Reads the statistics of a port.
+ *
+ * @param block Receives the counters. 4096 bytes are usually enough.
+ * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used. For a
+ *        remote port, it is unchanged.
+ * @return RM_STATUS_OK if the counters have been read;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port has no statistics;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetPortStatistics(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/** Like RM_GetPortStatistics(), for a port of this host. */
+RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/**
+ * Reads the attributes that identify a port and its adapter. They are only a part of what RM_GetHBAAttributes() and
+ * RM_GetPortAttributes() read.
+ *
+ * @param block Receives the attributes. 4096 bytes are usually enough.
+ * @param size Before the call, the size of `block` in bytes. After the call, the number of bytes that are used.
+ * @return RM_STATUS_OK if the attributes have been read;
+ *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. The block is complete all the
+ *         same;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the block is too small. For a remote port, `size` is then the size that
+ *         is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the agent of a remote host does not support the request. Use
+ *         RM_GetHBAAttributes() instead;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetDiscoveryAttributes(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-/* Attributes are not set in this way: -1 for ports of this host, and 0 for others, which are not asked. */
+
+/** Like RM_GetDiscoveryAttributes(), for a port of this host. */
+RM_API RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+
+/**
+ * Not supported: changes nothing. RM_SetAdapterAttribute() can change some attributes (see RmDiag.h).
+ *
+ * @return RM_STATUS_OK for a port of a remote host;
+ *         (RM_STATUS)-1, which is 4294967295, for a port of this host.
+ */
 RM_API RM_STATUS RM_SetHBAAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+/** Not supported: like RM_SetHBAAttributes(), changes nothing. */
 RM_API RM_STATUS RM_SetPortAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
+/** Not supported: like RM_SetHBAAttributes(), changes nothing. */
 RM_API RM_STATUS RM_SetServerAttributes(HBA_NAME host, HBA_NAME port, const RM_AttributeBlock* block);
-/* Of ports that only the fabric knows. 249 for ports of this host. */
+
+/** Not supported: always returns an error. Use RM_GetHBAAttributes(). */
 RM_API RM_STATUS RM_GetHBAAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+/** Not supported: always returns an error. Use RM_GetPortAttributes(). */
 RM_API RM_STATUS RM_GetPortAttributes2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
+/** Not supported: always returns an error. Use RM_GetPortStatistics(). */
 RM_API RM_STATUS RM_GetPortStatistics2(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port); /* 251 for ports of other hosts */
+
+/**
+ * Resets the statistics of a port to 0. It works only for ports of this host.
+ *
+ * @return RM_STATUS_OK if the counters have been reset;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to a remote host;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_ResetPortStatistics(HBA_NAME host, HBA_NAME port);
+
+/** Like RM_ResetPortStatistics(), without a host. */
+RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
+
+/**
+ * Resets the counters of a converged adapter's 10GBASE-T interface to 0.
+ *
+ * A remote host does not ask for a login, even if secure management is enabled.
+ *
+ * @return RM_STATUS_OK if the counters have been reset;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port has no such interface;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_Clear10GBaseTCounter(HBA_NAME host, HBA_NAME port);
+
+/** Like RM_Clear10GBaseTCounter(), for a port of this host. */
+RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
+
+/**
+ * Finds the type of a port's driver.
+ *
+ * @param type Receives a value of RM_DriverType (see RmParams.h).
+ * @return RM_STATUS_OK if the type has been found;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetDriverType(HBA_NAME host, HBA_NAME port, uint32_t* type);
+
+/** Like RM_GetDriverType(), for a port of this host. */
+RM_API RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type);
+
+/** Does nothing: always returns RM_STATUS_OK. */
 RM_API RM_STATUS CreateSoftwareResource(void);
 
-/* Capabilities (RM_Capability) by their number. For CIM hosts 0, and the output stays as it was. What a port cannot
- * tell just now is a failure of the first call, and 0 in the list. FEATURE_OS_SUPPORT_SRIOV, FEATURE_SECURE_MGMT,
- * FEATURE_READ_ONLY_ROOT and FEATURE_DIREZOV_CNA are only true from the first call. */
+/* ---- Capabilities ---- */
+
+/**
+ * Reads one capability of a port.
+ *
+ * @param tag The capability, a value of RM_Capability.
+ * @param value Receives 1 if the port has the capability, or else 0. Some capabilities have other values: see
+ *        RM_CAPABILITIES. For a CIM host, the value is unchanged.
+ * @return RM_STATUS_OK if the capability has been read, and always for a CIM host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `tag` is FEATURE_COUNT or larger;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetHBAFeature(HBA_NAME host, HBA_NAME port, uint32_t tag, uint32_t* value);
+
+/** Like RM_GetHBAFeature(), for a port of this host. */
+RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
+
+/**
+ * Reads all capabilities of a port at once.
+ *
+ * A capability that cannot be read has the value 0. The list does not contain the right values of
+ * FEATURE_OS_SUPPORT_SRIOV, FEATURE_SECURE_MGMT, FEATURE_READ_ONLY_ROOT and FEATURE_DIREZOV_CNA. Read them with
+ * RM_GetHBAFeature().
+ *
+ * @param count Number of bytes in `values`, at most FEATURE_COUNT.
+ * @param values Receives one byte for each capability: `values[FEATURE_RESET]` is the value of FEATURE_RESET. For a CIM
+ *        host, the bytes are unchanged.
+ * @return RM_STATUS_OK if the capabilities have been read, and always for a CIM host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `count` is larger than FEATURE_COUNT;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetHBAFeatureList(HBA_NAME host, HBA_NAME port, uint32_t count, uint8_t* values);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_GetServerAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_API RM_STATUS LRM_GetHBAAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_API RM_STATUS LRM_GetPortAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_API RM_STATUS LRM_GetPortStatistics(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_API RM_STATUS LRM_GetDiscoveryAttributes(HBA_NAME port, RM_AttributeBlock* block, uint32_t* size);
-RM_API RM_STATUS LRM_ResetPortStatistics(HBA_NAME port);
-RM_API RM_STATUS LRM_Clear10GBaseTCounter(HBA_NAME port);
-RM_API RM_STATUS LRM_GetDriverType(HBA_NAME port, uint32_t* type);
-RM_API RM_STATUS LRM_GetHBAFeature(HBA_NAME port, uint32_t tag, uint32_t* value);
+/** Like RM_GetHBAFeatureList(), for a port of this host. */
 RM_API RM_STATUS LRM_GetHBAFeatureList(HBA_NAME port, uint32_t count, uint8_t* values);
 
 #endif

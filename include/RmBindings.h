@@ -1,6 +1,13 @@
-/* Persistent bindings: they tie a target to its SCSI number, so that its disks stay where they are.
+/**
+ * @file
+ * Persistent bindings: each one ties a target to a SCSI target number, so that the operating system finds the disks of
+ * the target at the same SCSI address after every start.
  *
- * Common statuses: 251 for a port that maps no targets, 5 for one that does not open, 4 for a null pointer. */
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
+ *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED, unless the comment of a function says otherwise.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ */
 #ifndef RM_BINDINGS_H
 #define RM_BINDINGS_H
 
@@ -8,16 +15,19 @@
 
 /* ---- What a port can bind, and how ---- */
 
-/* Bits of binding support and binding capability. */
+/* The methods by which a driver can recognise a target: by its Fibre Channel address, its WWPN, its WWNN or its AL_PA
+ * (arbitrated loop address). With BIND_AUTOMAP, the driver gives SCSI target numbers also to targets without a
+ * binding. */
 enum RM_BindingSupport {
     BIND_TO_D_ID = 0x1,
     BIND_TO_WWPN = 0x2,
     BIND_TO_WWNN = 0x4,
     BIND_AUTOMAP = 0x1000,
-    BIND_CONFIGURED = 0x2000,
+    BIND_CONFIGURED = 0x2000, /* like HBA_CAN_BIND_CONFIGURED of the HBA API */
     BIND_TO_AL_PA = 0x4000,
 };
 
+/* The SCSI addresses that a binding can use. */
 typedef struct RM_BindingRange {
     uint32_t minBus;
     uint32_t maxBus;
@@ -25,51 +35,181 @@ typedef struct RM_BindingRange {
     uint32_t maxTarget;
     uint32_t minLun;
     uint32_t maxLun;
-    uint32_t extra;
+    uint32_t extra; /* 0 for a port of this host; a remote host defines its meaning */
 } RM_BindingRange;
 
 static_assert(sizeof(RM_BindingRange) == 28, "travels between hosts");
 
-enum RM_BindingSource { BINDINGS_CONFIGURED = 0, BINDINGS_CURRENT = 1 /* as the driver works now */ };
+/* Which settings or bindings a function reads: those that are configured for the driver's next start, or those that the
+ * running driver uses. */
+enum RM_BindingSource { BINDINGS_CONFIGURED = 0, BINDINGS_CURRENT = 1 };
 
-RM_API RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability); /* HBA_BIND_CAPABILITY */
-/* Bits of RM_BindingSupport. This host cannot tell the configured ones: 2. -1 for a CIM host. */
+/**
+ * Reads which methods of binding a port supports.
+ *
+ * @param capability Receives bits of RM_BindingSupport.
+ * @return RM_STATUS_OK if the methods have been read;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
+ *         RM_STATUS_ERROR_INVALID_ARG if `capability` is null;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_GetBindingCapability(HBA_NAME host, HBA_NAME port, uint32_t* capability);
+
+/** Like RM_GetBindingCapability(), for a port of this host. */
+RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
+
+/**
+ * Reads the method of binding that a port uses.
+ *
+ * @param source BINDINGS_CURRENT. Ports of this host do not support BINDINGS_CONFIGURED, but some remote hosts do.
+ * @param support Receives one method of RM_BindingSupport, with or without BIND_AUTOMAP. For a CIM host, receives -1.
+ * @return RM_STATUS_OK if the method has been read, and always for a CIM host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `source` is BINDINGS_CONFIGURED, but the host of the port does not support
+ *         it;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
+ *         RM_STATUS_ERROR_INVALID_ARG if `support` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetBindingSupport(HBA_NAME host, HBA_NAME port, int source, int32_t* support);
-/* For the driver's next start: at most one method, else 4, with or without BIND_AUTOMAP. */
+
+/** Like RM_GetBindingSupport(), for a port of this host. */
+RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
+
+/**
+ * Configures the method of binding that a port uses from the driver's next start on.
+ *
+ * @param support One method of RM_BindingSupport, with or without BIND_AUTOMAP. Without a method, only BIND_AUTOMAP
+ *        changes: it is enabled if its bit is 1, and otherwise disabled.
+ * @return RM_STATUS_OK if the method has been configured;
+ *         RM_STATUS_ERROR_INVALID_ARG if `support` contains several methods or an unknown one;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
+ *         RM_STATUS_ERROR if the configuration file of the driver cannot be changed, or lacks these settings;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_SetBindingSupport(HBA_NAME host, HBA_NAME port, uint32_t support);
+
+/** Like RM_SetBindingSupport(), for a port of this host. */
+RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
+
+/**
+ * Reads the SCSI bus numbers and SCSI target numbers that the bindings of a port can use.
+ *
+ * @return RM_STATUS_OK if `range` has been read;
+ *         RM_STATUS_ERROR_INVALID_ARG if `range` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetRangeValue(HBA_NAME host, HBA_NAME port, RM_BindingRange* range);
-/* Automatic binding, which this host does not offer: its state is 4, and a change gives 2. */
+
+/** Like RM_GetRangeValue(), for a port of this host. */
+RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
+
+/**
+ * Reads whether the driver creates persistent bindings automatically. This host does not support such bindings.
+ *
+ * @param state Receives 4 (not supported) for a port of this host. A remote host defines further values. For a CIM
+ *        host, `state` stays unchanged.
+ * @return RM_STATUS_OK if the state has been read, and always for a CIM host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `state` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_AutoPBState(HBA_NAME host, HBA_NAME port, int32_t* state);
+
+/** Not supported for ports of this host: sets `state` to 4 (not supported) and returns RM_STATUS_OK. */
+RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
+
+/**
+ * Configures whether the driver of a remote host creates persistent bindings automatically. The remote host accepts
+ * this change without a login, even under secure management.
+ *
+ * @param value The new setting. The remote host defines the values.
+ * @return RM_STATUS_OK if the remote host has the new setting;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR if the remote host refuses the change;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_AutoPBConfigure(HBA_NAME host, HBA_NAME port, uint32_t value);
 
-/* ---- Bindings. 186 without a list. ---- */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
 
-/* An entry's Type (RM_NodeType) tells which of d_id, wwpn and wwnn names the target; its nodeState is its status. */
+/* ---- Bindings ---- */
+
+/* In a list of bindings, the Type of an entry (see RM_NodeType) decides which of d_id, wwpn and wwnn names the target.
+ * targetID is the SCSI target number. nodeState receives the status code of the entry. */
 typedef RM_NodeInfo RM_BindingList;
 
-/* Bits of a mode. */
-#define BIND_STORED 0x1u /* from the driver's next start on */
+/* What RM_SetPersistentBinding() does: store the bindings for the driver's next start, or add them to the running
+ * driver. The two bits can be combined. */
+#define BIND_STORED 0x1u
 #define BIND_NOW 0x2u
 
-/* 7 with the count that is needed. None for a CIM host or an unknown source. */
+/**
+ * Lists the persistent bindings of a port.
+ *
+ * Set the whole list to zero before the call, because the call leaves some fields of the entries unchanged.
+ *
+ * @param source BINDINGS_CONFIGURED for the stored bindings, BINDINGS_CURRENT for those of the running driver.
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of bindings after it. For a CIM host,
+ *        the list is always empty.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `NumberOfEntries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetPersistentBinding(HBA_NAME host, HBA_NAME port, int source, RM_BindingList* list);
-/* 0 does not mean that every entry was taken: look at their statuses, 224 to 228 or one of the HBA API. 228: they were
- * not stored, or with BIND_NOW alone not applied. Another host takes at most 114 entries, else 4. */
+
+/** Like RM_GetPersistentBinding(), for a port of this host. */
+RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* list);
+
+/**
+ * Adds persistent bindings to a port.
+ *
+ * @param mode BIND_STORED, BIND_NOW, or both.
+ * @param list The new bindings. For a port of a remote host, at most 114. After the call, `nodeState` of each entry is
+ *        RM_STATUS_OK, or the reason why this binding has been refused: RM_STATUS_ERROR_SCSI_ID_BOUND or
+ *        RM_STATUS_ERROR_LOCAL_SCSI_ID_BOUND if the SCSI target number belongs to another target,
+ *        RM_STATUS_ERROR_BOUND_ELSEWHERE if the target has another SCSI target number, or another status code.
+ * @return RM_STATUS_OK if the bindings have been processed. Some of them can have failed: check `nodeState` of each
+ *         entry;
+ *         RM_STATUS_ERROR_SET_PBIND if the bindings could not be stored, or with BIND_NOW alone, could not be added to
+ *         the running driver;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
+ *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_SetPersistentBinding(HBA_NAME host, HBA_NAME port, uint32_t mode, RM_BindingList* list);
-/* Both remove stored bindings; the running driver keeps its own. After 0 each entry has its status. */
+
+/** Like RM_SetPersistentBinding(), for a port of this host. */
+RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList* list);
+
+/**
+ * Removes stored bindings of a port. The running driver keeps its bindings until its next start.
+ *
+ * @param list The bindings to remove. For a port of a remote host, at most 114. After the call, `nodeState` of each
+ *        entry is RM_STATUS_OK, or RM_STATUS_ERROR_NO_SUCH_BINDING if the port does not have this binding.
+ * @return RM_STATUS_OK if the list has been processed. Some entries can have failed: check `nodeState` of each entry;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
+ *         RM_STATUS_ERROR_INVALID_ARG if the list for a remote host has more than 114 entries;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_RemovePersistentBinding(HBA_NAME host, HBA_NAME port, RM_BindingList* list);
+
+/** Like RM_RemovePersistentBinding(), for a port of this host. */
+RM_API RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list);
+
+/**
+ * Removes all stored bindings of a port. The running driver keeps its bindings until its next start.
+ *
+ * @return RM_STATUS_OK if the port has no stored bindings any more;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support bindings;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_RemoveAllPersistentBindings(HBA_NAME host, HBA_NAME port);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_GetBindingCapability(HBA_NAME port, uint32_t* capability);
-RM_API RM_STATUS LRM_GetBindingSupport(HBA_NAME port, int source, int32_t* support);
-RM_API RM_STATUS LRM_SetBindingSupport(HBA_NAME port, uint32_t support);
-RM_API RM_STATUS LRM_GetRangeValue(HBA_NAME port, RM_BindingRange* range);
-RM_API RM_STATUS LRM_AutoPBState(HBA_NAME port, int32_t* state);
-RM_API RM_STATUS LRM_AutoPBConfigure(HBA_NAME port, uint32_t value);
-RM_API RM_STATUS LRM_GetPersistentBinding(HBA_NAME port, int source, RM_BindingList* list);
-RM_API RM_STATUS LRM_SetPersistentBinding(HBA_NAME port, uint32_t mode, RM_BindingList* list);
-RM_API RM_STATUS LRM_RemovePersistentBinding(HBA_NAME port, RM_BindingList* list);
+/** Like RM_RemoveAllPersistentBindings(), for a port of this host. */
 RM_API RM_STATUS LRM_RemoveAllPersistentBindings(HBA_NAME port);
 
 #endif

@@ -1,33 +1,111 @@
-/* Hosts that are managed through a CIM server. */
+/**
+ * @file
+ * CIM hosts: remote hosts that are managed through a CIM server.
+ *
+ * This library only keeps a table of CIM hosts, with the credentials for their CIM servers. It does not manage the
+ * hosts: most functions return RM_STATUS_ERROR_NOT_SUPPORTED for the address of a CIM host.
+ */
 #ifndef RM_CIM_H
 #define RM_CIM_H
 
 #include "RmTypes.h"
 
 typedef struct CIMCredentials {
-    char address[64];
-    int32_t port;
+    char address[64]; /* the IP address of the host, as text */
+    int32_t port;     /* TCP port of the CIM server */
     char userName[64];
     char nameSpace[64];
     char hostName[64];
-    char password[64]; /* scrambled, as in the file of CIM hosts */
+    char password[64]; /* not as plain text: each byte is inverted */
 } CIMCredentials;
 
 static_assert(sizeof(CIMCredentials) == 324, "a file's format");
 
-/* The table of hosts that are managed through a CIM server, by their address, of which 63 characters count. It is there
- * while the library is up. 1: there is no table, no such host in it, or one already. */
-RM_API RM_STATUS RM_InitCimLookupTable(void); /* a new, empty one */
+/* ---- The table of CIM hosts. It exists while the library is running. ---- */
+
+/**
+ * Creates an empty table of CIM hosts. A table that exists is replaced. RM_InitLib() does this at the start of the
+ * library.
+ *
+ * @return Always RM_STATUS_OK.
+ */
+RM_API RM_STATUS RM_InitCimLookupTable(void);
+
+/**
+ * Deletes the table of CIM hosts. RM_ExitLib() does this at the end of the library.
+ *
+ * @return Always RM_STATUS_OK.
+ */
 RM_API RM_STATUS RM_DeleteCimLookupTable(void);
+
+/**
+ * Removes all hosts from the table.
+ *
+ * @return RM_STATUS_OK if the table is empty;
+ *         RM_STATUS_ERROR if there is no table.
+ */
 RM_API RM_STATUS RM_ClearCimLookupTable(void);
+
+/* CIM_HOST_REPLACE also adds a host that is not in the table. */
 enum RM_CimOperation { CIM_HOST_ADD = 0, CIM_HOST_REMOVE = 1, CIM_HOST_REPLACE = 2 };
+
+/**
+ * Adds a host to the table, removes it, or replaces its credentials.
+ *
+ * @param credentials The host is identified by `address`. To remove a host, only this member is needed.
+ * @param operation A value of RM_CimOperation.
+ * @return RM_STATUS_OK if the table has been changed;
+ *         RM_STATUS_ERROR if a host to add is already in the table, if a host to remove is not in the table, if
+ *         `credentials` is null or `operation` unknown, or if there is no table.
+ */
 RM_API RM_STATUS RM_HandleCimHostEntry(const CIMCredentials* credentials, uint32_t operation);
+
+/**
+ * Reads the credentials of a host from the table.
+ *
+ * @param address The address with which the host has been added.
+ * @param credentials Receives the credentials.
+ * @return RM_STATUS_OK if the host has been found;
+ *         RM_STATUS_ERROR if the host is not in the table, if a pointer is null, or if there is no table.
+ */
 RM_API RM_STATUS RM_GetCimHostEntry(const char* address, CIMCredentials* credentials);
+
+/**
+ * Counts the hosts in the table.
+ *
+ * @param count Receives the number of hosts.
+ * @return RM_STATUS_OK if the hosts have been counted;
+ *         RM_STATUS_ERROR_INVALID_ARG if `count` is null;
+ *         RM_STATUS_ERROR if there is no table.
+ */
 RM_API RM_STATUS RM_GetCimCount(uint32_t* count);
-/* Fills so many records in the order of the addresses; those beyond the last host are cleared. */
+
+/**
+ * Reads the credentials of all hosts in the table, in the order of their addresses.
+ *
+ * @param count Number of records that `credentials` points to. RM_GetCimCount() reports how many are needed.
+ * @param credentials An array of `count` pointers to records, which the caller has allocated. Records for which there
+ *        is no host are set to zero. If the table has more hosts than `count`, the last ones are left out.
+ * @return RM_STATUS_OK if the records have been filled;
+ *         RM_STATUS_ERROR if `count` is 0, if `credentials` or one of the pointers that are needed is null, or if there
+ *         is no table.
+ */
 RM_API RM_STATUS RM_GetCimEntries(uint32_t count, CIMCredentials** credentials);
-RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name); /* 2 */
-RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);                     /* 1 for a host of another kind, else 2 */
-RM_API int IsCimHost(HBA_NAME host);                                       /* 0: it is one */
+
+/* ---- CIM servers ---- */
+
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS RM_GetRemoteCimServerHostName(HBA_NAME host, char* name);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED for a CIM host, and RM_STATUS_ERROR for any other host. */
+RM_API RM_STATUS RM_IsCIMServerRunning(HBA_NAME host);
+
+/**
+ * Checks whether an address is that of a CIM host.
+ *
+ * @param host The address of a host (see RmHost.h).
+ * @return 0 if it is the address of a CIM host, and 1 if it is not. So 0 means yes here.
+ */
+RM_API int IsCimHost(HBA_NAME host);
 
 #endif

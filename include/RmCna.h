@@ -1,5 +1,18 @@
-/* Settings and state of converged adapters. Their larger subjects have the headers of their own that are named here.
- * Of the DCB calls, the reads of PFC, bandwidths and group settings carry no selector to another host (RmDcb.h). */
+/**
+ * @file
+ * Converged adapters: event log, speed, NIC ports and their virtual functions, and the records of FCoE chips.
+ *
+ * This header includes the headers for the larger subjects: RmChannels.h, RmDcb.h, RmFcoe.h and RmProfiles.h.
+ *
+ * Parameters and records that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
+ * - `port` is the WWPN of a Fibre Channel or FCoE port, or the MAC address of a NIC or iSCSI port, followed by two zero
+ *   bytes.
+ * - The caller allocates all records. No pointer may be null.
+ * - A list begins with `count`. Before the call, the caller sets this number to the capacity of the list. After the
+ *   call, it is the number of entries that the library has stored.
+ * - Fields whose names begin with "value" have no known meaning.
+ */
 #ifndef RM_CNA_H
 #define RM_CNA_H
 
@@ -9,68 +22,205 @@
 #include "RmFcoe.h"
 #include "RmProfiles.h"
 
-/* ---- NIC functions and their ports ---- */
-
-/* Bandwidth ceiling of a NIC function, in units of 100 Mbit/s. */
-typedef struct RM_NicQoS {
-    uint16_t version; /* 1 */
-    uint16_t kind;
-    uint16_t MaxBitsPerSecond;
-} RM_NicQoS;
-
-/* Virtual functions of a NIC port: each entry is a MAC address and two zero bytes. */
-typedef struct RM_VF_LIST {
-    uint32_t count;
-    HBA_NAME entries[];
-} RM_VF_LIST;
-
-typedef struct RM_VF_PROPERTIES {
-    uint8_t version; /* 1 */
-    uint8_t reserved[3];
-    uint32_t flags;
-    int32_t vlanId;
-    int32_t linkStatus; /* 1 up, 0 down, -1 neither */
-    char transmitRate[32];
-} RM_VF_PROPERTIES;
-
-static_assert(sizeof(RM_NicQoS) == 6 && offsetof(RM_VF_LIST, entries) == 4, "a caller's format");
-static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
-
-typedef int32_t RM_PHY_SPEED_MODE;
-enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
-
-/* A NIC function of a controller that has died. */
-typedef struct RM_DEAD_NIC_PORT {
-    uint8_t mac[6];
-    char serialNumber[64];
-    char modelNumber[32];
-} RM_DEAD_NIC_PORT;
-
-static_assert(sizeof(RM_DEAD_NIC_PORT) == 102, "a caller's format");
-
-enum RM_EraseKind { ERASE_ADAPTER_CONFIG = 101, ERASE_PORT_CONFIG = 102, ERASE_FUNCTION_CONFIG = 103 };
-
 /* ---- Event log of an adapter ---- */
 
 typedef struct RM_CNA_EVENT_ENTRY {
     uint32_t SequenceNumber;
-    uint32_t TimeStamp;
+    uint32_t TimeStamp; /* as the adapter reports it */
     char Severity[256];
     char Description[256];
     uint32_t ErrorCode;
 } RM_CNA_EVENT_ENTRY;
 
 typedef struct _RM_CNA_EVENT_LOG {
-    uint32_t count; /* in: room; out: entries, or with status 7 what is needed */
+    uint32_t count;
     RM_CNA_EVENT_ENTRY entries[];
 } _RM_CNA_EVENT_LOG;
 
 static_assert(sizeof(RM_CNA_EVENT_ENTRY) == 524, "travels between hosts");
 
-/* ---- COMSTAR target ports ---- */
+/**
+ * Reads the event log of a port's adapter.
+ *
+ * @param log `count` is the capacity before the call, and the number of events after it.
+ * @return RM_STATUS_OK if the log has been read completely;
+ *         RM_STATUS_ERROR_MORE_DATA if `log` is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `log` is null;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* log);
 
-/* Places in "totals" and in "counters"; the others are only carried. */
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED for every port of this host. */
+RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
+
+/**
+ * Deletes all events from the event log of a port's adapter.
+ *
+ * A remote host accepts this change without a login, even under secure management.
+ *
+ * @return RM_STATUS_OK if the log is empty;
+ *         RM_STATUS_ERROR if the remote host has refused the request or has not replied;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_CNA_ClearEventLog(HBA_NAME host, HBA_NAME port);
+
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_CNA_ClearEventLog(HBA_NAME port);
+
+/* ---- Ports ---- */
+
+typedef int32_t RM_PHY_SPEED_MODE;
+enum { PHY_SPEED_DEFAULT = 1, PHY_SPEED_AUTO = 2, PHY_SPEED_FORCE = 3 };
+
+/**
+ * Configures the speed of a physical port.
+ *
+ * @param speed Speed with its unit, for example "10Gb". May be null if `mode` is PHY_SPEED_DEFAULT.
+ * @param mode PHY_SPEED_DEFAULT for the default speed, PHY_SPEED_AUTO to negotiate `speed` with the link partner, or
+ *        PHY_SPEED_FORCE to use `speed` without negotiation.
+ * @param cableLength Length of the cable, or a negative number to send none. Its unit is not known.
+ * @return RM_STATUS_OK if the port has the new setting;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the port will have the new setting after the next start of its host;
+ *         RM_STATUS_ERROR_SPEED_REQUIRED if `mode` needs a speed;
+ *         RM_STATUS_ERROR_CABLE_LENGTH_REQUIRED if this port needs a cable length for PHY_SPEED_FORCE;
+ *         RM_STATUS_ERROR_PORT_SPEED_NOT_SUPPORTED if the port does not support this speed;
+ *         RM_STATUS_ERROR_PHY_VALUES if another value is invalid;
+ *         RM_STATUS_ERROR_SET_PORT_SPEED if the adapter has not stored the setting;
+ *         RM_STATUS_ERROR_INVALID_ARG if `mode` is 0 or unknown;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
+                                            int32_t cableLength);
+
+/** Not supported: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if `mode` is 0. */
+RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
+                                             int32_t cableLength);
+
+/**
+ * Reads the state of a Fibre Channel port of this host.
+ *
+ * @param block Receives the attribute PortState. RM_GetAttributeValue() returns its value.
+ * @param size Size of `block` in bytes.
+ * @return RM_STATUS_OK if the state has been read;
+ *         RM_STATUS_ERROR if the port is an FCoE port, whose state cannot be read;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if `size` is too small;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. Try again later;
+ *         RM_STATUS_ERROR_INVALID_ARG if `block` is null;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is not this host;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size);
+
+/** Like RM_GetPortState(), for a port of this host. */
+RM_API RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size);
+
+enum RM_EraseKind { ERASE_ADAPTER_CONFIG = 101, ERASE_PORT_CONFIG = 102, ERASE_FUNCTION_CONFIG = 103 };
+
+/**
+ * Not supported: does nothing.
+ *
+ * @return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if `host` is a CIM host.
+ */
+RM_API RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused);
+
+/** Not supported: always returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_EraseAdapterConfig(HBA_NAME port, int32_t kind, uint32_t unused);
+
+/* ---- NIC ports and their virtual functions (SR-IOV) ---- */
+
+/* The highest bandwidth of a NIC port. */
+typedef struct RM_NicQoS {
+    uint16_t version; /* 1 */
+    uint16_t kind;
+    uint16_t MaxBitsPerSecond; /* in units of 100 Mbit/s */
+} RM_NicQoS;
+
+/* Each entry is the MAC address of a virtual function, followed by two zero bytes. */
+typedef struct RM_VF_LIST {
+    uint32_t count;
+    HBA_NAME entries[];
+} RM_VF_LIST;
+
+typedef struct RM_VF_PROPERTIES {
+    uint8_t version; /* must be 1 before the call */
+    uint8_t reserved[3];
+    uint32_t flags;
+    int32_t vlanId;
+    int32_t linkStatus;    /* 1 for up, 0 for down, -1 for any other state */
+    char transmitRate[32]; /* with its unit, for example "10 Gbit/sec" */
+} RM_VF_PROPERTIES;
+
+static_assert(sizeof(RM_NicQoS) == 6 && offsetof(RM_VF_LIST, entries) == 4, "a caller's format");
+static_assert(sizeof(RM_VF_PROPERTIES) == 48, "a caller's format");
+
+/**
+ * Lists the virtual functions of a NIC port.
+ *
+ * @param list `count` is the capacity before the call, at least 1, and the number of virtual functions after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL or RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the
+ *         capacity that is needed;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port is not a NIC port, or if it belongs to this host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `list` is null or its capacity is 0;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list);
+
+/**
+ * Not supported: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if `list` is null or its
+ * capacity is 0.
+ */
+RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
+
+/**
+ * Reads the VLAN, the link state and the speed of a virtual function.
+ *
+ * @param address An entry of the list from RM_GetVirtualFunctionList().
+ * @param properties Set `version` to 1 before the call.
+ * @return RM_STATUS_OK if the record has been filled;
+ *         RM_STATUS_ERROR_NO_VIRTUAL_FUNCTION if the port does not have this virtual function;
+ *         RM_STATUS_ERROR_VERSION if `version` is not 1;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `properties` is null;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address,
+                                                 RM_VF_PROPERTIES* properties);
+
+/**
+ * Not supported: returns RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, or RM_STATUS_ERROR_INVALID_ARG if `properties` is null.
+ */
+RM_API RM_STATUS LRM_GetVirtualFunctionProperties(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties);
+
+/* A NIC port whose adapter has failed. */
+typedef struct RM_DEAD_NIC_PORT {
+    uint8_t mac[6];
+    char serialNumber[64]; /* of the adapter */
+    char modelNumber[32];  /* of the adapter */
+} RM_DEAD_NIC_PORT;
+
+static_assert(sizeof(RM_DEAD_NIC_PORT) == 102, "a caller's format");
+
+/**
+ * Not supported: sets `count` to 0 and returns RM_STATUS_ERROR_MAL.
+ *
+ * @param host Has no effect, except that the call returns RM_STATUS_ERROR_NOT_SUPPORTED for a CIM host.
+ */
+RM_API RM_STATUS RM_ListAllDeadNicPorts(HBA_NAME host, RM_DEAD_NIC_PORT* ports, uint32_t* count);
+
+/** Not supported: sets `count` to 0 and returns RM_STATUS_ERROR_MAL. */
+RM_API RM_STATUS RM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count);
+
+/* ---- COMSTAR target ports: Fibre Channel ports that offer storage to other hosts ---- */
+
+/* What the elements of `totals` contain. The meaning of the other elements is not known. */
 enum RM_ComstarTotal { COMSTAR_OTHER_IOS = 0, COMSTAR_BYTES_READ = 2, COMSTAR_BYTES_WRITTEN = 3 };
+/* What the elements of `counters` contain. The meaning of the other elements is not known. */
 enum RM_ComstarCounter {
     DroppedIOCount = 2,
     QueuOverFlowCount = 3,
@@ -87,16 +237,29 @@ enum RM_ComstarCounter {
 typedef struct RM_ComstarPortStats {
     uint8_t first;
     uint8_t reserved[7];
-    uint64_t writeIOs[16]; /* by bucket; as the next */
-    uint64_t readIOs[16];
-    uint64_t totals[7];
-    uint32_t counters[16];
+    uint64_t writeIOs[16]; /* number of write commands, divided into 16 classes */
+    uint64_t readIOs[16];  /* number of read commands, divided into 16 classes */
+    uint64_t totals[7];    /* see RM_ComstarTotal */
+    uint32_t counters[16]; /* see RM_ComstarCounter */
 } RM_ComstarPortStats;
 typedef RM_ComstarPortStats _RM_COMSTAR_PORT_STATISTICS;
 
 static_assert(sizeof(RM_ComstarPortStats) == 384, "travels between hosts");
 
-/* ---- The converged FCoE chip that sits on one family of Fibre Channel adapters ---- */
+/**
+ * Reads the counters of a COMSTAR target port of a remote host.
+ *
+ * @return RM_STATUS_OK if the record has been filled;
+ *         RM_STATUS_ERROR_TARGET_MODE if the port is not a COMSTAR target port, or if it belongs to this host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `statistics` is null;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics);
+
+/** Not supported: returns RM_STATUS_ERROR_TARGET_MODE for every port of this host. */
+RM_API RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats* statistics);
+
+/* ---- Records for the FCoE chip on some Fibre Channel adapters. RmChip.h has the functions. ---- */
 
 typedef struct RM_CEE_ADDL_PARAMS {
     uint32_t version; /* 1 */
@@ -106,42 +269,42 @@ typedef struct RM_CEE_ADDL_PARAMS {
 } RM_CEE_ADDL_PARAMS;
 typedef RM_CEE_ADDL_PARAMS AddlCeeParams;
 
-/* Priority groups; one bit map and one share for each. */
+/* Priority groups. Each group has a bitmap of its priorities and a share of the bandwidth. */
 typedef struct RM_ETS_PG {
-    uint32_t groupCount; /* 3 to set them */
+    uint32_t groupCount; /* must be 3 in order to change the groups */
     uint8_t PgBitMap[8];
-    uint8_t PgBandwidth[8]; /* percent; the first three give 100 */
+    uint8_t PgBandwidth[8]; /* in percent; the shares of the first three groups must be 100 together */
 } RM_ETS_PG;
 typedef RM_ETS_PG EtsPgSetting;
 
 typedef struct RM_ETS_PG_INFO {
     uint32_t groupCount;
-    uint32_t inSync; /* with the link partner */
-    RM_ETS_PG operational;
+    uint32_t inSync;       /* 1 if the port and its link partner agree */
+    RM_ETS_PG operational; /* the groups that are in force */
     RM_ETS_PG configured;
-    uint8_t priorities[8]; /* a byte for each */
-    uint8_t fixed[8];      /* 1, 2, then zeros */
-    uint8_t fixed2[8];     /* 2, 3, 3, then zeros */
+    uint8_t priorities[8]; /* one byte for each priority */
+    uint8_t fixed[8];      /* always 1, 2, then zeros */
+    uint8_t fixed2[8];     /* always 2, 3, 3, then zeros */
 } RM_ETS_PG_INFO;
 typedef RM_ETS_PG_INFO EtsPgInfo;
 
 typedef struct RM_ChipFipOff {
-    uint32_t FcMap; /* the low 24 bits */
+    uint32_t FcMap; /* the FC-MAP value, in the low 24 bits */
     uint16_t value;
 } RM_ChipFipOff;
 
 typedef struct RM_ChipFipOn {
     HBA_NAME SwitchName;
     HBA_NAME FabricName;
-    uint8_t supportedAddressing; /* bit 0 SPMA, bit 1 FPMA; as the next */
-    uint8_t preferredAddressing;
+    uint8_t supportedAddressing; /* bit 0 for SPMA, bit 1 for FPMA */
+    uint8_t preferredAddressing; /* bit 0 for SPMA, bit 1 for FPMA */
     uint16_t value;
     uint16_t VlanId;
 } RM_ChipFipOn;
 
 typedef struct RM_CHIP_FIP_PARAMS {
     uint32_t version; /* 1 */
-    uint8_t FipMode;  /* which of the two follows; between hosts "on" goes with the value 1 alone */
+    uint8_t FipMode;  /* 0 if `off` is valid, 1 if `on` is valid; do not use another value */
     uint8_t reserved[3];
     union {
         RM_ChipFipOff off;
@@ -150,6 +313,7 @@ typedef struct RM_CHIP_FIP_PARAMS {
 } RM_CHIP_FIP_PARAMS;
 typedef RM_CHIP_FIP_PARAMS FcoeFipParams;
 
+/* An FCoE forwarder that the port has found. */
 typedef struct RM_CHIP_FCF_ENTRY {
     uint8_t Mac[6];
     uint16_t value;
@@ -164,7 +328,7 @@ typedef struct RM_CHIP_FCF_ENTRY {
 } RM_CHIP_FCF_ENTRY;
 
 typedef struct RM_CHIP_FCF_LIST {
-    uint32_t count; /* in: room; out: entries, or what is needed */
+    uint32_t count; /* after a call that needed a larger list: the capacity that is needed */
     uint32_t value;
     RM_CHIP_FCF_ENTRY entries[];
 } RM_CHIP_FCF_LIST;
@@ -173,47 +337,5 @@ static_assert(sizeof(RM_CEE_ADDL_PARAMS) == 12 && sizeof(RM_ETS_PG) == 20 && siz
               "a caller's format");
 static_assert(sizeof(RM_CHIP_FIP_PARAMS) == 32 && offsetof(RM_CHIP_FIP_PARAMS, on) == 8, "a caller's format");
 static_assert(sizeof(RM_CHIP_FCF_ENTRY) == 40 && offsetof(RM_CHIP_FCF_LIST, entries) == 8, "a caller's format");
-
-/* ---- Calls. The records are the caller's. ---- */
-
-/* 186: no log. */
-RM_API RM_STATUS RM_CNA_GetEventLog(HBA_NAME host, HBA_NAME port, _RM_CNA_EVENT_LOG* log);
-RM_API RM_STATUS RM_CNA_ClearEventLog(HBA_NAME host, HBA_NAME port);
-
-/* A cable length below 0 is none. 4: no such mode; 430 to 434: the port does not take the values; 247: done, but in
- * force only after a reboot. */
-RM_API RM_STATUS RM_SetPhyPortSpeedSettings(HBA_NAME host, HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
-                                            int32_t cableLength);
-/* The attribute PortState, for a converged function also PhysicalPortState, in a block of so many bytes; 191 when they
- * do not fit. 2 for ports of other hosts. */
-RM_API RM_STATUS RM_GetPortState(HBA_NAME host, HBA_NAME port, RM_AttributeBlock* block, int32_t size);
-/* kind: RM_EraseKind. 247: done, but in force only after a reboot; 122 for ports of other hosts. */
-RM_API RM_STATUS RM_EraseAdapterConfig(HBA_NAME host, HBA_NAME port, int32_t kind, uint32_t unused);
-
-/* 4: no list or no room; 7 or 191: the count says what is needed; 251: no NIC function. */
-RM_API RM_STATUS RM_GetVirtualFunctionList(HBA_NAME host, HBA_NAME port, RM_VF_LIST* list);
-/* address: an entry of the list. 260: there is no such function; 261: the record is of another version. */
-RM_API RM_STATUS RM_GetVirtualFunctionProperties(HBA_NAME host, HBA_NAME port, HBA_NAME address,
-                                                 RM_VF_PROPERTIES* properties);
-
-/* Those of this host, whatever host is named; 2 for a CIM host. count: the room, then the entries. 29: they do not fit;
- * 32: the last function had no address and is left out. */
-RM_API RM_STATUS RM_ListAllDeadNicPorts(HBA_NAME host, RM_DEAD_NIC_PORT* ports, uint32_t* count);
-RM_API RM_STATUS RM_ListDeadNicPorts(RM_DEAD_NIC_PORT* ports, uint32_t* count);
-
-/* 4: no record; 9 for the ports of this host, none of which is a target. */
-RM_API RM_STATUS RM_GetComstarPortStatistics(HBA_NAME host, HBA_NAME port, RM_ComstarPortStats* statistics);
-
-/* ---- The same for ports of this host ---- */
-
-RM_API RM_STATUS LRM_CNA_GetEventLog(HBA_NAME port, _RM_CNA_EVENT_LOG* log);
-RM_API RM_STATUS LRM_CNA_ClearEventLog(HBA_NAME port);
-RM_API RM_STATUS LRM_SetPhyPortSpeedSettings(HBA_NAME port, const char* speed, RM_PHY_SPEED_MODE mode,
-                                             int32_t cableLength);
-RM_API RM_STATUS LRM_GetPortState(HBA_NAME port, RM_AttributeBlock* block, int32_t size);
-RM_API RM_STATUS LRM_EraseAdapterConfig(HBA_NAME port, int32_t kind, uint32_t unused);
-RM_API RM_STATUS LRM_GetVirtualFunctionList(HBA_NAME port, RM_VF_LIST* list);
-RM_API RM_STATUS LRM_GetVirtualFunctionProperties(HBA_NAME port, HBA_NAME address, RM_VF_PROPERTIES* properties);
-RM_API RM_STATUS LRM_GetComstarPortStatistics(HBA_NAME port, RM_ComstarPortStats* statistics);
 
 #endif

@@ -1,106 +1,275 @@
-/* Firmware: whether a file fits a port, bringing it to the port's host, and writing it to the adapter.
+/**
+ * @file
+ * Firmware: checking a file, bringing it to the port's host, and downloading it to the adapter.
  *
- * Each host keeps firmware files in its repository, under their names without the directory and with "_" for blanks.
- * An update imports the file here, sends it to the port's host and downloads it there:
+ * Each host keeps firmware files in a directory, its repository. A file there has its original name without the
+ * directory, and with "_" in place of spaces. An update checks the file, copies it to the repository of this host,
+ * sends it to the port's host, and downloads it there:
  *
  *     RM_VerifyFirmwareA(host, port, path);
  *     RM_ImportHBAFileA(path);
  *     RM_SendHBAFileA(host, port, path, path);
  *     RM_DownloadFirmwareA(host, port, path, 0);
  *
- * A name whose path in the repository would be longer than 255 characters gives 31, a null name 4. The calls that end
- * in W take the same bytes as those in A. */
+ * A host whose root file system is read-only has no repository. It uses each file at its original path.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ *
+ * Functions that take the name of a file return RM_STATUS_ERROR_INVALID_ARG if it is null, and
+ * RM_STATUS_ERROR_PATH_LENGTH if the path of the file in the repository would be longer than 255 characters. Functions
+ * whose names end in W take strings of bytes, like those whose names end in A.
+ */
 #ifndef RM_FIRMWARE_H
 #define RM_FIRMWARE_H
 
 #include "RmTypes.h"
 
-/* ---- Does a file fit? ---- */
+/* ---- Checking a file ---- */
 
-/* The file is read on this host, wherever the port is; nothing is written. 0: it fits. 194: it is for other adapters;
- * 245: its signature is missing or unknown; 195 to 199: it is damaged; 200, for newer adapters 199: it cannot be
- * opened; 251: the port takes no firmware; 64: the adapter stayed busy for a minute. Most refusals leave a line in the
- * system log. */
+/**
+ * Checks whether a firmware file is intact and fits the adapter of a port. It does not change the adapter.
+ *
+ * The system log records most refusals. If the adapter is busy, the call can take more than a minute.
+ *
+ * @param path The path of the file on this host, even if the port belongs to a remote host.
+ * @return RM_STATUS_OK if the file fits;
+ *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
+ *         RM_STATUS_ERROR_FW_SIGNATURE if the signature of the file is missing or unknown;
+ *         RM_STATUS_ERROR_CHECKSUM, RM_STATUS_ERROR_LONG_FWIMAGE, RM_STATUS_ERROR_SHORT_FWIMAGE,
+ *         RM_STATUS_ERROR_FW_IMAGE_BASE or RM_STATUS_ERROR_READING_RESOURCE if the file is damaged;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE, or RM_STATUS_ERROR_READING_RESOURCE for newer adapters, if the file cannot
+ *         be opened;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation has been using the port for a minute;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VerifyFirmwareA(HBA_NAME host, HBA_NAME port, const char* path);
+
+/** Like RM_VerifyFirmwareA(). */
 RM_API RM_STATUS RM_VerifyFirmwareW(HBA_NAME host, HBA_NAME port, const char* path);
-RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path); /* the same for a port of this host */
-/* Whether a file is whole firmware for the FCoE chip. 195: it is damaged; 200: it cannot be opened. */
+
+/** Like RM_VerifyFirmwareA(), for a port of this host. */
+RM_API RM_STATUS VerifyFirmwareA(HBA_NAME port, const char* path);
+
+/**
+ * Checks whether a file is intact firmware for the FCoE chip (see RmChip.h).
+ *
+ * @return RM_STATUS_OK if the file is intact;
+ *         RM_STATUS_ERROR_CHECKSUM if the file is damaged;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened, or if `path` is null;
+ *         RM_STATUS_ERROR if the file is larger than 256 MB, or if there is not enough memory.
+ */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileA(const char* path);
+
+/** Like RM_VerifyZozoviFirmwareFileA(). */
 RM_API RM_STATUS RM_VerifyZozoviFirmwareFileW(const char* path);
 
 enum RM_SraProgram { SRA_FIRMWARE = 1, SRA_BOOT_BIOS = 2, SRA_SLI1 = 4, SRA_SLI2 = 8, SRA_SLI3 = 16 };
 enum RM_SraKind { SRA_AWC = 1, SRA_DWC = 2, SRA_PRG = 4, SRA_BWC = 16, SRA_FWC = 32 };
 
-/* What an image file for the older adapters is. */
+/* Describes the content of a firmware file for older adapters. */
 typedef struct Sra {
-    uint8_t filled;       /* 1 */
-    uint8_t Rsc_progtype; /* an RM_SraProgram, or 0 */
-    uint16_t Rsc_subtype; /* an RM_SraKind */
+    uint8_t filled;       /* always 1 */
+    uint8_t Rsc_progtype; /* a value of RM_SraProgram, or 0 */
+    uint16_t Rsc_subtype; /* a value of RM_SraKind */
     uint32_t reserved : 8;
-    uint32_t Hba_type : 24; /* the type of adapter that it was found to be built for; 0: none */
+    uint32_t Hba_type : 24; /* the type of adapter that the file is built for, or 0 if it is unknown */
 } Sra;
 static_assert(sizeof(Sra) == 8, "callers lay it out themselves");
 
-/* Reads the record of a file for a family of adapters; a file of its name in the repository goes before the path.
- * vpdProgType: the programs that the adapter's product data list, or an empty text. fVerified: on the way in not 0 for
- * a port with the capability FEATURE_ZOV_VORSTA; on the way out 1 when that list names the image, 2 when it does not.
- * Statuses as RM_VerifyFirmwareA. */
+/**
+ * Reads what a firmware file for older adapters contains, and checks whether it fits a family of adapters.
+ *
+ * @param path The path of the file. If the repository of this host has a file with this name, the function reads that
+ *        file instead.
+ * @param family The family of the adapter: its attribute FamilyCode.
+ * @param out Receives the description of the file.
+ * @param vpdProgType The list of programs in the product data of the adapter (attribute VpdV3Text), or an empty string.
+ * @param fVerified Before the call: 3 if the port has the feature FEATURE_ZOV_VORSTA, otherwise 0. After the call: 1 if
+ *        the list contains the program in the file, 2 if it does not. Other values mean that the list was not used.
+ * @return The status codes of RM_VerifyFirmwareA() that concern the file;
+ *         RM_STATUS_ERROR_INVALID_ARG if `out` or `fVerified` is null.
+ */
 RM_API RM_STATUS RM_GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
+
+/** Like RM_GetSra(). */
 RM_API RM_STATUS GetSra(const char* path, uint32_t family, Sra* out, const char* vpdProgType, uint8_t* fVerified);
 
 /* ---- Repositories ---- */
 
-/* Copies a file into this host's repository; on a read-only root nothing is copied. A failure leaves what the
- * repository held under that name. 1: the file cannot be opened; 199: it cannot be read; 200: it cannot be stored. */
+/**
+ * Copies a firmware file to the repository of this host. A file of the same name is replaced, but only if the call
+ * succeeds.
+ *
+ * On a host whose root file system is read-only, the call does nothing.
+ *
+ * @param path The path of the file.
+ * @return RM_STATUS_OK if the repository has the file;
+ *         RM_STATUS_ERROR if the file cannot be opened;
+ *         RM_STATUS_ERROR_READING_RESOURCE if the file cannot be read;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the copy cannot be written;
+ *         RM_STATUS_ERROR_BUFFER_ALLOC if there is not enough memory.
+ */
 RM_API RM_STATUS RM_ImportHBAFileA(const char* path);
-RM_API RM_STATUS RM_ImportHBAFileUNIX(const char* path);
-RM_API RM_STATUS RM_ImportHBAFileW(const char* path); /* does nothing: 0 */
 
-/* Sends the file source of this host's repository, on a read-only root the file itself, to that of the port's host, as
- * destination. Nothing is sent, with 0, for a port of this host, to 127.0.0.1 and to a CIM host. 200: there is no such
- * file. */
+/** Like RM_ImportHBAFileA(). */
+RM_API RM_STATUS RM_ImportHBAFileUNIX(const char* path);
+
+/** Does nothing: always returns RM_STATUS_OK. Use RM_ImportHBAFileA(). */
+RM_API RM_STATUS RM_ImportHBAFileW(const char* path);
+
+/**
+ * Sends a firmware file from the repository of this host to the repository of a remote host.
+ *
+ * For a port of this host, the call does nothing and returns RM_STATUS_OK. The same holds if `host` is 127.0.0.1 or a
+ * CIM host.
+ *
+ * @param source The name of the file in the repository of this host. A directory in front of the name is ignored,
+ *        unless the root file system of this host is read-only.
+ * @param destination The name that the file gets on the remote host.
+ * @return RM_STATUS_OK if the remote host has the file;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the repository of this host does not have the file;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_SendHBAFileA(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
+
+/** Like RM_SendHBAFileA(). */
 RM_API RM_STATUS RM_SendHBAFileW(HBA_NAME host, HBA_NAME port, const char* source, const char* destination);
+
+/**
+ * Like RM_SendHBAFileA(), with the two names in the opposite order. The file is also sent if `host` is 127.0.0.1.
+ *
+ * @param resourceName The name that the file gets on the remote host.
+ * @param localName The name of the file in the repository of this host.
+ */
 RM_API RM_STATUS RM_SendHBAFileUNIX(HBA_NAME host, HBA_NAME port, const char* resourceName, const char* localName);
-RM_API RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t first, uint64_t second); /* sends nothing: 0 */
+
+/** Does nothing: always returns RM_STATUS_OK. */
+RM_API RM_STATUS RM_CreateSoftwareResource(HBA_NAME host, uint64_t first, uint64_t second);
 
 /* ---- Downloads ---- */
 
+/* Flags of a download. For a port of this host, only DOWNLOAD_NO_WAIT has an effect. */
 enum RM_DownloadFlag {
-    DOWNLOAD_WITH_OPTION = 0x2,
-    DOWNLOAD_NO_WAIT = 0x4, /* do not wait until the adapter answers again */
-    DOWNLOAD_TO_CHIP = 0x8
+    DOWNLOAD_WITH_OPTION = 0x2, /* sets an option of the request; the remote host defines its meaning */
+    DOWNLOAD_NO_WAIT = 0x4,     /* return without waiting until the adapter is ready */
+    DOWNLOAD_TO_CHIP = 0x8      /* set by the functions for the FCoE chip */
 };
 
-#define RM_STATUS_CHANGES_WAIT 162u /* a status without a text */
+/* The firmware has been written, but other changes take effect only after a reset of the adapter. */
+#define RM_STATUS_CHANGES_WAIT 162u
 
-/* Writes a file of the repository of the port's host to the adapter, restarts the adapter as far as that takes, and
- * waits for it; this can last minutes. A host with a read-only root takes the path as it is given.
- * 0: the new firmware runs. It is written too with 247: it runs after a reboot; 162: other changes still wait for a
- * reset; 169: download it again after a reboot. Failures: 194 the file is for other adapters; 203, 209, 245 its
- * signature; 251 the port takes no firmware; 64 busy; 189 a download runs already; 148 to 150 the adapter did not
- * answer; 254, 302 the other host did not finish in time; 1 and others.
- * After a failed update that was signed for a later key, earlier releases are refused (245) until one for that key has
- * succeeded.
- * The library's end and exit wait until an adapter of this host that is being written runs, and let no other download
- * begin (64). A signal without a handler ends the process at once when any other thread takes it, and the adapter may
- * then not come up again. So a program should have one, which may call exit. */
+/**
+ * Downloads firmware to the adapter of a port, resets the adapter if this is necessary, and waits until it is ready.
+ *
+ * The call can take several minutes. If the port belongs to a remote host, the call stops waiting after about 6
+ * minutes.
+ *
+ * Do not let the process be killed during a download to an adapter of this host: the adapter may not start again.
+ * exit() and the end of the library wait until the download has finished, and no other download can begin meanwhile.
+ * But a signal such as SIGTERM ends a process at once if the process has no handler for it. So install a handler, which
+ * may call exit().
+ *
+ * Some releases for older adapters are signed with a newer key. The download then first installs this key on the
+ * adapter. If such a download fails, the adapter refuses older releases (RM_STATUS_ERROR_FW_SIGNATURE) until a release
+ * with the newer key has been downloaded.
+ *
+ * @param file The name of a file in the repository of the port's host. A directory in front of the name is ignored,
+ *        unless the root file system of that host is read-only.
+ * @param flags 0, or flags of RM_DownloadFlag.
+ * @return RM_STATUS_OK if the adapter runs the new firmware;
+ *         RM_STATUS_ERROR_REBOOT_REQUIRED if the firmware has been written, but runs only after a reboot of the host;
+ *         RM_STATUS_CHANGES_WAIT if the firmware has been written, but other changes take effect only after a reset;
+ *         RM_STATUS_ERROR_INT_REBOOT_REQ if the host must be rebooted, and the same file then downloaded once more;
+ *         RM_STATUS_ERROR_INCOMP_IMAGE if the file is for other adapters;
+ *         RM_STATUS_ERROR_FW_SIGNATURE, RM_STATUS_ERROR_FW_SIGNATURE_INVALID or RM_STATUS_ERROR_FW_SIGNATURE_MISSING if
+ *         the adapter does not accept the signature of the file;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support firmware downloads;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the adapter, or if the process is ending;
+ *         RM_STATUS_ERROR_DOWNLOAD_IN_PROGRESS if another download to the adapter is running;
+ *         RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY if the
+ *         adapter does not execute a command;
+ *         RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_OOB_TIMEOUT if the remote host did not finish in time.
+ *         The download may still be running;
+ *         RM_STATUS_ERROR after any other failure of the download;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_DownloadFirmwareA(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
+
+/** Like RM_DownloadFirmwareA(). */
 RM_API RM_STATUS RM_DownloadFirmwareW(HBA_NAME host, HBA_NAME port, const char* file, uint32_t flags);
-/* The same without the wait. */
+
+/** Like RM_DownloadFirmwareA(), but does not wait until the adapter is ready after the download. */
 RM_API RM_STATUS RM_DownloadFirmwareUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
-RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags); /* FCoE chip */
-/* The older request for a download, which always goes to the host's agent. 2: the agent does not know it. */
+
+/**
+ * Like RM_DownloadFirmwareUNIX(), for a port of this host.
+ *
+ * @param name The name of a file in the repository of this host.
+ * @param flags Has no effect.
+ */
+RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
+
+/**
+ * Like RM_DownloadFirmwareUNIX(), for a port of this host and a file in any directory.
+ *
+ * @return The status codes of RM_DownloadFirmwareA(), and also:
+ *         RM_STATUS_ERROR_NOT_DOVOVE_PORT if this host does not have the port.
+ */
+RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
+
+/** Like RM_LocalDownloadFirmware(). */
+RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
+
+/**
+ * Downloads firmware to the FCoE chip of an adapter (see RmChip.h), and does not wait until the chip runs it.
+ * RM_ZozoviDownloadA() waits.
+ *
+ * @param path The name of a file in the repository of the port's host.
+ * @param flags Passed on to a remote host. For a port of this host, the flags have no effect.
+ * @return RM_STATUS_OK if the firmware has been written;
+ *         400 if the file cannot be opened, and 401 to 409 if it is damaged. The names that RmStatus.h gives to these
+ *         numbers do not apply here;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using a port of the adapter;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the adapter does not have the chip;
+ *         RM_STATUS_ERROR if the chip reports a failure;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_ZozoviDownloadUNIX(HBA_NAME host, HBA_NAME port, const char* path, uint32_t flags);
+
+/**
+ * Like RM_ZozoviDownloadUNIX(), for a port of this host.
+ *
+ * @param path In `libdudivarid`, the path of a file in any directory. In `libadmlocal`, the name of a file in the
+ *        repository.
+ * @param flags Has no effect.
+ * @return The status codes of RM_ZozoviDownloadUNIX(). In `libadmlocal`, RM_STATUS_ERROR_OPENING_RESOURCE replaces 400,
+ *         RM_STATUS_ERROR_CHECKSUM replaces 401 to 409, and RM_STATUS_ERROR replaces RM_STATUS_ERROR_HBA_BUSY.
+ */
+RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags);
+
+/**
+ * Downloads firmware with an older kind of request, which not every remote host supports. Use RM_DownloadFirmwareA().
+ *
+ * The request always goes to the host that `host` names, also for a port of this host. The call waits up to a minute.
+ *
+ * @param passed A WWPN that is sent with the request. The remote host defines its meaning.
+ * @param file The name of a file in the repository of the remote host.
+ * @param unused Has no effect, like `unused2`.
+ * @return RM_STATUS_OK if the remote host has accepted the request;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the remote host does not support the request, or if `host` is this host;
+ *         RM_STATUS_ERROR_MAILBOX_FAILED, RM_STATUS_ERROR_MAILBOX_TIMEOUT or RM_STATUS_ERROR_MAILBOX_BUSY if the
+ *         adapter does not execute a command;
+ *         RM_STATUS_ERROR after any other failure of the download;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_UpgradeFirmwareA(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
                                      void* unused2);
+
+/** Like RM_UpgradeFirmwareA(). */
 RM_API RM_STATUS RM_UpgradeFirmwareW(HBA_NAME host, HBA_NAME passed, HBA_NAME port, const char* file, void* unused,
                                      void* unused2);
-
-/* To a port of this host, without the wait: from any path (190 for another port), and from the repository. */
-RM_API RM_STATUS RM_LocalDownloadFirmware(HBA_NAME port, const char* path);
-RM_API RM_STATUS RM_LocalDownloadFirmwareW(HBA_NAME port, const char* path);
-RM_API RM_STATUS LRM_DownloadFirmware(HBA_NAME port, const char* name, uint32_t flags);
-/* To its FCoE chip, by the whole path. */
-RM_API RM_STATUS LRM_ZozoviDownload(HBA_NAME port, const char* path, uint32_t flags);
 
 #endif

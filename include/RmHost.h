@@ -1,52 +1,200 @@
-/* Addresses of hosts. */
+/**
+ * @file
+ * The addresses of hosts, and the failures that most functions of this API share.
+ *
+ * Most functions take these two parameters:
+ * - `host` is the address of a host. All zeros mean this host. RM_RemoteOOBHostAddr() makes the address of a remote
+ *   host.
+ * - `port` is the WWPN of a port, as RM_GetAllNodeAddr() lists it. If this host has a port with this WWPN, the function
+ *   uses that port, even if `host` is a remote host.
+ *
+ * # Common failures
+ *
+ * Many functions can return the codes below. Their own comments do not repeat these codes.
+ *
+ * The host does not have the port:
+ * - RM_STATUS_ERROR_NOT_SUPPORTED or RM_STATUS_ERROR: `host` is this host, but `port` is not one of its ports. Compare
+ *   `port` with the list of RM_GetAllNodeAddr(). A process reads the list of local ports only once, when it first
+ *   starts the library. After a change of adapters, restart the process.
+ * - RM_STATUS_ERROR_NOT_DOVOVE_PORT, RM_STATUS_ERROR_NOT_FOUND, RM_STATUS_ERROR_WWN_FORMAT,
+ *   RM_STATUS_ERROR_INVALID_HANDLE or RM_STATUS_ERROR: an LRM function has not found `port` on this host.
+ * - If a remote host does not have the port, its agent chooses the code.
+ *
+ * The remote host is unknown or cannot be reached:
+ * - RM_STATUS_ERROR_HOST_UNREACHABLE: the network has no route to the host, or the address of the host is no longer in
+ *   the table of IP addresses. Check the network, or call RM_AddOOBAddressToLookupTable() again.
+ * - RM_STATUS_ERROR_HOST_NOT_RESPONDING: the host has not accepted a connection within 400 ms (IPv6: 800 ms). Check
+ *   whether the host is running, and whether a firewall blocks the TCP port of its agent.
+ * - RM_STATUS_ERROR_SERVICE_NOT_RESPONDING: the host refuses the connection. Start the management agent on that host,
+ *   or correct the TCP port in `host`.
+ * - RM_STATUS_ERROR_NOT_SUPPORTED: `host` is a CIM host, or the agent of the remote host does not support the request.
+ *
+ * The agent of the remote host does not reply:
+ * - RM_STATUS_ERROR_OOB_TIMEOUT: the agent has not replied in time, which is 30 seconds for most requests. It may have
+ *   carried out the request. So read the present state before you repeat a change.
+ * - RM_STATUS_ERROR: the connection was lost. Some functions return this code for every failure to reach the remote
+ *   host or to get its reply.
+ *
+ * The library is not started (see RM_InitLib()):
+ * - 1011, a code without a name: the request to a remote host was not sent.
+ * - Before the first start, this host has no ports, and functions return the codes for an unknown port. After the end
+ *   of the library, most functions return RM_STATUS_ERROR_HBA_BUSY or RM_STATUS_ERROR for ports of this host.
+ *
+ * The remote host does not accept requests from this host:
+ * - RM_STATUS_ERROR_MANAGEMENT_HOST_ONLY: the remote host accepts requests only from its management host.
+ * - RM_STATUS_ERROR_REMOTE_NOT_ALLOWED: the remote host is a management host, and cannot be managed from other hosts.
+ * - RM_STATUS_ERROR_ON_VIRTUAL_MACHINE: the remote host refuses the request because it is a virtual machine.
+ *
+ * Secure management is enabled (see RM_GetSecureMgmtConfig()), and the request changes something on a remote host:
+ * - RM_STATUS_ERROR_INSUFFICIENT_CREDENTIALS: the remote host does not allow the change to this user. Call
+ *   RM_AuthenticateUser() for a user who has the right.
+ * - RM_STATUS_ERROR_CREDENTIALS or RM_STATUS_ERROR_ENCRYPTION: this host does not have the keys for secured requests.
+ *   README.md describes the key file.
+ * - RM_STATUS_ERROR_REPLAY_DIGEST: the remote host does not accept the signature of the request. Check that both hosts
+ *   have the same keys.
+ * - RM_STATUS_ERROR_SECURE_MODE_OFF: secure management is disabled on the remote host.
+ * - RM_STATUS_ERROR_NO_REQUEST_KEY or RM_STATUS_ERROR_HOST_NOT_RESPONDING: the remote host has not issued the key that
+ *   a secured request needs. The request was not sent.
+ * - RM_STATUS_ERROR_HBA_BUSY: for 30 seconds, other threads of this process had secured requests to the host under way.
+ *   The request was not sent. Try again later.
+ *
+ * The port cannot carry out the operation:
+ * - RM_STATUS_ERROR_HBA_BUSY: another operation is using the port. Try again later.
+ * - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED: the adapter or its firmware does not support the operation.
+ * - RM_STATUS_ERROR_TARGET_MODE: the port runs in target mode, which does not allow the operation.
+ * - RM_STATUS_ERROR_HBA_OVERHEAT: the adapter has stopped because it is too hot.
+ * - RM_STATUS_ERROR_MAILBOX_BUSY: the adapter or its driver is busy. Try again later.
+ * - RM_STATUS_ERROR_RESPONSE_TIMEOUT or RM_STATUS_ERROR_MAILBOX_TIMEOUT: the adapter has not finished a command in
+ *   time.
+ * - RM_STATUS_ERROR_MAILBOX_FAILED: the adapter or its driver could not carry out a command.
+ *
+ * An argument is not valid:
+ * - RM_STATUS_ERROR_INVALID_ARG or RM_STATUS_ERROR_NULL_BUFFER: a pointer that the function needs is null.
+ */
 #ifndef RM_HOST_H
 #define RM_HOST_H
 
 #include "RmTypes.h"
 
-/* An IP address with its port. */
+/* An IP address with a TCP port. */
 typedef struct _RM_IP_INFO {
-    uint8_t address[16]; /* network order; IPv4 in the first four */
-    uint16_t port;       /* host order; 0: the default */
-    uint8_t flags;       /* RM_IP_* */
+    uint8_t address[16]; /* in network byte order; an IPv4 address fills the first 4 bytes */
+    uint16_t port;       /* in host byte order; 0 means the default port */
+    uint8_t flags;       /* RM_IP_V6 and RM_IP_CIM */
     uint8_t spare;
 } RM_IP_INFO;
 
-#define RM_IP_V6 0x1
-#define RM_IP_CIM 0x2
+#define RM_IP_V6 0x1  /* `address` is an IPv6 address */
+#define RM_IP_CIM 0x2 /* the port belongs to a CIM server, not to a management agent */
 
 static_assert(sizeof(RM_IP_INFO) == 20, "travels by value and between hosts");
 
-/* The 8-byte host address that calls take (type HBA_NAME):
- *   0    0 this host, 0xFF out-of-band host, 0xFE CIM host
- *   1    0, or 0xAE: bytes 4-7 are an id in the table of IP addresses (host order)
- *   2-3  TCP port, host order; 0: the default
- *   4-7  IPv4 address, network order */
-#define HOST_LOCAL 0x00
-#define HOST_OUT_OF_BAND 0xFF
-#define HOST_CIM 0xFE
+/* The address of a host is an HBA_NAME with these bytes:
+ *   0    HOST_LOCAL, HOST_OUT_OF_BAND or HOST_CIM
+ *   1    0, or HOST_IN_TABLE if the IP address stands in the table of this process
+ *   2-3  TCP port in host byte order; 0 means the default port
+ *   4-7  IPv4 address in network byte order; with HOST_IN_TABLE the id of the table entry, in host byte order */
+#define HOST_LOCAL 0x00       /* this host */
+#define HOST_OUT_OF_BAND 0xFF /* a remote host that runs a management agent */
+#define HOST_CIM 0xFE         /* a host with a CIM server; most functions do not support it */
 #define HOST_IN_TABLE 0xAE
 
 #define DEFAULT_OOB_PORT 23333
 #define DEFAULT_CIM_PORT 5988
 
-/* What RM_OOBHandleCacheControl takes and gives back: connections stay open for the next request; those that no request
- * uses now are closed, which it does not remember. -1 only asks. */
-#define OOB_CACHE_KEEP_OPEN 0x1
-#define OOB_CACHE_FLUSH 0x2
+/* Flags of RM_OOBHandleCacheControl(). */
+#define OOB_CACHE_KEEP_OPEN 0x1 /* connections stay open for the next request */
+#define OOB_CACHE_FLUSH 0x2     /* closes the connections that no request is using, once */
 
-/* port 0: the default. 4 for a port below 1024 or a name that does not resolve. */
+/**
+ * Makes the address of a remote host that runs a management agent. It does not contact the host.
+ *
+ * For a host that has only an IPv6 address, use RM_RemoteOOBHostAddrV2() and RM_AddOOBAddressToLookupTable().
+ *
+ * @param host Name or IPv4 address of the host.
+ * @param port TCP port of the agent, or 0 for the default, DEFAULT_OOB_PORT.
+ * @param address Receives the address for the parameter `host` of other functions.
+ * @return RM_STATUS_OK;
+ *         RM_STATUS_ERROR_INVALID_ARG if the name has no IPv4 address, if `port` is between 1 and 1023, or if `address`
+ *         is null.
+ */
 RM_API RM_STATUS RM_RemoteOOBHostAddr(const char* host, uint16_t port, HBA_NAME* address);
-RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
+
+/**
+ * Like RM_RemoteOOBHostAddr(), for IPv4 and IPv6.
+ *
+ * @param host Name, IPv4 address or IPv6 address of the host.
+ * @param port TCP port of the agent, or 0 for the default, DEFAULT_OOB_PORT.
+ * @param info Receives the IP address and the port. RM_AddOOBAddressToLookupTable() makes an HBA_NAME of them.
+ * @return RM_STATUS_OK;
+ *         RM_STATUS_ERROR_INVALID_ARG if the name has no IP address, if `port` is between 1 and 1023, or if `info` is
+ *         null.
+ */
 RM_API RM_STATUS RM_RemoteOOBHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
+
+/** Like RM_RemoteOOBHostAddr(), for a host with a CIM server. The default port is DEFAULT_CIM_PORT. */
+RM_API RM_STATUS RM_RemoteCimHostAddr(const char* host, uint16_t port, HBA_NAME* address);
+
+/** Like RM_RemoteOOBHostAddrV2(), for a host with a CIM server. The default port is DEFAULT_CIM_PORT. */
 RM_API RM_STATUS RM_RemoteCimHostAddrV2(const char* host, uint16_t port, RM_IP_INFO* info);
+
+/**
+ * Finds the IP address of a host.
+ *
+ * @param host Name, IPv4 address or IPv6 address of the host.
+ * @param info Receives the IP address, with port 0.
+ * @return RM_STATUS_OK;
+ *         1005, a code without a name, if the host has no IP address;
+ *         RM_STATUS_ERROR_INVALID_ARG if `info` is null.
+ */
 RM_API RM_STATUS RM_Str2Net6(const char* host, RM_IP_INFO* info);
-/* The same address always gives the same host address. */
+
+/**
+ * Adds an IP address to the table of this process, and makes the HBA_NAME that stands for it.
+ *
+ * An HBA_NAME is too short for an IPv6 address. So it contains the number of the table entry instead. It is valid only
+ * in this process.
+ *
+ * If the table already contains the IP address, the call returns the same HBA_NAME as before, and the entry keeps its
+ * TCP port. To change the port, remove the address first.
+ *
+ * @param address Receives the address for the parameter `host` of other functions.
+ * @return RM_STATUS_OK;
+ *         RM_STATUS_ERROR_INVALID_ARG if `address` is null.
+ */
 RM_API RM_STATUS RM_AddOOBAddressToLookupTable(HBA_NAME* address, RM_IP_INFO info);
+
+/**
+ * Removes an IP address from the table of this process.
+ *
+ * The HBA_NAME of this address is then invalid: functions return RM_STATUS_ERROR_HOST_UNREACHABLE for it.
+ *
+ * @return Always RM_STATUS_OK, also if the table does not contain the address.
+ */
 RM_API RM_STATUS RM_RemoveOOBAddrFromLookupTable(RM_IP_INFO info);
-RM_API char* RM_IPtoStrA(const RM_IP_INFO* info, char* text); /* at least 40 bytes */
+
+/**
+ * Writes an IP address as text, without its port.
+ *
+ * @param text Receives the text. It must have at least 40 bytes.
+ * @return `text`, or null if a parameter is null.
+ */
+RM_API char* RM_IPtoStrA(const RM_IP_INFO* info, char* text);
+
+/** Not supported: `text` receives an empty string. Use RM_IPtoStrA(). */
 RM_API wchar_t* RM_IPtoStrW(const RM_IP_INFO* info, wchar_t* text);
-RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds); /* does nothing: 0 */
+
+/** Does nothing: always returns RM_STATUS_OK. The time limits for requests cannot be changed. */
+RM_API RM_STATUS RM_SetOOBTimeout(uint32_t seconds);
+
+/**
+ * Sets whether connections to remote hosts stay open after a request. By default, they stay open.
+ *
+ * @param control Before the call, OOB_CACHE_KEEP_OPEN, OOB_CACHE_FLUSH, both, or 0 for neither. -1 changes nothing.
+ *        After the call, the previous setting: OOB_CACHE_KEEP_OPEN or 0.
+ * @return RM_STATUS_OK;
+ *         RM_STATUS_ERROR_INVALID_ARG if `control` is null.
+ */
 RM_API RM_STATUS RM_OOBHandleCacheControl(int32_t* control);
 
 #endif

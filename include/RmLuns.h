@@ -1,29 +1,41 @@
-/* Masks and priorities of the LUNs of a target. A list's count is its room on the way in; with 7 it tells what is
- * needed. 186 without a list, 4 for another null pointer. */
+/**
+ * @file
+ * Masks and priorities of the LUNs behind a port.
+ *
+ * A masked LUN is hidden from the operating system. LUNs with priority (OAS, optimised access storage) are served by
+ * the driver before all others.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
+ *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - `target` is the WWPN of the storage device's port.
+ * - A list begins with its number of entries. Before the call, the caller sets this number to the capacity of the list.
+ *   After the call, it is the number of entries in the list.
+ */
 #ifndef RM_LUNS_H
 #define RM_LUNS_H
 
 #include "RmTypes.h"
 
-/* ---- Masks. Only other hosts have them: 2 for this one. What selectors and scopes mean is their agent's matter. ----
- */
+/* ---- Masks. Only remote hosts support them. ---- */
 
 typedef struct RM_LunEntry {
-    uint8_t fcpLun[8];
-    uint16_t maskState;
+    uint8_t fcpLun[8];  /* as the target returns it for REPORT LUNS */
+    uint16_t maskState; /* the remote host defines its meaning */
     uint8_t reserved;
-    uint8_t flags; /* 0: masked */
+    uint8_t flags; /* 0 if the LUN is masked */
 } RM_LunEntry;
 
 typedef struct RM_LUN_LIST {
     uint32_t count;
-    uint32_t reserved; /* bit 0: LUN 0 can be masked */
+    uint32_t reserved; /* bit 0 is 1 if LUN 0 can be masked */
     RM_LunEntry entries[];
 } RM_LUN_LIST;
 
 static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, "travels between hosts");
 
-/* Operations. Only those that mask a target or an adapter do without a number of LUNs. */
+/* The operations of RM_SetLunMask(): mask or unmask some LUNs, all LUNs of a target, or all LUNs behind the port. */
 #define RM_MASKFLAG_UNMASK_LUN 0x00000001u
 #define RM_MASKFLAG_MASK_LUN 0x80000001u
 #define RM_MASKFLAG_UNMASK_TARGET 0x00000002u
@@ -31,31 +43,100 @@ static_assert(sizeof(RM_LunEntry) == 12 && offsetof(RM_LUN_LIST, entries) == 8, 
 #define RM_MASKFLAG_UNMASK_HBA 0x00000004u
 #define RM_MASKFLAG_MASK_HBA 0x80000004u
 
-/* selector: 0 or 1. A list without room gives 7 and stays as it is; 188: it did not arrive whole. */
+/**
+ * Lists the LUNs of a target, and which of them are masked, for a port of a remote host.
+ *
+ * @param selector 0 or 1: which of its two lists of masks the remote host returns. The remote host defines their
+ *        meaning.
+ * @param list `count` is the capacity before the call, at least 1, and the number of LUNs after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, unless it
+ *         was 0: then it stays 0;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetLunList(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list);
-/* 21 for an unknown operation, and for LUNs beyond 254. */
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list);
+
+/**
+ * Masks or unmasks LUNs for a port of a remote host.
+ *
+ * @param scope Which of its lists of masks the remote host changes. The remote host defines the values.
+ * @param firstLun Number of the first LUN. Only used by the operations for single LUNs.
+ * @param count Number of LUNs from `firstLun` on. The last one can be LUN 254. `count` must be at least 1, except for
+ *        RM_MASKFLAG_MASK_TARGET and RM_MASKFLAG_MASK_HBA.
+ * @param operation One of the RM_MASKFLAG_* values.
+ * @return RM_STATUS_OK if the masks have been changed;
+ *         RM_STATUS_ERROR_PARAM_VALUE if `operation` is unknown, or `firstLun` or `count` is out of range;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_SetLunMask(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun,
                                uint32_t count, uint32_t operation);
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun, uint32_t count,
+                                uint32_t operation);
+
+/**
+ * Reads the setting that masks or unmasks all LUNs behind a port of a remote host.
+ *
+ * @param selector 0 or 1: which of its two lists of masks the remote host reads. The remote host defines their meaning.
+ * @param unmasked Receives 0 if the LUNs are masked, and another number if they are unmasked.
+ * @return RM_STATUS_OK if the setting has been read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetLunUnMaskByHba(HBA_NAME host, HBA_NAME port, uint32_t selector, int32_t* unmasked);
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked);
+
+/** Like RM_GetLunUnMaskByHba(), but reads the setting for all LUNs of one target. */
 RM_API RM_STATUS RM_GetLunUnMaskByTarget(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint32_t selector,
                                          int32_t* unmasked);
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked);
+
+/**
+ * Makes a remote host search for the LUNs of a target again.
+ *
+ * Most drivers continue the search after the call has returned. So wait about three seconds before you list the LUNs.
+ * The remote host accepts the request without a login, even under secure management.
+ *
+ * @return RM_STATUS_OK if the search has begun;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_RescanLuns(HBA_NAME host, HBA_NAME port, HBA_NAME target);
 
-/* ---- Priorities (OAS): the LUNs that the driver serves first ----
- *
- * The initiator is the port or one of its virtual ports. 251 when the driver does not offer priorities, 23 when they
- * are switched off, 22 and 27 for an unknown initiator and target. */
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_RescanLuns(HBA_NAME port, HBA_NAME target);
 
+/* ---- Priorities (OAS) ---- */
+
+/* The driver has two lists of LUNs with priority: the current list, and the configured list, which it uses after its
+ * next start. */
 enum OasList { OAS_CURRENT = 0, OAS_CONFIGURED = 1 };
+
+/* Which of the two lists a change applies to: the current list, the configured list, or both. */
 enum OasOption { OAS_DRIVER_ONLY = 0, OAS_CONFIGURATION_ONLY = 1, OAS_BOTH = 2 };
 
-/* The entries of version 1 are not aligned. */
+/* The 64-bit numbers in this first version of the list are not aligned. */
 #pragma pack(push, 1)
 typedef struct RM_OAS_LUN_ENTRY {
-    uint8_t fcpLun[8];
+    uint8_t fcpLun[8]; /* as the target returns it for REPORT LUNS */
     uint64_t lun;
-    uint8_t driverByte;
-    uint8_t state; /* 0: off */
+    uint8_t driverByte; /* the driver defines its meaning */
+    uint8_t state;      /* 0 if the LUN has no priority */
     uint8_t reserved[18];
 } RM_OAS_LUN_ENTRY;
 
@@ -66,10 +147,10 @@ typedef struct RM_OAS_LUN_LIST {
 #pragma pack(pop)
 
 typedef struct RM_OAS_LUN_ENTRY_V2 {
-    uint8_t fcpLun[8];
+    uint8_t fcpLun[8]; /* as the target returns it for REPORT LUNS */
     uint64_t lun;
-    uint8_t driverByte;
-    uint8_t state;
+    uint8_t driverByte; /* the driver defines its meaning */
+    uint8_t state;      /* 0 if the LUN has no priority */
     uint8_t priority;
     uint8_t reserved[5];
 } RM_OAS_LUN_ENTRY_V2;
@@ -85,41 +166,80 @@ typedef struct RM_OAS_LUN_INFO {
     uint8_t version; /* 1 */
     uint8_t priority;
     uint8_t reserved[2];
-    uint32_t lun; /* OAS_ALL_LUNS: every LUN of the target */
-    uint32_t state;
+    uint32_t lun;   /* number of the LUN, or OAS_ALL_LUNS */
+    uint32_t state; /* 1 gives the LUN priority, 0 takes the priority away */
 } RM_OAS_LUN_INFO;
 
-#define OAS_ALL_LUNS 0xFFFFFFFFu
+#define OAS_ALL_LUNS 0xFFFFFFFFu /* all LUNs of the target */
 
 static_assert(sizeof(RM_OAS_LUN_ENTRY) == 36 && offsetof(RM_OAS_LUN_LIST, entries) == 4, "a caller's format");
 static_assert(sizeof(RM_OAS_LUN_ENTRY_V2) == 24 && offsetof(RM_OAS_LUN_LIST_V2, entries) == 8, "a caller's format");
 static_assert(sizeof(RM_OAS_LUN_INFO) == 12, "a caller's format");
 
-/* selector: an OasList. */
+/**
+ * Lists the LUNs of a target for which a priority has been set.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param selector OAS_CURRENT or OAS_CONFIGURED.
+ * @param list `count` is the capacity before the call, and the number of LUNs after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
+ *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver does not know the
+ *         initiator or the target;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetOASLunList(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
                                   RM_OAS_LUN_LIST* list);
+
+/** Like RM_GetOASLunList(), for a port of this host. */
+RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
+                                   RM_OAS_LUN_LIST* list);
+
+/** Like RM_GetOASLunList(), but the entries also contain the priority of each LUN as a number. */
 RM_API RM_STATUS RM_GetOASLunListV2(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target,
                                     uint32_t selector, RM_OAS_LUN_LIST_V2* list);
-/* option: an OasOption. When the second of two changes fails, the first is taken back. All LUNs together can only be
- * switched off, else 4. */
+
+/** Like RM_GetOASLunListV2(), for a port of this host. */
+RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
+                                     RM_OAS_LUN_LIST_V2* list);
+
+/**
+ * Gives priority to a LUN, or takes the priority away.
+ *
+ * @param initiator The WWPN of the port itself, or of one of its virtual ports.
+ * @param lun Number of the LUN, or OAS_ALL_LUNS for all LUNs of the target. OAS_ALL_LUNS needs a `state` of 0.
+ * @param state 1 gives the LUN priority, 0 takes the priority away.
+ * @param option OAS_DRIVER_ONLY changes the current list, OAS_CONFIGURATION_ONLY the configured list, and OAS_BOTH both
+ *        lists. If the second change of OAS_BOTH fails, the first one is undone.
+ * @return RM_STATUS_OK if the LUN has the new state;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the driver does not support priorities;
+ *         RM_STATUS_ERROR_FEATURE_DISABLED if priorities are disabled in the driver;
+ *         RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND if the driver does not know the
+ *         initiator or the target;
+ *         RM_STATUS_ERROR_INVALID_ARG if `option` is unknown, or if `lun` is OAS_ALL_LUNS and `state` is not 0;
+ *         RM_STATUS_ERROR if the driver refuses the change, for example because the target does not have the LUN;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_SetOASLunState(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun,
                                    uint32_t state, uint32_t option);
+
+/** Like RM_SetOASLunState(), for a port of this host. */
+RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, uint32_t state,
+                                    uint32_t option);
+
+/**
+ * Like RM_SetOASLunState(), but also sets the priority of the LUN as a number. A remote host accepts this change
+ * without a login, even under secure management.
+ *
+ * @param info The LUN, its new state and its new priority. Must not be null.
+ */
 RM_API RM_STATUS RM_SetOASLunInfo(HBA_NAME host, HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                   const RM_OAS_LUN_INFO* info);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_GetLunList(HBA_NAME port, HBA_NAME target, uint32_t selector, RM_LUN_LIST* list);
-RM_API RM_STATUS LRM_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun, uint32_t count,
-                                uint32_t operation);
-RM_API RM_STATUS LRM_GetLunUnMaskByHba(HBA_NAME port, uint32_t selector, int32_t* unmasked);
-RM_API RM_STATUS LRM_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, uint32_t selector, int32_t* unmasked);
-RM_API RM_STATUS LRM_RescanLuns(HBA_NAME port, HBA_NAME target);
-RM_API RM_STATUS LRM_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
-                                   RM_OAS_LUN_LIST* list);
-RM_API RM_STATUS LRM_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t selector,
-                                     RM_OAS_LUN_LIST_V2* list);
-RM_API RM_STATUS LRM_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, uint32_t state,
-                                    uint32_t option);
+/** Like RM_SetOASLunInfo(), for a port of this host. */
 RM_API RM_STATUS LRM_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t option,
                                    const RM_OAS_LUN_INFO* info);
 

@@ -1,19 +1,27 @@
-/* NVMe over Fibre Channel: the subsystems and namespaces that a port of this host reaches. 122 for other hosts. */
+/**
+ * @file
+ * NVMe over Fibre Channel: the subsystems and namespaces that a port of this host is connected to.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). The functions only work for ports of this host.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ */
 #ifndef RM_NVME_H
 #define RM_NVME_H
 
 #include "RmTypes.h"
 
+/* A controller of an NVMe subsystem. */
 typedef struct RM_NvmeSubsystemEntry {
-    char nqn[256];
-    HBA_NAME targetPort;
-    HBA_NAME targetNode;
-    uint16_t controllerId;
+    char nqn[256];         /* the name of the subsystem */
+    HBA_NAME targetPort;   /* the WWPN of the target */
+    HBA_NAME targetNode;   /* the WWNN of the target */
+    uint16_t controllerId; /* the functions leave it unchanged */
     uint8_t reserved[10];
 } RM_NvmeSubsystemEntry;
 
 typedef struct RM_NvmeSubsystemList {
-    uint32_t version;
+    uint32_t version; /* not used */
     uint32_t count;
     uint32_t reserved;
     RM_NvmeSubsystemEntry entries[];
@@ -23,13 +31,13 @@ typedef struct RM_NvmeNamespaceEntry {
     uint32_t reserved;
     uint32_t namespaceId;
     uint64_t blockCount;
-    uint64_t blockSize;
+    uint64_t blockSize; /* in bytes */
     uint64_t reserved2;
-    char osDeviceName[256];
+    char osDeviceName[256]; /* such as "nvme0n1" */
 } RM_NvmeNamespaceEntry;
 
 typedef struct RM_NvmeSubsystemNsMap {
-    char nqn[256]; /* in */
+    char nqn[256]; /* the name of the subsystem, which the caller sets */
     uint8_t reserved[16];
     uint32_t count;
     uint32_t padding;
@@ -42,70 +50,132 @@ static_assert(sizeof(RM_NvmeNamespaceEntry) == 288 && offsetof(RM_NvmeSubsystemN
                   offsetof(RM_NvmeSubsystemNsMap, entries) == 280,
               "a caller's format");
 
-/* The subsystems that a port is connected to, one entry for each controller. A target of eight 0xFF bytes means every
- * target. 7 with the count that is needed, 2 for a port without NVMe, 351 without link, 824 when the port is not
- * connected to the target, 1 without a list. */
+/**
+ * Lists the NVMe subsystems that a port is connected to, with one entry for each controller.
+ *
+ * @param target The WWPN of a target, to list only the subsystems behind it, or eight bytes of 0xFF for all targets.
+ * @param list `count` is the capacity before the call, and the number of entries after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port does not support NVMe;
+ *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;
+ *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
+ *         RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target;
+ *         RM_STATUS_ERROR if `list` is null, or if the operating system does not report its NVMe controllers;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetNvmeSubsystemListLinux(HBA_NAME host, HBA_NAME port, HBA_NAME target,
                                               RM_NvmeSubsystemList* list);
-/* The namespaces of the subsystem that the map names, as seen through this target. The map's count is its room and
- * stays, but for 7: then it tells how many there are. 821 when the port is not connected to the subsystem there. */
+
+/** Like RM_GetNvmeSubsystemListLinux(), without a host. */
+RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
+
+/**
+ * Lists the namespaces of an NVMe subsystem that a port reaches through a target.
+ *
+ * @param unused Has no effect.
+ * @param target The WWPN of the target.
+ * @param map `nqn` names the subsystem. `count` is the capacity of the list, and stays unchanged if the call succeeds.
+ *        To learn the number of namespaces, first call the function with a `count` of 0.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the number of namespaces;
+ *         RM_STATUS_ERROR_LOCAL_ONLY if the port does not belong to this host;
+ *         RM_STATUS_ERROR_LINK_DOWN if the port has no link;
+ *         RM_STATUS_ERROR_NVME_NO_SUBSYSTEM if the port is not connected to the subsystem through this target;
+ *         RM_STATUS_ERROR if `map` is null, or if this host is not connected to any NVMe controller;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetNvmeSubsystemNsMapping(HBA_NAME host, HBA_NAME port, uint64_t unused, HBA_NAME target,
                                               RM_NvmeSubsystemNsMap* map);
 
-/* Commands for the controller, which this platform does not pass through: 2, nothing is read or written. A 64-bit
- * argument is a name or a pointer; the first three tell the way to the subsystem. */
+/** Like RM_GetNvmeSubsystemNsMapping(), without a host. */
+RM_API RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t unused, HBA_NAME target,
+                                               RM_NvmeSubsystemNsMap* map);
+
+/* ---- Commands to NVMe controllers, which are not supported. The functions neither read nor write their data. ---- */
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_SetNvmeSubystemTable(HBA_NAME host, HBA_NAME port, uint8_t operation, void* entry);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_SetNvmeSubystemTable(HBA_NAME port, uint8_t operation, void* entry);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetNvmeSubsystemList(HBA_NAME host, HBA_NAME port, uint64_t passed, HBA_NAME target,
                                          RM_NvmeSubsystemList* list, uint8_t option, uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t passed, HBA_NAME target, RM_NvmeSubsystemList* list,
+                                          uint8_t option, uint8_t flag);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetNvmeControllerList(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                           uint32_t namespaceId, uint64_t list);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetNvmeControllerList(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                           uint32_t namespaceId, uint64_t list);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetNvmeFeatures(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                     uint16_t controller, uint32_t feature, uint64_t values, uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetNvmeFeatures(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                     uint16_t controller, uint32_t feature, uint64_t values, uint8_t flag);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetNvmeControllerAttributes(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second,
                                                 uint64_t third, uint16_t controller, uint64_t attributes, uint32_t size,
                                                 uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetNvmeControllerAttributes(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                                 uint16_t controller, uint64_t attributes, uint32_t size, uint8_t flag);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
 RM_API RM_STATUS RM_GetNvmeNamespaceAttributes(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second,
                                                uint64_t third, uint16_t controller, uint32_t namespaceId, uint32_t kind,
                                                uint64_t attributes, uint32_t size, uint8_t flag);
-RM_API RM_STATUS RM_GetNvmeNamespaceList(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                         uint16_t controller, uint32_t kind, uint64_t list, uint8_t flag);
-RM_API RM_STATUS RM_DeleteNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                    uint16_t controller, uint32_t namespaceId, uint8_t flag);
-RM_API RM_STATUS RM_CreateNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                    uint16_t controller, uint64_t settings, uint64_t namespaceId, uint8_t flag);
-RM_API RM_STATUS RM_AttachNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                    uint64_t controllers, uint32_t namespaceId);
-RM_API RM_STATUS RM_DetachNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                    uint64_t controllers, uint32_t namespaceId);
-RM_API RM_STATUS RM_GetNvmeLogPage(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                   uint8_t page, uint16_t controller, uint64_t buffer, uint64_t size, uint8_t flag);
-
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_GetNvmeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
-RM_API RM_STATUS LRM_GetNvmeSubsystemNsMapping(HBA_NAME port, uint64_t unused, HBA_NAME target,
-                                               RM_NvmeSubsystemNsMap* map);
-RM_API RM_STATUS LRM_SetNvmeSubystemTable(HBA_NAME port, uint8_t operation, void* entry);
-RM_API RM_STATUS LRM_GetNvmeSubsystemList(HBA_NAME port, uint64_t passed, HBA_NAME target, RM_NvmeSubsystemList* list,
-                                          uint8_t option, uint8_t flag);
-RM_API RM_STATUS LRM_GetNvmeControllerList(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                           uint32_t namespaceId, uint64_t list);
-RM_API RM_STATUS LRM_GetNvmeFeatures(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                     uint16_t controller, uint32_t feature, uint64_t values, uint8_t flag);
-RM_API RM_STATUS LRM_GetNvmeControllerAttributes(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
-                                                 uint16_t controller, uint64_t attributes, uint32_t size, uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GetNvmeNamespaceAttributes(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                                 uint16_t controller, uint32_t namespaceId, uint32_t kind,
                                                 uint64_t attributes, uint32_t size, uint8_t flag);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
+RM_API RM_STATUS RM_GetNvmeNamespaceList(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                         uint16_t controller, uint32_t kind, uint64_t list, uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GetNvmeNamespaceList(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                           uint16_t controller, uint32_t kind, uint64_t list, uint8_t flag);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
+RM_API RM_STATUS RM_DeleteNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                    uint16_t controller, uint32_t namespaceId, uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_DeleteNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                      uint16_t controller, uint32_t namespaceId, uint8_t flag);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
+RM_API RM_STATUS RM_CreateNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                    uint16_t controller, uint64_t settings, uint64_t namespaceId, uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_CreateNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                      uint16_t controller, uint64_t settings, uint64_t namespaceId, uint8_t flag);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
+RM_API RM_STATUS RM_AttachNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                    uint64_t controllers, uint32_t namespaceId);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_AttachNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                      uint64_t controllers, uint32_t namespaceId);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
+RM_API RM_STATUS RM_DetachNamespace(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                    uint64_t controllers, uint32_t namespaceId);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_DetachNamespace(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
                                      uint64_t controllers, uint32_t namespaceId);
+
+/** Not supported: returns RM_STATUS_ERROR_NOT_SUPPORTED, or RM_STATUS_ERROR_LOCAL_ONLY for a port of a remote host. */
+RM_API RM_STATUS RM_GetNvmeLogPage(HBA_NAME host, HBA_NAME port, uint64_t first, uint64_t second, uint64_t third,
+                                   uint8_t page, uint16_t controller, uint64_t buffer, uint64_t size, uint8_t flag);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GetNvmeLogPage(HBA_NAME port, uint64_t first, uint64_t second, uint64_t third, uint8_t page,
                                     uint16_t controller, uint64_t buffer, uint64_t size, uint8_t flag);
 

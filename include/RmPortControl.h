@@ -1,34 +1,113 @@
-/* Restarting a port, and taking it out of service. */
+/**
+ * @file
+ * Restarting a port, and taking it out of service.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ *
+ * RmHost.h explains the failures that most functions share.
+ */
 #ifndef RM_PORT_CONTROL_H
 #define RM_PORT_CONTROL_H
 
 #include "RmTypes.h"
 
-/* Takes the port's disks away for a while, and waits until the adapter answers again, up to 90 s. 12 also for an older
- * adapter whose firmware update has broken off: it runs on, but would not start again before the whole firmware has
- * been downloaded to it. 254, 302: its host did not answer in time and then stayed silent for 90 s, or the port was not
- * back 90 s after it answered again. */
+/**
+ * Resets the adapter of a port, and waits until the port is back in service.
+ *
+ * The disks behind the port are unavailable during the reset. If the port belongs to a remote host, the call waits up
+ * to 90 seconds until the host replies again. If the reply to the reset was lost, the call then waits up to 90 seconds
+ * more until the port is online.
+ *
+ * A remote host does not ask for a login, even if secure management is enabled.
+ *
+ * @return RM_STATUS_OK if the adapter has been reset;
+ *         RM_STATUS_ERROR_LIBKDL if the driver cannot reset the adapter. The library also refuses to reset an older
+ *         adapter after an interrupted firmware update, because the adapter would not start again. Download the whole
+ *         firmware first;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support a reset;
+ *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the port of the
+ *         remote host did not come back online;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_ResetHBA(HBA_NAME host, HBA_NAME port);
-/* Takes a port out of service (0), which lasts over restarts, or back into it. activation tells what brings the change
- * about: 0 nothing has changed, else an RM_ParamActivation. 2: it cannot be disabled, 221: its host boots from it; 254,
- * 302: its host did not answer in time, and the port is not as asked. */
-RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
-/* 0 when it answers. */
-RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
-/* Only of other hosts: -1 and 1 for a port of this one. */
-RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
-RM_API RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);
-/* Of switches, which this library does not manage: 2. */
-RM_API RM_STATUS RM_GetSwitchConfigParams(void);
-RM_API RM_STATUS RM_SetSwitchConfigParam(void);
-RM_API RM_STATUS RM_SetMultSwitchConfigParams(void);
-RM_API RM_STATUS RM_IsSesProcess(void);
-RM_API RM_STATUS RM_IsDefaultSesPassword(void);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type); /* the type changes nothing */
+/**
+ * Like RM_ResetHBA(), for a port of this host.
+ *
+ * @param type Has no effect.
+ */
+RM_API RM_STATUS LRM_ResetHBA(HBA_NAME port, int type);
+
+/**
+ * Takes a port out of service, or puts it back into service. The setting is kept when the host restarts.
+ *
+ * @param enable 0 takes the port out of service, 1 puts it back.
+ * @param activation Receives what makes the change take effect: PARAM_AT_ONCE, PARAM_AFTER_RESET or another value of
+ *        RM_ParamActivation (see RmParams.h). 0 means that the port already had this setting. Must not be null.
+ * @return RM_STATUS_OK if the port has the new setting;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port or its driver does not support the setting;
+ *         RM_STATUS_ERROR_BOOT_ENABLED if the port cannot be taken out of service because it is enabled for booting;
+ *         RM_STATUS_ERROR_LIBKDL if the driver does not report or does not change the state of the port;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port;
+ *         RM_STATUS_ERROR_OOB_TIMEOUT or RM_STATUS_ERROR_RESPONSE_TIMEOUT if the reply was lost, and the port does not
+ *         have the new setting;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_SetPortEnabled(HBA_NAME host, HBA_NAME port, int enable, uint8_t* activation);
+
+/** Like RM_SetPortEnabled(), for a port of this host. */
 RM_API RM_STATUS LRM_SetPortEnabled(HBA_NAME port, int enable, uint8_t* activation);
+
+/**
+ * Checks whether the host of a port replies to requests. It does not check the port itself.
+ *
+ * @return RM_STATUS_OK if the remote host has replied, and always for a port of this host;
+ *         otherwise a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_QueryHBA(HBA_NAME host, HBA_NAME port);
+
+/** Does nothing: always returns RM_STATUS_OK. */
 RM_API RM_STATUS LRM_QueryHBA(HBA_NAME port);
+
+/**
+ * Sends a status request to the remote host of a port, and reports whether the host accepts it.
+ *
+ * @param value Sent with the request. The remote host defines its meaning.
+ * @return RM_STATUS_OK if the remote host accepts the request;
+ *         RM_STATUS_ERROR if the remote host refuses it;
+ *         (RM_STATUS)-1, which is 4294967295, if the port belongs to this host;
+ *         or a common failure (see RmHost.h).
+ */
+RM_API RM_STATUS RM_GetStatus(HBA_NAME host, HBA_NAME port, uint32_t value);
+
+/**
+ * Reads the version of the driver library on a remote host. For this host, use RM_GetKdlLibVer().
+ *
+ * @param first Receives the first number of the version, or 0 if the call fails.
+ * @param second Receives the second number of the version, or 0 if the call fails.
+ * @return RM_STATUS_OK if both numbers have been read;
+ *         RM_STATUS_ERROR if the port belongs to this host, or if the remote host does not reply;
+ *         RM_STATUS_ERROR_INVALID_ARG if `first` or `second` is null.
+ */
+RM_API RM_STATUS RM_getKdlLibraryVersion(HBA_NAME host, HBA_NAME port, int32_t* first, int32_t* second);
+
+/** Not supported: sets both numbers to 0 and returns RM_STATUS_ERROR. For the version, use RM_GetKdlLibVer(). */
 RM_API RM_STATUS LRM_getKdlLibraryVersion(HBA_NAME port, int32_t* first, int32_t* second);
+
+/* ---- Switches and enclosures, which this library does not manage ---- */
+
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS RM_GetSwitchConfigParams(void);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS RM_SetSwitchConfigParam(void);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS RM_SetMultSwitchConfigParams(void);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS RM_IsSesProcess(void);
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS RM_IsDefaultSesPassword(void);
 
 #endif

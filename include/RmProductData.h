@@ -1,25 +1,53 @@
-/* Vital product data (VPD) of an adapter, and those of its field-replaceable unit (FRU).
+/**
+ * @file
+ * The vital product data (VPD) of an adapter, and of its field-replaceable unit (FRU).
  *
- * Both come as a row of entries (a key of 2 bytes, a length of 1, the data) with zeros behind it; RM_GetNextVpdEntry
- * (RmServices.h) walks it. The key of the adapter's name is 0x82 0x82. */
+ * The data is a row of entries, followed by zeros. Each entry consists of a key of 2 bytes, a length of 1 byte, and as
+ * many bytes of data. RM_GetNextVpdEntry() reads one entry after the other (see RmServices.h). The entry with the name
+ * of the adapter has the key 0x82 0x82.
+ */
 #ifndef RM_PRODUCT_DATA_H
 #define RM_PRODUCT_DATA_H
 
 #include "RmTypes.h"
 
-#define RM_VPD_SIZE 1536    /* room that is enough for all */
-#define RM_FRU_VPD_SIZE 256 /* can be full: a buffer to walk needs one more byte, which is 0 */
+#define RM_VPD_SIZE 1536    /* size of a buffer that is large enough for the VPD of every adapter */
+#define RM_FRU_VPD_SIZE 256 /* size of the entries of an FRU, without a zero behind them */
 
 enum RM_VpdKind { VPD_KIND_ADAPTER = 0, VPD_KIND_FRU = 1 };
 
-/* length: the room, then the bytes that hold the entries. 7 or 29: too little room; 251 or 217: the port has no such
- * data; 250: they are not in form; 231: the adapter is too hot, though another host may send them all the same. */
+/**
+ * Reads the vital product data of a port's adapter.
+ *
+ * @param buffer Receives the entries. The rest of the buffer is filled with zeros. RM_VPD_SIZE bytes are always enough.
+ * @param length Before the call, the size of `buffer` in bytes. After the call, the number of bytes that contain data.
+ * @return RM_STATUS_OK if the data has been read;
+ *         RM_STATUS_ERROR_MORE_DATA or RM_STATUS_ERROR_SMALL_BUFFER if the buffer is too small;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_REGION_NOT_INITIALIZED if the adapter has no such
+ *         data;
+ *         RM_STATUS_ERROR_INVALID_TAG if the data of the adapter has an invalid format;
+ *         RM_STATUS_ERROR_HBA_OVERHEAT if the adapter has stopped because it is too hot. For a remote port, the buffer
+ *         can contain the data all the same;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetVPD(HBA_NAME host, HBA_NAME port, uint8_t* buffer, uint32_t* length);
-/* Any kind but VPD_KIND_FRU is the above. The unit's keys are PA, SN, PN, MN, DM, UU, CF, RI, FN and FW. */
+
+/** Like RM_GetVPD(), for a port of this host. */
+RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
+
+/**
+ * Like RM_GetVPD(), for the adapter or its field-replaceable unit.
+ *
+ * @param kind VPD_KIND_FRU for the field-replaceable unit. Its entries have the keys PA, SN, PN, MN, DM, UU, CF, RI, FN
+ *        and FW. Any other value reads the data of the adapter.
+ * @param buffer Receives the entries. For VPD_KIND_FRU, it must have at least RM_FRU_VPD_SIZE bytes.
+ *        RM_GetNextVpdEntry() needs one byte more, because it stops at a zero.
+ * @param length Before the call, the size of `buffer` in bytes. After the call, the number of bytes that contain data.
+ * @return The status codes of RM_GetVPD().
+ */
 RM_API RM_STATUS RM_GetVPDV2(HBA_NAME host, HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_GetVPD(HBA_NAME port, uint8_t* buffer, uint32_t* length);
+/** Like RM_GetVPDV2(), for a port of this host. */
 RM_API RM_STATUS LRM_GetVPDV2(HBA_NAME port, int32_t kind, uint8_t* buffer, uint32_t* length);
 
 #endif

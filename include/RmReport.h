@@ -1,16 +1,37 @@
-/* Reports of the whole storage network. */
+/**
+ * @file
+ * Reports about the adapters of all known hosts.
+ */
 #ifndef RM_REPORT_H
 #define RM_REPORT_H
 
 #include "RmTypes.h"
 
-/* Writes a report of this host and of those in its host files; without a file name to standard output. format: 1 XML,
- * else CSV. What a host does not tell is missing in it, or reads "n/a". One report runs at a time; a second caller
- * waits. 200: the file cannot be opened (CSV then goes to standard output), 179: it cannot be written, 193: no memory.
+/**
+ * Writes a report about the adapters of this host and of all hosts in its host list.
+ *
+ * The host list is the file hbahosts.lst in the installation directory. The call reads the ports of all these hosts. A
+ * host that does not reply delays it by 30 seconds or more. Values that a host does not report are missing, or have the
+ * text "n/a".
+ *
+ * A process writes one report at a time. Another call waits until the running report has finished.
+ *
+ * @param fileName Path of the file, which is overwritten. If it is null or empty, the report goes to standard output.
+ * @param format 1 for XML, any other value for CSV.
+ * @return RM_STATUS_OK if the report is complete;
+ *         RM_STATUS_ERROR_OPENING_RESOURCE if the file cannot be opened;
+ *         RM_STATUS_ERROR_WRITING_FILE if the file cannot be written;
+ *         RM_STATUS_ERROR_BUFFER_ALLOC if there is not enough memory.
  */
 RM_API RM_STATUS RM_GenerateSANReport(const char* fileName, uint32_t format);
-/* For a display of progress, from any thread: the low byte of the number of ports that the running report has still to
- * ask; 0 when none runs. 4 for a null pointer. */
+
+/**
+ * Reads how many ports the running report still has to read. Call it from another thread, to display the progress.
+ *
+ * @param count Receives the number of ports modulo 256, or 0 if no report is running.
+ * @return RM_STATUS_OK;
+ *         RM_STATUS_ERROR_INVALID_ARG if `count` is null.
+ */
 RM_API RM_STATUS RM_GetReportHostCount(uint8_t* count);
 
 #endif

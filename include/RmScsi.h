@@ -1,4 +1,18 @@
-/* The LUNs behind a port: the addresses that the operating system gave them, and SCSI commands to them. */
+/**
+ * @file
+ * The LUNs behind a port: their addresses in the operating system, and SCSI commands to them.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
+ *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - `target` is the WWPN of the storage device's port.
+ * - `virtualPort` is the WWPN of a virtual port (see RmVirtualPorts.h).
+ * - `lun` contains the 8 bytes that RM_ScsiReportLUNs() returns for a LUN. Copy them with memcpy(), without a change of
+ *   their order.
+ * - `sense` receives the reason if the target refuses a command: the sense data, as SCSI defines them. The buffer needs
+ *   at least SCSI_SENSE_SIZE bytes.
+ */
 #ifndef RM_SCSI_H
 #define RM_SCSI_H
 
@@ -12,62 +26,142 @@ typedef struct RM_FcpTargetMapping {
 
 static_assert(offsetof(RM_FcpTargetMapping, entries) == 8, "a caller's format");
 
-/* One entry for each LUN. With too little room the count tells what is needed: 7 on this host, 191 on others. 186
- * without a list, 251 for a port that maps no targets. */
+/**
+ * Lists the LUNs behind a port, with the SCSI addresses that the operating system has given them.
+ *
+ * @param mapping `NumberOfEntries` is the capacity before the call, and the number of LUNs after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
+ *         small. `NumberOfEntries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot list its LUNs;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `mapping` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetFcpTargetMapping(HBA_NAME host, HBA_NAME port, RM_FcpTargetMapping* mapping);
 
-/* ---- Commands ----
- *
- * lun: the 8 bytes that REPORT LUNS returns, in that order. 187: the target refused, and the sense data say why. 186
- * without a buffer, 191 for one below its least size, and for data or sense data of another host that do not fit. 188
- * for an answer without data, and for a list or a capacity that did not arrive whole. What a short INQUIRY leaves of
- * the buffer is zeros. */
+/** Like RM_GetFcpTargetMapping(), for a port of this host. */
+RM_API RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping);
 
-/* The least sizes. */
+/* ---- Commands ---- */
+
+/* The smallest buffers in bytes: for INQUIRY data, for a list of LUNs, and for sense data. */
 #define SCSI_INQUIRY_SIZE 252u
 #define SCSI_LUN_LIST_LENGTH_SIZE 4u
 #define SCSI_SENSE_SIZE 18u
 
-#define SCSI_LUN_LIST_HEADER_SIZE 8u /* which the list's length does not count */
+#define SCSI_LUN_LIST_HEADER_SIZE 8u /* bytes before the first LUN of a list; the length in the list excludes them */
 
-/* What READ CAPACITY returned, big-endian as the target sent it. */
+/* What a LUN returns for READ CAPACITY. All numbers are big-endian. */
 typedef struct LunCapacity {
-    uint32_t lastBlock; /* 0xFFFFFFFF: see lastBlock64 */
-    uint32_t blockLength;
+    uint32_t lastBlock;   /* number of the last block; 0xFFFFFFFF if this number is in lastBlock64 */
+    uint32_t blockLength; /* in bytes */
     uint64_t lastBlock64;
 } LunCapacity;
 
 static_assert(sizeof(LunCapacity) == 16, "travels between hosts");
 
+/**
+ * Sends the SCSI command INQUIRY to a LUN, which returns the type and the maker of the device.
+ *
+ * @param response Receives the INQUIRY data. The rest of the buffer is filled with zeros.
+ * @param size Size of `response` in bytes, at least SCSI_INQUIRY_SIZE.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE.
+ * @return RM_STATUS_OK if the LUN has returned its data;
+ *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         another status code if the command has failed for another reason;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_ScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                 uint32_t size, void* sense, uint32_t senseSize);
-/* The response is a LunCapacity. */
+
+/** Like RM_ScsiInquiry(), for a port of this host. */
+RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
+                                 void* sense, uint32_t senseSize);
+
+/**
+ * Sends the SCSI command READ CAPACITY to a LUN, which returns its size.
+ *
+ * @param response Points to a LunCapacity, which receives the number of the last block and the size of a block.
+ * @param size Size of `response` in bytes, at least sizeof(LunCapacity).
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE.
+ * @return RM_STATUS_OK if the LUN has returned its size;
+ *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is too small;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         another status code if the command has failed for another reason;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_ScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME target, uint64_t lun, void* response,
                                      uint32_t size, void* sense, uint32_t senseSize);
-/* 0 also when the list does not fit: its first word, big-endian, tells its length. */
+
+/** Like RM_ScsiReadCapacity(), for a port of this host. */
+RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
+                                      void* sense, uint32_t senseSize);
+
+/**
+ * Sends the SCSI command REPORT LUNS to a target, which returns the list of its LUNs.
+ *
+ * @param response Receives the list: the length of all LUNs in bytes (32 bits, big-endian), 4 reserved bytes, and then
+ *        8 bytes for each LUN.
+ * @param size Size of `response` in bytes, at least SCSI_LUN_LIST_LENGTH_SIZE. A complete list needs
+ *        SCSI_LUN_LIST_HEADER_SIZE bytes more than the length that it contains.
+ * @param senseSize Size of `sense` in bytes, at least SCSI_SENSE_SIZE.
+ * @return RM_STATUS_OK if the target has returned its list, even if `response` is too small for it. So compare `size`
+ *         with the length in the list. If the list does not fit, only this length is valid;
+ *         RM_STATUS_ERROR_CHECK_CONDITION if the target has refused the command. `sense` then contains the reason;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if a buffer is smaller than its minimum;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `response` or `sense` is null;
+ *         RM_STATUS_ERROR_BAD_DATA if the response is missing or incomplete;
+ *         another status code if the command has failed for another reason;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_ScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME target, void* response, int32_t size,
                                    void* sense, uint32_t senseSize);
 
-/* The same through a virtual port. A list of LUNs that does not fit gives 191. */
+/** Like RM_ScsiReportLUNs(), for a port of this host. */
+RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
+                                    uint32_t senseSize);
+
+/* ---- Commands through a virtual port ---- */
+
+/** Like RM_ScsiInquiry(), but sends the command through a virtual port of `port`. */
 RM_API RM_STATUS RM_VpScsiInquiry(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t lun,
                                   void* response, uint32_t size, void* sense, uint32_t senseSize);
+
+/**
+ * Like RM_VpScsiInquiry(), for a port of this host. Note the order of the parameters: `target` precedes `virtualPort`.
+ */
+RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
+                                   uint32_t size, void* sense, uint32_t senseSize);
+
+/** Like RM_ScsiReadCapacity(), but sends the command through a virtual port of `port`. */
 RM_API RM_STATUS RM_VpScsiReadCapacity(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
                                        uint64_t lun, void* response, uint32_t size, void* sense, uint32_t senseSize);
+
+/**
+ * Like RM_VpScsiReadCapacity(), for a port of this host. Note the order of the parameters: `target` precedes
+ * `virtualPort`.
+ */
+RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun,
+                                        void* response, uint32_t size, void* sense, uint32_t senseSize);
+
+/**
+ * Like RM_ScsiReportLUNs(), but sends the command through a virtual port of `port`.
+ *
+ * @return The status codes of RM_ScsiReportLUNs(), but RM_STATUS_ERROR_BUFFER_TOO_SMALL also if the list does not fit
+ *         into `response`.
+ */
 RM_API RM_STATUS RM_VpScsiReportLUNs(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
                                      void* response, int32_t size, void* sense, uint32_t senseSize);
 
-/* The same for the ports of this host. Here the target stands before the virtual port. */
-RM_API RM_STATUS LRM_GetFcpTargetMapping(HBA_NAME port, RM_FcpTargetMapping* mapping);
-RM_API RM_STATUS LRM_ScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
-                                 void* sense, uint32_t senseSize);
-RM_API RM_STATUS LRM_ScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t lun, void* response, uint32_t size,
-                                      void* sense, uint32_t senseSize);
-RM_API RM_STATUS LRM_ScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, int32_t size, void* sense,
-                                    uint32_t senseSize);
-RM_API RM_STATUS LRM_VpScsiInquiry(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun, void* response,
-                                   uint32_t size, void* sense, uint32_t senseSize);
-RM_API RM_STATUS LRM_VpScsiReadCapacity(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, uint64_t lun,
-                                        void* response, uint32_t size, void* sense, uint32_t senseSize);
+/**
+ * Like RM_VpScsiReportLUNs(), for a port of this host. Note the order of the parameters: `target` precedes
+ * `virtualPort`.
+ */
 RM_API RM_STATUS LRM_VpScsiReportLUNs(HBA_NAME port, HBA_NAME target, HBA_NAME virtualPort, void* response,
                                       int32_t size, void* sense, uint32_t senseSize);
 

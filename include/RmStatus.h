@@ -1,8 +1,14 @@
-/* The status codes that calls return, and their texts. The codes travel between hosts and the texts are shown to users:
- * both stay as they are.
+/**
+ * @file
+ * The status codes that functions return, and their texts.
  *
- * In C++ the codes are unsigned. So compare a result with them by == and != alone, and mind that the -1 of
- * condition ? RM_STATUS_OK : -1 becomes 4294967295. */
+ * RM_StatusString() copies the text of a code (see RmLibrary.h). RmHost.h explains the codes that most functions share.
+ *
+ * The codes and texts must not change, because hosts exchange the codes, and users read the texts.
+ *
+ * In C++, the codes are unsigned numbers. So compare status codes only with == and !=. In an expression such as
+ * `condition ? RM_STATUS_OK : -1`, the -1 becomes 4294967295.
+ */
 #ifndef RM_STATUS_H
 #define RM_STATUS_H
 
@@ -11,7 +17,7 @@
 typedef uint32_t RM_STATUS;
 
 /* clang-format off */
-/* X(name, code, text), in the order in which RM_Status_Str holds them. */
+/* The codes that have a text. Each entry is X(name, code, text). */
 #define RM_STATUS_TABLE(X) \
     X(RM_STATUS_OK, 0, "OK") \
     X(RM_STATUS_ERROR, 1, "Error") \
@@ -266,7 +272,7 @@ typedef uint32_t RM_STATUS;
     X(RM_STATUS_ERROR_FW_LOG_NOT_STARTED, 901, "The firmware log capture is not started.") \
     X(RM_STATUS_END, 9999, "LAST ERR MARKER")
 
-/* Codes that have no text. Those of one subject alone stand in its header. */
+/* The codes that have no text. Each entry is X(name, code). Some headers define further codes for their own subject. */
 #define RM_STATUS_UNLISTED(X) \
     X(RM_STATUS_ERROR_NO_RESOURCE, 8) \
     X(RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE, 13) \

@@ -1,31 +1,43 @@
-/* The ports of a host and the targets that they see, as the management calls report them. Lists begin with a count that
- * is the caller's room on the way in and the number of entries on the way out (with status 7 or 191: the number
- * needed). Numbers are in host order; the offsets are those of the wire, of sockets and of files. */
+/**
+ * @file
+ * The ports of a host, and the targets that these ports have found.
+ *
+ * All numbers are in host byte order. The layout of the records must not change, because hosts exchange them.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host.
+ * - `port` is the WWPN of a port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - A list begins with its number of entries. Before the call, the caller sets this number to the capacity of the list.
+ *   After the call, it is the number of entries that the library has stored.
+ *
+ * RmHost.h explains the failures that most functions share.
+ */
 #ifndef RM_STORAGE_H
 #define RM_STORAGE_H
 
 #include "RmTypes.h"
 
-/* How a target is bound to its SCSI address. */
+/* How a target is bound to its SCSI address, as lists of bindings report it (see RmBindings.h). Lists of targets use
+ * other numbers for three of these kinds: 0 for D_ID, 1 for WWNN and 2 for WWPN. */
 enum RM_NodeType {
     NODE_UNBOUND = 0,
     NODE_BY_D_ID = 1,
     NODE_BY_WWPN = 2,
     NODE_BY_WWNN = 4,
-    NODE_UNMAPPED = 8,       /* the driver knows it but maps nothing to it */
-    NODE_BY_D_ID_AL_PA = 32, /* by D_ID in the driver's second form */
+    NODE_UNMAPPED = 8, /* the driver has found the target, but has given it no SCSI address */
+    NODE_BY_D_ID_AL_PA = 32,
 };
 
 enum RM_NodeState {
-    NODE_STATE_READY = 0x02,     /* it has a SCSI address */
-    NODE_STATE_PORT_NAME = 0x08, /* its device name is that of the local port */
+    NODE_STATE_READY = 0x02,     /* the target has a SCSI address */
+    NODE_STATE_PORT_NAME = 0x08, /* OSDeviceName is the device name of the local port, not of the target */
     NODE_STATE_FCP = 0x20,
     NODE_STATE_NVME = 0x40,
 };
 
-/* A target or a binding; in lists of bindings nodeState holds the status of the entry. */
+/* A target or a binding. */
 typedef struct RM_NodeInfoEntry {
-    uint32_t Type;
+    uint32_t Type; /* see RM_NodeType */
     char OSDeviceName[256];
     uint32_t pathID;
     uint32_t targetID;
@@ -36,7 +48,7 @@ typedef struct RM_NodeInfoEntry {
     uint32_t padding;
     uint64_t FcpLun;
     char LUID[256];
-    uint32_t nodeState;
+    uint32_t nodeState; /* of a target: RM_NodeState flags; of a binding: the status code of this entry */
     uint32_t isNvme;
 } RM_NodeInfoEntry;
 
@@ -53,7 +65,7 @@ typedef struct RM_NodeInfo {
 
 static_assert(offsetof(RM_NodeInfo, entries) == 8, "travels between hosts");
 
-/* Port names of a host. */
+/* The WWPNs of a host's ports. */
 typedef struct RM_NodeAddrList {
     uint32_t count;
     uint32_t reserved;
@@ -62,7 +74,7 @@ typedef struct RM_NodeAddrList {
 
 static_assert(offsetof(RM_NodeAddrList, ports) == 8, "travels between hosts");
 
-/* A LUN and the address that the operating system gave it. */
+/* A LUN, and the SCSI address that the operating system has given it. */
 typedef struct RM_FcpScsiEntry {
     char OSDeviceName[256];
     uint32_t ScsiBusNumber;
@@ -78,7 +90,7 @@ typedef struct RM_FcpScsiEntry {
 
 static_assert(sizeof(RM_FcpScsiEntry) == 304 && offsetof(RM_FcpScsiEntry, FcpLun) == 296, "travels between hosts");
 
-/* Virtual ports (NPIV) of a port, and the LUNs that one of them sees. */
+/* A virtual port (NPIV). */
 typedef struct RM_VPORT_ENTRY {
     HBA_NAME wwpn;
     HBA_NAME wwnn;
@@ -91,6 +103,7 @@ typedef struct RM_VPORT_LIST {
     RM_VPORT_ENTRY entries[];
 } RM_VPORT_LIST;
 
+/* The LUNs that a virtual port has found. */
 typedef struct RM_VPORT_TARGET_LIST {
     uint32_t count;
     uint32_t reserved;
@@ -102,22 +115,59 @@ static_assert(offsetof(RM_VPORT_TARGET_LIST, entries) == 8, "a caller's format")
 
 /* ---- Ports ---- */
 
-/* The names of a host's ports, by which all other calls know them. 191: there are more than the list has room for. */
+/**
+ * Lists the WWPNs of a host's ports. Other functions take such a WWPN to name a port.
+ *
+ * Local ports whose WWPN cannot be read are left out.
+ *
+ * @param list `count` is the capacity before the call, and the number of ports after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list is too small. `count` is then the capacity that is needed. A
+ *         remote host reports it only if the list has a capacity of at least 1;
+ *         RM_STATUS_ERROR_INVALID_ARG if `list` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
-/* The same for the ports of this host, whichever is named. */
+
+/** Like RM_GetAllNodeAddr(), but always lists the ports of this host. `host` is ignored. */
 RM_API RM_STATUS LRM_GetAllNodeAddr(HBA_NAME host, RM_NodeAddrList* list);
 
 /* ---- Targets ---- */
 
-/* The SCSI targets of a port. Clear the list first: some fields are left as they are. Too little room is 7 on this host
- * and 191 on others. 64: the port is busy. */
+/**
+ * Lists the SCSI targets that a port has found.
+ *
+ * Set the whole list to zero before the call, because the call leaves some fields of the entries unchanged.
+ *
+ * @param list `NumberOfEntries` is the capacity before the call, and the number of targets after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA (local port) or RM_STATUS_ERROR_BUFFER_TOO_SMALL (remote port) if the list is too
+ *         small. `NumberOfEntries` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. Try again later;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port cannot list its targets;
+ *         RM_STATUS_ERROR_TARGET_MODE if the port runs in target mode;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetAllNodeInfo(HBA_NAME host, HBA_NAME port, RM_NodeInfo* list);
-/* The same for a kind of targets: 1 SCSI, 2 NVMe (122 for another host), 3 both. */
+
+/** Like RM_GetAllNodeInfo(), for a port of this host. */
+RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
+
+/**
+ * Like RM_GetAllNodeInfo(), for SCSI targets, NVMe targets or both.
+ *
+ * @param targetKind 1 for SCSI, 2 for NVMe, 3 for both.
+ * @return The status codes of RM_GetAllNodeInfo(), and for NVMe targets alone (2) also:
+ *         RM_STATUS_ERROR_LOCAL_ONLY if the port belongs to a remote host;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support NVMe.
+ */
 RM_API RM_STATUS RM_GetAllNodeInfoV2(HBA_NAME host, HBA_NAME port, int targetKind, RM_NodeInfo* list);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_GetAllNodeInfo(HBA_NAME port, RM_NodeInfo* list);
+/** Like RM_GetAllNodeInfoV2(), for a port of this host. */
 RM_API RM_STATUS LRM_GetAllNodeInfoV2(HBA_NAME port, int targetKind, RM_NodeInfo* list);
+
+/** Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GetAllFCTargetPorts(HBA_NAME port, void* list);
 
 #endif

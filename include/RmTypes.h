@@ -1,4 +1,7 @@
-/* Types that every header of the management library needs. Public headers compile as C and as C++. */
+/**
+ * @file
+ * Definitions that all headers of the management API need. The headers compile as C99 and as C++.
+ */
 #ifndef RM_TYPES_H
 #define RM_TYPES_H
 
@@ -9,10 +12,11 @@
 #include "RmStatus.h"
 
 #if !defined __cplusplus && !defined static_assert && __STDC_VERSION__ < 201112L
-#define static_assert __extension__ _Static_assert /* as assert.h does from C11 on */
+#define static_assert __extension__ _Static_assert /* from C11 on, assert.h defines it */
 #endif
 
-/* RM_API marks what a library exports; which marked names it really exports is said by its export list. */
+/* RM_API marks functions that a library can export, and RM_API_DATA marks data. Not every library exports all of them:
+ * the export lists of a library decide. */
 #ifdef __cplusplus
 #define RM_API extern "C" __attribute__((visibility("default")))
 #define RM_API_DATA RM_API
@@ -21,8 +25,8 @@
 #define RM_API_DATA extern __attribute__((visibility("default")))
 #endif
 
-/* A world-wide name of a Fibre Channel port or node, most significant byte first. The same type carries the
- * address of a host (RmHost.h). */
+/* The world-wide name (WWN) of a Fibre Channel port or node, most significant byte first. The name of a port is called
+ * WWPN, and that of a node WWNN. The same type also holds the address of a host (see RmHost.h). */
 typedef struct HBA_NAME {
     uint8_t wwn[8];
 } HBA_NAME;
@@ -30,7 +34,7 @@ typedef struct HBA_NAME {
 static_assert(sizeof(HBA_NAME) == 8, "travels by value and on the wire");
 
 #ifdef __cplusplus
-/* C++11 has no loops in such functions. */
+/* These two functions compare each byte separately, because C++11 does not allow loops in a constexpr function. */
 constexpr bool operator==(const HBA_NAME& a, const HBA_NAME& b)
 {
     return a.wwn[0] == b.wwn[0] && a.wwn[1] == b.wwn[1] && a.wwn[2] == b.wwn[2] && a.wwn[3] == b.wwn[3] &&

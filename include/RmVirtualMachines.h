@@ -1,18 +1,29 @@
-/* Virtual machines of a host that runs a hypervisor, and their virtual ports. Only other hosts tell of them: 2 for the
- * ports of this one. 186 for a null pointer, 188 for a reply that lacks what it announces.
+/**
+ * @file
+ * The virtual machines of a remote host with a hypervisor, and their virtual ports.
  *
- * Wide texts are in the agent's encoding, and end with a unit of zero inside their fields. A text of bytes with zeros
- * behind it passes as one. */
+ * The functions do not support ports of this host, nor hosts with a CIM server: the result is then
+ * RM_STATUS_ERROR_NOT_SUPPORTED.
+ *
+ * The library does not convert texts of type wchar_t: it passes on what the remote host has sent. Some hosts send texts
+ * of type char in these fields. The last wchar_t of each field is always 0.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of the remote host (see RmHost.h).
+ * - `port` is the WWPN of any port of the remote host.
+ */
 #ifndef RM_VIRTUAL_MACHINES_H
 #define RM_VIRTUAL_MACHINES_H
 
 #include "RmStorage.h"
 
+/* A description of the hypervisor's host. The remote host defines the meaning of the fields. */
 typedef struct RM_VM_HOST_INFO {
     wchar_t texts[3][64];
     uint32_t number;
 } RM_VM_HOST_INFO;
 
+/* The identifier of a virtual machine. */
 typedef struct RM_VM_ID {
     wchar_t text[128];
 } RM_VM_ID;
@@ -22,6 +33,7 @@ typedef struct RM_VM_LIST {
     RM_VM_ID entries[];
 } RM_VM_LIST;
 
+/* The remote host defines the values of the numbers. */
 typedef struct RM_VM_INFO {
     uint32_t number;
     RM_VM_HOST_INFO host;
@@ -31,37 +43,105 @@ typedef struct RM_VM_INFO {
     wchar_t guestOs[64];
 } RM_VM_INFO;
 
-/* The two names by which the agent knows a virtual port. */
+/* Identifies a virtual port by two WWPNs: first that of the physical port, then that of the virtual port. */
 typedef struct RM_VPORT_KEY {
     HBA_NAME names[2];
 } RM_VPORT_KEY;
 
 typedef struct RM_VM_NAME {
     char name[256];
-    char text[256];
+    char text[256]; /* the remote host defines its meaning */
 } RM_VM_NAME;
 
-#define RM_VM_LONGEST_NAME 539
+#define RM_VM_LONGEST_NAME 539 /* characters, without the terminating NUL */
 
 static_assert(sizeof(RM_VM_HOST_INFO) == 772 && sizeof(RM_VM_ID) == 512 && offsetof(RM_VM_LIST, entries) == 4,
               "travels between hosts");
 static_assert(sizeof(RM_VM_INFO) == 1296 && offsetof(RM_VM_INFO, memory) == 1032, "travels between hosts");
 
+/**
+ * Reads a description of a remote host that runs virtual machines.
+ *
+ * @return RM_STATUS_OK if `info` has been read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `info` is null;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VMGetHostInfo(HBA_NAME host, HBA_NAME port, RM_VM_HOST_INFO* info);
-/* 7: the list has too little room, its count says what it needs. */
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_VMGetHostInfo(HBA_NAME port, RM_VM_HOST_INFO* info);
+
+/**
+ * Lists the identifiers of the virtual machines on a remote host.
+ *
+ * @param list `count` is the capacity before the call, and the number of virtual machines after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `list` is null;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_ListVM(HBA_NAME host, HBA_NAME port, RM_VM_LIST* list);
-/* 4 for an identifier that no RM_VM_ID holds. */
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_ListVM(HBA_NAME port, RM_VM_LIST* list);
+
+/**
+ * Reads the name, the state and other data of a virtual machine on a remote host.
+ *
+ * @param identifier The `text` of an RM_VM_ID from RM_ListVM().
+ * @param info Receives the data.
+ * @return RM_STATUS_OK if `info` has been read;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `identifier` is longer than the text of an RM_VM_ID;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `identifier` or `info` is null;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetVMInfo(HBA_NAME host, HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info);
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetVMInfo(HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info);
+
+/**
+ * Finds the virtual machine on a remote host that uses a virtual port.
+ *
+ * @param key The WWPNs of the physical port and of the virtual port.
+ * @param machine Receives the name of the virtual machine.
+ * @return RM_STATUS_OK if the virtual machine has been found;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `key` or `machine` is null;
+ *         another status code if the remote host refuses the request, for example because no virtual machine uses the
+ *         virtual port;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetVMFromVPort(HBA_NAME host, HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine);
-/* The count is the room, then the number of entries; with 7 what is needed, if the agent tells it. The numbers of the
- * entries stay as it sent them. 4 for a name above RM_VM_LONGEST_NAME characters. */
+
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
+RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine);
+
+/**
+ * Lists the virtual ports of a virtual machine on a remote host.
+ *
+ * @param name The name of the virtual machine, at most RM_VM_LONGEST_NAME characters.
+ * @param list `count` is the capacity before the call, and the number of entries after it. Ignore entries whose `wwpn`
+ *        is zero. The library does not convert `fcId` to the byte order of this host.
+ * @return RM_STATUS_OK if the virtual ports have been listed. Those that do not fit into the list are left out without
+ *         an error. So if the list is full afterwards, repeat the call with a larger list;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed, if the
+ *         remote host reports it;
+ *         RM_STATUS_ERROR_NOT_SUPPORTED if the port belongs to this host;
+ *         RM_STATUS_ERROR_INVALID_ARG if `name` is too long;
+ *         RM_STATUS_ERROR_NULL_BUFFER if `name` or `list` is null;
+ *         another status code if the remote host refuses the request;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_GetVPortFromVM(HBA_NAME host, HBA_NAME port, const char* name, RM_VPORT_LIST* list);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_VMGetHostInfo(HBA_NAME port, RM_VM_HOST_INFO* info);
-RM_API RM_STATUS LRM_ListVM(HBA_NAME port, RM_VM_LIST* list);
-RM_API RM_STATUS LRM_GetVMInfo(HBA_NAME port, const wchar_t* identifier, RM_VM_INFO* info);
-RM_API RM_STATUS LRM_GetVMFromVPort(HBA_NAME port, const RM_VPORT_KEY* key, RM_VM_NAME* machine);
+/** Not supported for ports of this host: always returns RM_STATUS_ERROR_NOT_SUPPORTED. */
 RM_API RM_STATUS LRM_GetVPortFromVM(HBA_NAME port, const char* name, RM_VPORT_LIST* list);
 
 #endif

@@ -1,8 +1,17 @@
-/* Virtual ports (NPIV): further names under which a Fibre Channel port logs in to its fabric. Virtual functions are
- * those of RmCna.h.
+/**
+ * @file
+ * Virtual ports (NPIV): further WWPNs with which a Fibre Channel port logs in to its fabric.
  *
- * All calls: 3 for an unknown port, 186 for a null pointer, 251 or 128 when the port has no virtual ports, 126 for an
- * unknown virtual port. */
+ * For the virtual functions of a network adapter, see RmCna.h.
+ *
+ * Parameters that the functions share:
+ * - `host` is the address of a host (see RmHost.h). All zeros mean this host. Hosts with a CIM server do not support
+ *   these functions: the result is RM_STATUS_ERROR_NOT_SUPPORTED.
+ * - `port` is the WWPN of a physical port. A port of this host is found by its WWPN alone, whatever `host` is.
+ * - `virtualPort` is the WWPN of one of its virtual ports.
+ *
+ * Each function returns RM_STATUS_ERROR_NULL_BUFFER if a pointer is null.
+ */
 #ifndef RM_VIRTUAL_PORTS_H
 #define RM_VIRTUAL_PORTS_H
 
@@ -10,43 +19,44 @@
 #include "RmStorage.h"
 #include "RmTypes.h"
 
-/* Statuses that only these calls give. They have no text. */
-#define RM_STATUS_ERROR_VPORT_VERSION 129u
-#define RM_STATUS_ERROR_VPORT_FAILED 241u
+/* Status codes that only the functions of this header return. RM_StatusString() has no texts for them. */
+#define RM_STATUS_ERROR_VPORT_VERSION 129u /* the record has an unknown version */
+#define RM_STATUS_ERROR_VPORT_FAILED 241u  /* the virtual port exists, but has not logged in to the fabric */
 
-/* What a new virtual port needs. */
+/* What a port needs before it can have a new virtual port. A bit is 1 if the need is met. */
 enum RM_VportReadiness {
-    VPORT_READY_ENABLED = 0x1, /* in the driver */
-    VPORT_READY_SLI3 = 0x2,
-    VPORT_READY_SUPPORTED = 0x4, /* by the adapter */
-    VPORT_READY_ADAPTER_RESOURCES = 0x8,
-    VPORT_READY_LINK_UP = 0x10,
-    VPORT_READY_FABRIC = 0x20,
-    VPORT_READY_FABRIC_SUPPORTS = 0x40,
-    VPORT_READY_FABRIC_RESOURCES = 0x80,
+    VPORT_READY_ENABLED = 0x1,           /* virtual ports are enabled in the driver */
+    VPORT_READY_SLI3 = 0x2,              /* the interface between driver and adapter (SLI) allows virtual ports */
+    VPORT_READY_SUPPORTED = 0x4,         /* the adapter supports virtual ports */
+    VPORT_READY_ADAPTER_RESOURCES = 0x8, /* the adapter has resources for another virtual port */
+    VPORT_READY_LINK_UP = 0x10,          /* the port has a link */
+    VPORT_READY_FABRIC = 0x20,           /* the port is connected to a fabric */
+    VPORT_READY_FABRIC_SUPPORTS = 0x40,  /* the fabric supports virtual ports */
+    VPORT_READY_FABRIC_RESOURCES = 0x80, /* the fabric has resources for another virtual port */
 };
 
 #define RM_VPORT_VERSION 3
-#define RM_VPORT_NAME_SIZE 100 /* of a new port's name on its way to another host */
+#define RM_VPORT_NAME_SIZE 100 /* the name of a new virtual port on a remote host is cut to this size, with its NUL */
 
-/* What the members named "driver..." mean is the driver's matter. */
+/* The driver defines the meaning of the members whose names begin with "driver". */
 #pragma pack(push, 4)
 typedef struct RM_VPORT_ATTRIBUTES {
-    uint8_t version; /* 1 to 3, else 129; afterwards the driver's */
+    /* The caller sets the version to RM_VPORT_VERSION. The call replaces it by the version that the driver supports. */
+    uint8_t version;
     uint8_t driverBytes[3];
     HBA_NAME wwpn;
     HBA_NAME wwnn;
     char name[256];
     uint32_t reserved1;
     uint32_t fcId;
-    uint8_t state; /* 0 and 7: it is logging in; 3 to 7 after its creation: it has failed */
+    uint8_t state; /* 0 or 7: the login to the fabric is not complete; 3 to 6: the login has failed */
     uint8_t driverByte;
-    uint8_t flags; /* from version 3 on */
+    uint8_t flags; /* only from version 3 on */
     uint8_t driverByte2;
     uint64_t driverValue;
     uint32_t reserved2;
-    uint64_t driverValue2; /* from version 2 on */
-    uint32_t readiness;    /* likewise: RM_VportReadiness */
+    uint64_t driverValue2; /* only from version 2 on */
+    uint32_t readiness;    /* only from version 2 on; bits of RM_VportReadiness */
     uint8_t reserved3[32];
 } RM_VPORT_ATTRIBUTES;
 #pragma pack(pop)
@@ -55,36 +65,149 @@ static_assert(sizeof(RM_VPORT_ATTRIBUTES) == 344 && offsetof(RM_VPORT_ATTRIBUTES
                   offsetof(RM_VPORT_ATTRIBUTES, driverValue2) == 300 && offsetof(RM_VPORT_ATTRIBUTES, readiness) == 308,
               "travels between hosts");
 
-/* Creates the port with the two names of the record, waits until it has logged in, and describes it in the record.
- * 237: the fabric has that name already; 100 to 105 and 212: what the readiness lacks; 241: the port is there, but has
- * failed. */
+/**
+ * Creates a virtual port, and waits until it has logged in to the fabric.
+ *
+ * The call can wait for one second more than the driver parameter nodev-tmo, which is usually 30 seconds. A remote host
+ * accepts the request without a login, even under secure management.
+ *
+ * @param attributes Before the call, the caller sets `version`, and in `wwpn` and `wwnn` the names of the new virtual
+ *        port. After the call, the record describes the virtual port.
+ * @param name A text that describes the virtual port.
+ * @return RM_STATUS_OK if the virtual port has been created and has logged in;
+ *         RM_STATUS_ERROR_VPORT_FAILED if it has been created, but has not logged in. It continues to exist until
+ *         RM_VPDelete() is called. `attributes` then describes it only if `port` belongs to this host;
+ *         RM_STATUS_ERROR_VPORT_EXISTS if the fabric already has a port with this WWPN;
+ *         RM_STATUS_ERROR_NPIV_DISABLED, RM_STATUS_ERROR_VPORT_LINK_DOWN, RM_STATUS_ERROR_NO_FABRIC,
+ *         RM_STATUS_ERROR_FABRIC_RESOURCES or another status code if the port cannot have a new virtual port now (see
+ *         RM_VPReadyStatus());
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
+ *         virtual ports;
+ *         RM_STATUS_ERROR_VPORT_VERSION if `version` is unknown;
+ *         RM_STATUS_ERROR_OOB_TIMEOUT if a remote host does not reply within 30 seconds. It may create the virtual port
+ *         nevertheless: check with RM_VPList();
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VPCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
-/* The same with the next names that the adapter generates; those that the fabric has already are skipped. 234: all 255
- * are used up; 232, 233: the adapter's counter cannot be read or written, and no port was made; 64: it is busy.
- * Three names make no port and give 1: "***RESET***" and "***reset***" let the counter begin anew, "***READONLY***"
- * only reads it. */
+
+/** Like RM_VPCreate(), for a port of this host. */
+RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
+
+/**
+ * Like RM_VPCreate(), but the adapter generates the WWPN and the WWNN of the virtual port.
+ *
+ * The adapter counts the names that it has generated, up to 255. Names that the fabric already has are skipped. A
+ * remote host accepts the request without a login, even under secure management.
+ *
+ * @param attributes The caller sets only `version`. After a successful call, the record describes the virtual port.
+ * @param name A text that describes the virtual port. Three texts have a special meaning. They create no virtual port,
+ *        and the call returns RM_STATUS_ERROR: "***RESET***" and "***reset***" reset the counter of the adapter, and
+ *        "***READONLY***" only reads it.
+ * @return The status codes of RM_VPCreate(), and also:
+ *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 names have been used;
+ *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the counter of the adapter
+ *         cannot be read or written. Then there is no new virtual port;
+ *         RM_STATUS_ERROR_HBA_BUSY if another operation is using the port. Try again later.
+ */
 RM_API RM_STATUS RM_VPAutoGenCreate(HBA_NAME host, HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
+
+/** Like RM_VPAutoGenCreate(), for a port of this host. */
+RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
+
+/**
+ * Reads the names that RM_VPAutoGenCreate() would use next. It does not check whether the fabric already has them.
+ *
+ * @param wwpn Receives the next WWPN.
+ * @param wwnn Receives the next WWNN.
+ * @return RM_STATUS_OK if the names have been read;
+ *         RM_STATUS_ERROR_AUTOGEN_VPORTS_FULL if all 255 names have been used;
+ *         RM_STATUS_ERROR_READ_AUTOGEN_REGION or RM_STATUS_ERROR_WRITE_AUTOGEN_REGION if the counter of the adapter
+ *         cannot be read, or cannot be written at its first use;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port does not support virtual ports;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VPAutoGenGetNext(HBA_NAME host, HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
-/* 99: other software has made it. */
+
+/** Like RM_VPAutoGenGetNext(), for a port of this host. */
+RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
+
+/**
+ * Deletes a virtual port. A remote host accepts the request without a login, even under secure management.
+ *
+ * @return RM_STATUS_OK if the virtual port has been deleted;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
+ *         RM_STATUS_ERROR_FOREIGN_VPORT if other software has created the virtual port, and so must delete it;
+ *         RM_STATUS_ERROR_VPORT_LINK_DOWN if the port has no link;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
+ *         virtual ports;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VPDelete(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort);
-/* 7: the list has too little room, its count says what it needs. Not all agents of other hosts tell this of targets: a
- * list that comes back full may lack some. */
+
+/** Like RM_VPDelete(), for a port of this host. */
+RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
+
+/**
+ * Lists the virtual ports of a port.
+ *
+ * @param list `count` is the capacity before the call, and the number of virtual ports after it.
+ * @return RM_STATUS_OK if the list is complete;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
+ *         virtual ports;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VPList(HBA_NAME host, HBA_NAME port, RM_VPORT_LIST* list);
+
+/** Like RM_VPList(), for a port of this host. */
+RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
+
+/**
+ * Lists the LUNs that a virtual port has found.
+ *
+ * @param list `count` is the capacity before the call, and the number of LUNs after it.
+ * @return RM_STATUS_OK if the LUNs have been listed. Some remote hosts do not report that the list is too small. So if
+ *         the list is full afterwards, repeat the call with a larger list;
+ *         RM_STATUS_ERROR_MORE_DATA if the list is too small. `count` is then the capacity that is needed;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
+ *         virtual ports;
+ *         RM_STATUS_ERROR if the remote host does not reply;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VPListTargets(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
-/* The caller sets the version. */
+
+/** Like RM_VPListTargets(), for a port of this host. */
+RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
+
+/**
+ * Reads the names, the state and other attributes of a virtual port.
+ *
+ * @param attributes Receives the attributes. Set `version` to RM_VPORT_VERSION before the call.
+ * @return RM_STATUS_OK if the attributes have been read;
+ *         RM_STATUS_ERROR_VIRTUAL_WWPN if the port does not have this virtual port;
+ *         RM_STATUS_ERROR_VPORT_VERSION if `version` is unknown;
+ *         RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED or RM_STATUS_ERROR_HBA_WITHOUT_VPORTS if the port does not support
+ *         virtual ports;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VPGetAttributes(HBA_NAME host, HBA_NAME port, HBA_NAME virtualPort,
                                     RM_VPORT_ATTRIBUTES* attributes);
-/* readiness: RM_VportReadiness; supported: 1 with VPORT_READY_SUPPORTED, else 0. */
+
+/** Like RM_VPGetAttributes(), for a port of this host. */
+RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes);
+
+/**
+ * Reads whether a port can have a new virtual port now, and otherwise what it lacks.
+ *
+ * @param readiness Receives bits of RM_VportReadiness. If all of them are 1, RM_VPCreate() can create a virtual port.
+ * @param supported Receives 1 if the adapter supports virtual ports, and otherwise 0.
+ * @return RM_STATUS_OK if both have been read;
+ *         or a common failure (see RmHost.h).
+ */
 RM_API RM_STATUS RM_VPReadyStatus(HBA_NAME host, HBA_NAME port, uint32_t* readiness, int32_t* supported);
 
-/* The same for the ports of this host. */
-RM_API RM_STATUS LRM_VPCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
-RM_API RM_STATUS LRM_VPAutoGenCreate(HBA_NAME port, RM_VPORT_ATTRIBUTES* attributes, const char* name);
-RM_API RM_STATUS LRM_VPAutoGenGetNext(HBA_NAME port, HBA_NAME* wwpn, HBA_NAME* wwnn);
-RM_API RM_STATUS LRM_VPDelete(HBA_NAME port, HBA_NAME virtualPort);
-RM_API RM_STATUS LRM_VPList(HBA_NAME port, RM_VPORT_LIST* list);
-RM_API RM_STATUS LRM_VPListTargets(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_TARGET_LIST* list);
-RM_API RM_STATUS LRM_VPGetAttributes(HBA_NAME port, HBA_NAME virtualPort, RM_VPORT_ATTRIBUTES* attributes);
+/** Like RM_VPReadyStatus(), for a port of this host. */
 RM_API RM_STATUS LRM_VPReadyStatus(HBA_NAME port, uint32_t* readiness, int32_t* supported);
 
 #endif

@@ -1,76 +1,99 @@
-/* Batch jobs (zedozidizor): one firmware file or one file of driver parameters for many ports of many hosts, up to 15
- * hosts at a time. Call RM_InitLib first. Create a job, add its ports, register a callback, execute it, follow the
- * callback until BOE_CB_JOB_DONE, and close it. What becomes of a port is only told to the callback. */
+/**
+ * @file
+ * Batch jobs: writing one firmware file, or one file of driver parameters, to many ports on many hosts. The library is
+ * libzedozidizor.
+ *
+ * How to use a job:
+ * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
+ * 2. Create the job with BOE_CreateBatchJob().
+ * 3. Add its ports with BOE_AddBatchArg().
+ * 4. Register a callback with BOE_RegisterCallBack(). Only the callback receives the result of each port.
+ * 5. Start the job with BOE_ExecuteBatchJob(), and wait until the callback receives BOE_CB_JOB_DONE.
+ * 6. Close the job with BOE_CloseBatchJob().
+ *
+ * A job works on up to 15 hosts at the same time, and on the ports of each host one after the other. A firmware job
+ * writes to this host after all other hosts, because they may be reached through the adapters of this host.
+ *
+ * A job consists of phases. A firmware job first copies its file to the remote hosts, then it writes the file to the
+ * ports. A parameter job has only the second phase.
+ */
 #ifndef BOE_H
 #define BOE_H
 
 #include "RmTypes.h"
 
+/* The result of a call. It says nothing about the ports: their results go to the callback. */
 typedef uint32_t BOE_RESULT;
 enum {
-    BOE_RSLT_SUCCESS = 6000, /* done, or started */
-    BOE_RSLT_BAD_JOB_TYPE = 6001,
-    BOE_RSLT_NO_HOSTS = 6002,
-    BOE_RSLT_ADD_JOB_FAILED = 6003,
-    BOE_RSLT_NO_SUCH_JOB = 6004, /* from every call that takes an id; a forked child has none of its parent's jobs */
-    BOE_RSLT_BUSY = 6006         /* a phase of the job is running, or one of a job with another firmware file of the
-                                  * same name: hosts know a file by its name alone. Try again after its end */
+    BOE_RSLT_SUCCESS = 6000,        /* the call has done its work, or has started the phase */
+    BOE_RSLT_BAD_JOB_TYPE = 6001,   /* the type is not a BoeJobType */
+    BOE_RSLT_NO_HOSTS = 6002,       /* the job has no ports */
+    BOE_RSLT_ADD_JOB_FAILED = 6003, /* a pointer is null, or the system has no thread for the job */
+    BOE_RSLT_NO_SUCH_JOB = 6004,    /* the job is closed or cancelled, or was created before this process was forked */
+    BOE_RSLT_BUSY = 6006            /* the job is running, or another job is using a different file of the same name */
 };
 
 enum BoeJobType {
     BOE_JOB_FIRMWARE = 1,
     BOE_JOB_DRIVER_PARAMS = 2,
-    BOE_JOB_CHIP_FIRMWARE = 3 /* for the converged FCoE chip */
+    BOE_JOB_CHIP_FIRMWARE = 3 /* firmware for the FCoE chip of a converged adapter */
 };
 
-#define BOE_LOCAL_HOST "LocalHost" /* as hostName: firmware is not copied there, and written there last */
+#define BOE_LOCAL_HOST "LocalHost" /* the hostName of this host */
 
-/* One port of a job. Ports with one hostName are worked on one after the other. */
+/* A port of a job. */
 typedef struct BOE_BATCH_ARG {
-    HBA_NAME hbaAddress;
-    HBA_NAME proxyAddress; /* the host's address, as the management calls take it */
-    int32_t globalFlag;    /* not 0: driver parameters are set for all adapters of the host */
-    char hostName[128];
+    HBA_NAME hbaAddress;   /* the WWPN of the port */
+    HBA_NAME proxyAddress; /* the address of the port's host (see RmHost.h); all zeros mean this host */
+    int32_t globalFlag;    /* only for driver parameters: not 0 sets them for all adapters of the host */
+    char hostName[128];    /* any name, but the same for all ports of a host; BOE_LOCAL_HOST for this host */
 } BOE_BATCH_ARG;
 
 static_assert(sizeof(BOE_BATCH_ARG) == 148 && offsetof(BOE_BATCH_ARG, hostName) == 20, "a caller's format");
 
+/* What a callback reports. Unless noted otherwise, the callback receives a record. */
 typedef uint32_t BOE_CALLBACK_REASON;
 enum {
-    /* The end of a phase, without a record. */
-    BOE_CB_JOB_DONE = 100,
-    BOE_CB_PREEXEC_DONE = 101,
-    /* Firmware for a port: the start, then one result with the download's status. */
+    /* The end of a phase. The record is null. */
+    BOE_CB_JOB_DONE = 100,     /* all ports have been processed, successfully or not */
+    BOE_CB_PREEXEC_DONE = 101, /* the firmware file has been copied to the remote hosts, or could not be copied */
+
+    /* Writing firmware to a port: the start, then one result. In the result, status is the status of the
+     * download (see RM_DownloadFirmwareA()), or of the earlier copy if that has failed. */
     BOE_CB_FWDL_START = 102,
-    BOE_CB_FWDL_SUCCESS = 103,
-    BOE_CB_FWDL_REBOOT_REQUIRED = 104,
+    BOE_CB_FWDL_SUCCESS = 103,         /* the new firmware is running */
+    BOE_CB_FWDL_REBOOT_REQUIRED = 104, /* the new firmware is written, and runs after a restart of the host */
     BOE_CB_FWDL_FAILED = 105,
-    BOE_CB_FWDL_DOWNLOAD_TWICE = 115, /* once more after a reboot */
-    BOE_CB_FWDL_RESET_PENDING = 116,  /* changes of the configuration wait for a reset */
-    /* The firmware file for a host; hbaAddress is zero. After a failure nothing is told of the host's ports. */
+    BOE_CB_FWDL_DOWNLOAD_TWICE = 115, /* restart the host, then write the same file again */
+    BOE_CB_FWDL_RESET_PENDING = 116,  /* the new firmware is written; other settings take effect after a reset */
+
+    /* Copying the firmware file to a remote host: the start, then one result. hbaAddress is all zeros. */
     BOE_CB_COPY_START = 106,
     BOE_CB_COPY_SUCCESS = 107,
-    BOE_CB_COPY_FAILED = 108,
-    /* Driver parameters for a port: the start, each one that was refused, and the result with status 0 or 1. */
+    BOE_CB_COPY_FAILED = 108, /* the job skips this host from now on, even if a later copy succeeds */
+
+    /* Setting driver parameters for a port: the start, each parameter that could not be set, then one result. In the
+     * result, param.status is RM_STATUS_OK or RM_STATUS_ERROR. */
     BOE_CB_DPDL_START = 109,
-    BOE_CB_DPDL_PARAM_FAILED = 110,
-    BOE_CB_DPDL_SUCCESS = 111,
-    BOE_CB_DPDL_FAILED = 112
+    BOE_CB_DPDL_PARAM_FAILED = 110, /* param contains the parameter and its status */
+    BOE_CB_DPDL_SUCCESS = 111,      /* all parameters are set, except those that the driver does not have */
+    BOE_CB_DPDL_FAILED = 112        /* a parameter could not be set, or the parameter file could not be read */
 };
 
+/* A driver parameter that could not be set. */
 typedef struct BOE_PARAM_RESULT {
-    char paramEntry[32]; /* "name=value" of the refused one; not necessarily terminated */
-    int32_t status;
+    char paramEntry[32]; /* "name=value", cut after 32 characters; a text of this length has no terminating NUL */
+    int32_t status;      /* the status of RM_SetDriverParam() */
 } BOE_PARAM_RESULT;
 
-/* A firmware job's record ends with status (152 bytes), that of a parameter job with param (184 bytes). */
+/* The record that a callback receives. */
 typedef struct BOE_CALLBACK_RECORD {
-    HBA_NAME hbaAddress;
+    HBA_NAME hbaAddress; /* the WWPN of the port */
     uint8_t reserved[12];
-    char hostName[128];
+    char hostName[128]; /* as in the BOE_BATCH_ARG of the port */
     union {
-        int32_t status;
-        BOE_PARAM_RESULT param;
+        int32_t status;         /* in a firmware job: an RM_STATUS */
+        BOE_PARAM_RESULT param; /* in a parameter job */
     };
 } BOE_CALLBACK_RECORD;
 
@@ -78,40 +101,140 @@ static_assert(sizeof(BOE_CALLBACK_RECORD) == 184 && offsetof(BOE_CALLBACK_RECORD
                   offsetof(BOE_CALLBACK_RECORD, status) == 148,
               "a caller's format");
 
-/* Runs on threads of the library, on several at once; the record is valid until it returns. It may make any of these
- * calls but a pre-execute that waits. */
+/**
+ * Receives the progress of a job.
+ *
+ * The library calls the function on its own threads, on several of them at the same time. The function may call all
+ * functions of this header, except BOE_PreExecuteBatchJob() with `wait`.
+ *
+ * @param reason What has happened, for example BOE_CB_FWDL_SUCCESS.
+ * @param record The port or host that is concerned. Valid only until the function returns. Null at the end of a phase.
+ * @param userData The pointer that was passed to BOE_RegisterCallBack().
+ */
 typedef void (*BOE_CALLBACK)(uint32_t jobId, BOE_CALLBACK_REASON reason, BOE_CALLBACK_RECORD* record, void* userData);
 
-/* A file of driver parameters (".dpv") begins with this. Its entries follow: "name=value", joined by commas. */
+/* The beginning of a file of driver parameters, whose name usually ends in ".dpv". The parameters follow as text:
+ * "name=value,name=value". */
 typedef struct BOE_PARAM_FILE_HEADER {
-    char magic[4]; /* "DPV" */
-    char firstText[16];
+    char magic[4];      /* "DPV" */
+    char firstText[16]; /* the library does not use these three texts */
     char secondText[16];
     char thirdText[20];
-    char count[8]; /* of the entries, as decimal text */
+    char count[8]; /* the number of parameters, as decimal text */
 } BOE_PARAM_FILE_HEADER;
 
 static_assert(sizeof(BOE_PARAM_FILE_HEADER) == 64 && offsetof(BOE_PARAM_FILE_HEADER, count) == 56, "in files");
 
-/* type: a BoeJobType. The file is read, or imported into the repository, now; if that fails, every port fails later.
- * Firmware is imported again when another job has used a file of the same name since. */
-RM_API BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* jobId);
-RM_API BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, void* userData);
-RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port); /* one that is there already is dropped */
+/* ---- Preparing a job ---- */
 
-/* Copies the firmware file to the other hosts, and ends with BOE_CB_PREEXEC_DONE. With wait it returns at that end, and
- * tells the callback nothing. Parameter jobs have no such phase. */
+/**
+ * Creates a job without ports.
+ *
+ * The library reads the file during this call, and copies a firmware file into the repository of this host (see
+ * RmFirmware.h). If the file cannot be read, the call succeeds all the same, and each port fails later. Do not change
+ * or remove a firmware file before the job is closed: the library reads it again if another job has used a different
+ * file of the same name.
+ *
+ * @param type A BoeJobType.
+ * @param fileName Path of the file. For firmware, a name without a directory can also mean a file that is already in
+ *        the repository.
+ * @param jobId Receives the id of the job, which all other calls need.
+ * @return BOE_RSLT_SUCCESS if the job has been created;
+ *         BOE_RSLT_BAD_JOB_TYPE if `type` is unknown;
+ *         BOE_RSLT_ADD_JOB_FAILED if a pointer is null, or if the system has no thread for the job.
+ */
+RM_API BOE_RESULT BOE_CreateBatchJob(int type, const char* fileName, uint32_t* jobId);
+
+/**
+ * Sets the callback that receives the progress of a job. It replaces the former callback.
+ *
+ * @param callback Null switches the reports off.
+ * @param userData Passed to each call of `callback`.
+ * @return BOE_RSLT_SUCCESS if the callback has been set;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
+ */
+RM_API BOE_RESULT BOE_RegisterCallBack(uint32_t jobId, BOE_CALLBACK callback, void* userData);
+
+/**
+ * Adds a port to a job. A port that the job already has is not added again.
+ *
+ * @param port The library copies this record.
+ * @return BOE_RSLT_SUCCESS if the job has the port now;
+ *         BOE_RSLT_BUSY if the job is running;
+ *         BOE_RSLT_ADD_JOB_FAILED if `port` is null;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
+ */
+RM_API BOE_RESULT BOE_AddBatchArg(uint32_t jobId, const BOE_BATCH_ARG* port);
+
+/* ---- Running a job ---- */
+
+/**
+ * Copies the firmware file to the remote hosts of a job, but writes nothing to the ports yet.
+ *
+ * This call is optional, because BOE_ExecuteBatchJob() copies the file if necessary. Parameter jobs copy nothing: for
+ * them the call does nothing and returns BOE_RSLT_SUCCESS.
+ *
+ * @param wait 0 returns at once, and the callback receives the progress until BOE_CB_PREEXEC_DONE. Any other value
+ *        waits until the copies have ended, which can take minutes, and reports nothing to the callback. If a copy
+ *        fails then, BOE_ExecuteBatchJob() reports BOE_CB_FWDL_FAILED for each port of the host.
+ * @return BOE_RSLT_SUCCESS if copying has started, or with `wait` if it has ended, successfully or not;
+ *         BOE_RSLT_NO_HOSTS if the job has no ports;
+ *         BOE_RSLT_BUSY if the job is running, or if another job is using a different file of the same name. Try again
+ *         after it has ended;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist or has been cancelled.
+ */
 RM_API BOE_RESULT BOE_PreExecuteBatchJob(uint32_t jobId, int wait);
-/* Starts the work on the ports, which ends with BOE_CB_JOB_DONE; a file that was never copied is copied first. Later
- * runs copy it to the hosts that lack it, and tell the callback only of the ports. */
+
+/**
+ * Starts to write the firmware or the driver parameters to the ports of a job, and returns at once.
+ *
+ * The callback receives the result of each port, and BOE_CB_JOB_DONE at the end. The first run of a firmware job also
+ * copies the file, unless BOE_PreExecuteBatchJob() has done so. The job can run again after its end.
+ *
+ * @return BOE_RSLT_SUCCESS if the job has started;
+ *         BOE_RSLT_NO_HOSTS if the job has no ports;
+ *         BOE_RSLT_BUSY if the job is running, or if another job is using a different firmware file of the same name.
+ *         Try again after it has ended;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist or has been cancelled.
+ */
 RM_API BOE_RESULT BOE_ExecuteBatchJob(uint32_t jobId);
 
-/* What is being written to a port is finished first; its result is told after the job was resumed. */
+/* ---- Interrupting and ending a job ---- */
+
+/**
+ * Pauses a job, and returns at once. The job still finishes the ports that it is writing to. The callback receives
+ * their results after BOE_ResumeBatchJob().
+ *
+ * @return BOE_RSLT_SUCCESS if the job is paused;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
+ */
 RM_API BOE_RESULT BOE_PauseBatchJob(uint32_t jobId);
+
+/**
+ * Continues a job after BOE_PauseBatchJob().
+ *
+ * @return BOE_RSLT_SUCCESS if the job is not paused any more;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
+ */
 RM_API BOE_RESULT BOE_ResumeBatchJob(uint32_t jobId);
-/* For good: later phases give BOE_RSLT_NO_SUCH_JOB. Waits, unless a callback calls it, until what is being written to
- * ports is finished; no result of that and no end is told. */
+
+/**
+ * Cancels a job for good: it cannot run again.
+ *
+ * The call waits until the job has finished the ports that it is writing to, which can take minutes. If a callback
+ * makes this call, it does not wait. The callback receives neither the results of these ports nor BOE_CB_JOB_DONE.
+ *
+ * @return BOE_RSLT_SUCCESS if the job has been cancelled;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
+ */
 RM_API BOE_RESULT BOE_CancelBatchJob(uint32_t jobId);
-RM_API BOE_RESULT BOE_CloseBatchJob(uint32_t jobId); /* cancels it too; its id is never given again */
+
+/**
+ * Cancels a job like BOE_CancelBatchJob(), and releases it. Its id becomes invalid, and is not used for another job.
+ *
+ * @return BOE_RSLT_SUCCESS if the job has been closed;
+ *         BOE_RSLT_NO_SUCH_JOB if the job does not exist.
+ */
+RM_API BOE_RESULT BOE_CloseBatchJob(uint32_t jobId);
 
 #endif

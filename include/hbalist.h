@@ -1,53 +1,64 @@
-/* The cached list of adapter ports (ruruvoriva): it follows what the discovery daemon finds, and tells its one caller
- * each change by its kind. Call RM_InitLib first, then one of HBAList_EnumHbas*, and HBAList_TerminateEnum last.
+/**
+ * @file
+ * A list of the discovered adapter ports that reports each change to a callback. The library is libruruvoriva.
  *
- * The list reads through hbadisc.h, where a process has one iteration and one callback. So a program that has the
- * list reads no ports there and registers no callback: else ports that exist would be told as removed. */
+ * The list follows the discovery daemon (see hbadisc.h). Unlike hbadisc.h, it says which port has changed, and how.
+ *
+ * How to use the list:
+ * 1. Start the management library with RM_InitLib() (see RmLibrary.h).
+ * 2. Call HBAList_EnumHbasV5(). The callback receives all ports, and then each change.
+ * 3. End the list with HBAList_TerminateEnum().
+ *
+ * A program that uses the list must neither read ports nor register a callback through hbadisc.h. The list does so
+ * itself, and would otherwise report existing ports as removed.
+ *
+ * A call that needs the daemon starts it if none is running, which can take some minutes.
+ */
 #ifndef HBALIST_H
 #define HBALIST_H
 
 #include "hbadisc.h"
 
-/* What a callback tells. The record is the port as it is after the change. */
+/* ---- Events ---- */
+
+/* What a callback reports. Unless noted otherwise, the callback receives the port as it is after the change. */
 enum HbaListEvent {
     HBALIST_ADDED = 1,
-    HBALIST_REMOVED = 2, /* just before it leaves the list */
+    HBALIST_REMOVED = 2, /* the port is about to leave the list */
     HBALIST_INFO_CHANGED = 3,
-    HBALIST_UNDISCOVERED = 4, /* it stays in the list until it expires */
-    HBALIST_REDISCOVERED = 5,
+    HBALIST_UNDISCOVERED = 4, /* discovery does not find the port any more; it stays in the list until it expires */
+    HBALIST_REDISCOVERED = 5, /* discovery finds the port again */
     HBALIST_TARGETS_CHANGED = 6,
-    HBALIST_VPORTS_CHANGED = 7,        /* their number */
-    HBALIST_VPORT_TARGETS_CHANGED = 8, /* or one virtual port took the place of another */
+    HBALIST_VPORTS_CHANGED = 7,        /* the number of virtual ports has changed */
+    HBALIST_VPORT_TARGETS_CHANGED = 8, /* the targets of a virtual port have changed, or a new one has replaced it */
     HBALIST_ISCSI_NAMES_CHANGED = 9,
-    HBALIST_VFS_CHANGED = 10,         /* the number of virtual functions */
-    HBALIST_DIRECTED_DONE = 98,       /* without a record */
-    HBALIST_ON_DEMAND_CYCLE_DONE = 99 /* without a record */
+    HBALIST_VFS_CHANGED = 10,         /* the number of virtual functions has changed */
+    HBALIST_DIRECTED_DONE = 98,       /* HBAList_DirectedDiscoveryUpdate() has finished; the record is null */
+    HBALIST_ON_DEMAND_CYCLE_DONE = 99 /* the cycle of HBAList_DoDiscoveryNow() has ended; the record is null */
 };
 
-/* A port. The arrays are the list's own, and valid until the callback returns. Their lengths are the counts in discInfo
- * and in each virtual port; what is empty or missing is null. */
+/* A port with its details. The arrays belong to the list, and are valid only until the callback returns. An array
+ * without entries is null. */
 typedef struct hbalist_entry_info {
     hba_discovery_info discInfo;
-    RM_NodeInfoEntry* targets;
+    RM_NodeInfoEntry* targets; /* discInfo.targetCount entries; those of an iSCSI function contain _RM_ISCSI_TARGET */
 } hbalist_entry_info;
 
 typedef struct hbalist_entry_info_v2 {
     hba_discovery_info_V2 discInfo;
     RM_NodeInfoEntry* targets;
-    discovery_vport_info* vports;
-    RM_NodeInfoEntry** vportTargets; /* one array for each virtual port */
+    discovery_vport_info* vports;    /* discInfo.vportCount entries */
+    RM_NodeInfoEntry** vportTargets; /* for each virtual port an array with vports[i].targetCount entries */
 } hbalist_entry_info_v2;
 
-/* From this version on iSCSI and NIC functions are listed. */
 typedef struct hbalist_entry_info_v3 {
     hba_discovery_info_V2 discInfo;
     RM_NodeInfoEntry* targets;
     discovery_vport_info* vports;
     RM_NodeInfoEntry** vportTargets;
-    discovery_iscsi_names* iscsiNames;
+    discovery_iscsi_names* iscsiNames; /* null if the port is not an iSCSI function */
 } hbalist_entry_info_v3;
 
-/* From this version on the ports of hosts that are reached over IPv6 are listed. */
 typedef struct hbalist_entry_info_v4 {
     hba_discovery_info_V3 discInfo;
     RM_NodeInfoEntry* targets;
@@ -62,73 +73,205 @@ typedef struct hbalist_entry_info_v5 {
     discovery_vport_info* vports;
     RM_NodeInfoEntry** vportTargets;
     discovery_iscsi_names* iscsiNames;
-    discovery_vf_addrs* vfAddrs;
+    discovery_vf_addrs* vfAddrs; /* null if the port has no virtual functions */
 } hbalist_entry_info_v5;
 
-/* type: an HbaListEvent. They run on threads of the libraries, with a record while the list is locked: a callback must
- * not start or end the list, nor remove hosts. */
+/**
+ * Receives a port or an event of the list.
+ *
+ * The library calls the function on its own threads, and locks the list meanwhile. So the function must not start or
+ * end the list, and must not remove hosts.
+ *
+ * @param type An HbaListEvent.
+ * @param entry The port. Null for events that concern no single port.
+ * @param userData The pointer that was passed to HBAList_EnumHbas().
+ */
 typedef void (*HbaListCallBack)(uint32_t type, hbalist_entry_info* entry, void* userData);
+/** Like HbaListCallBack, for HBAList_EnumHbasV2(). */
 typedef void (*HbaListCallBackV2)(uint32_t type, hbalist_entry_info_v2* entry, void* userData);
+/** Like HbaListCallBack, for HBAList_EnumHbasV3(). */
 typedef void (*HbaListCallBackV3)(uint32_t type, hbalist_entry_info_v3* entry, void* userData);
+/** Like HbaListCallBack, for HBAList_EnumHbasV4(). */
 typedef void (*HbaListCallBackV4)(uint32_t type, hbalist_entry_info_v4* entry, void* userData);
+/** Like HbaListCallBack, for HBAList_EnumHbasV5(). */
 typedef void (*HbaListCallBackV5)(uint32_t type, hbalist_entry_info_v5* entry, void* userData);
 
-/* Each takes the place of the callback before, and has every port told anew as added. All but the first take 2 s. Start
- * after daemon(): a forked child is told nothing until it calls one of them itself. */
+/* ---- Start and end ---- */
+
+/**
+ * Starts the list. The callback receives each known port as HBALIST_ADDED, and from then on each change.
+ *
+ * If the list has already started, the new callback replaces the former one, and also receives all ports. If the daemon
+ * cannot be started, the callback receives nothing.
+ *
+ * A process that calls daemon() or fork() should start the list afterwards. In a forked child, the callback of the
+ * parent is not called.
+ *
+ * This version reports neither iSCSI and NIC functions nor the ports of hosts that are only reached over IPv6.
+ *
+ * @param userData Passed to each call of `callback`.
+ */
 RM_API void HBAList_EnumHbas(HbaListCallBack callback, void* userData);
+/** Like HBAList_EnumHbas(), but also reports virtual ports. Takes at least 2 seconds. */
 RM_API void HBAList_EnumHbasV2(HbaListCallBackV2 callback, void* userData);
+/** Like HBAList_EnumHbasV2(), but also reports iSCSI and NIC functions. */
 RM_API void HBAList_EnumHbasV3(HbaListCallBackV3 callback, void* userData);
+/** Like HBAList_EnumHbasV3(), but also reports the ports of hosts that are only reached over IPv6. */
 RM_API void HBAList_EnumHbasV4(HbaListCallBackV4 callback, void* userData);
+/** Like HBAList_EnumHbasV4(), but also reports the addresses of virtual functions. */
 RM_API void HBAList_EnumHbasV5(HbaListCallBackV5 callback, void* userData);
-RM_API void HBAList_TerminateEnum(void); /* no callback comes afterwards */
 
-/* ---- Cycles of discovery */
+/** Ends the list. After the call, the callback is not called any more. The discovery daemon continues to run. */
+RM_API void HBAList_TerminateEnum(void);
 
+/* ---- Discovery cycles ---- */
+
+/**
+ * Pauses the reports of changes until the next call of HBAList_DoDiscoveryNow() or HBAList_DirectedDiscoveryUpdate().
+ * The daemon continues its discovery.
+ */
 RM_API void HBAList_PauseDiscovery(void);
-RM_API void HBAList_DoDiscoveryNow(void);     /* ends with HBALIST_ON_DEMAND_CYCLE_DONE */
-RM_API void HBAList_KillDiscoveryCycle(void); /* of that cycle no end is told */
-/* items: HbaDiscUpdate bits. 1: accepted; it ends with HBALIST_DIRECTED_DONE. */
+
+/**
+ * Requests a discovery cycle, and returns without waiting for it. At its end, the callback receives
+ * HBALIST_ON_DEMAND_CYCLE_DONE.
+ */
+RM_API void HBAList_DoDiscoveryNow(void);
+
+/**
+ * Suppresses the event HBALIST_ON_DEMAND_CYCLE_DONE of the running cycle. The daemon still completes this cycle, and
+ * the callback still receives the changes that it finds.
+ */
+RM_API void HBAList_KillDiscoveryCycle(void);
+
+/**
+ * Requests that the daemon reads one port again, without waiting for the next cycle. When the port has been read, the
+ * callback receives HBALIST_DIRECTED_DONE.
+ *
+ * @param port WWPN of the port.
+ * @param items HbaDiscUpdate flags (see hbadisc.h). 0 reads everything.
+ * @return 1 if the request has been sent;
+ *         0 if the daemon does not reply.
+ */
 RM_API int HBAList_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items);
 
-/* ---- Times, in seconds. They are kept in the settings of discovery. */
+/* ---- Times, in seconds ----
+ *
+ * They are stored in the settings of discovery, which all programs of this host share. */
 
 #define HBALIST_EXPIRE_NEVER (-1)
 #define HBALIST_EXPIRE_AT_ONCE 0
 
-/* How long an undiscovered port stays listed; other times than these two are at least 10. */
+/**
+ * Sets how long a port stays in the list after discovery has lost it.
+ *
+ * @param seconds HBALIST_EXPIRE_NEVER, HBALIST_EXPIRE_AT_ONCE or a time. Times from 1 to 9 count as 10. Values below -1
+ *        set the default, which is 1800.
+ */
 RM_API void HBAList_SetUndiscoveredHbaExpirationTime(int32_t seconds);
+
+/**
+ * Reads how long a port stays in the list after discovery has lost it.
+ *
+ * @return HBALIST_EXPIRE_NEVER, HBALIST_EXPIRE_AT_ONCE or a time in seconds.
+ */
 RM_API int32_t HBAList_GetUndiscoveredHbaExpirationTime(void);
 
+/**
+ * Changes the time between two in-band cycles of the daemon (see hbadisc.h).
+ *
+ * @param seconds At least 5. 0 means that in-band cycles run only on request.
+ */
+RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
+
+/**
+ * Reads the time between two in-band cycles from the settings.
+ *
+ * @return The time in seconds. 0 means that in-band cycles run only on request.
+ */
+RM_API uint32_t HBAList_GetDiscoveryInterval(void);
+
+/** Like HBAList_ChangeDiscoveryInterval(), for out-of-band cycles. */
+RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
+
+/** Like HBAList_GetDiscoveryInterval(), for out-of-band cycles. */
+RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
+
+/* The times between two cycles, in seconds: first for in-band cycles, then for out-of-band cycles. */
 typedef struct hbalist_disco_interval_info {
-    uint32_t interval;
-    uint32_t defaultInterval;
-    uint32_t minInterval;
+    uint32_t interval;        /* the default, if cycles run only on request */
+    uint32_t defaultInterval; /* used if the settings contain no valid value */
+    uint32_t minInterval;     /* the smallest value that can be set, except 0 */
     uint32_t oobInterval;
     uint32_t defaultOobInterval;
     uint32_t minOobInterval;
 } hbalist_disco_interval_info;
 
-/* 0: discovery on request only. Other intervals below the least are not taken, and read as the default. */
-RM_API void HBAList_ChangeDiscoveryInterval(uint32_t seconds);
-RM_API uint32_t HBAList_GetDiscoveryInterval(void);
-RM_API void HBAList_ChangeOOBDiscoveryInterval(uint32_t seconds);
-RM_API uint32_t HBAList_GetOOBDiscoveryInterval(void);
-/* The intervals as they were last read or set; here 0 reads as the default too. */
+/**
+ * Returns the times between two cycles, with their defaults and limits.
+ *
+ * The call does not read the settings. It returns the times that this process has last read or set, so it may miss the
+ * change of another program. HBAList_GetDiscoveryInterval() and HBAList_GetOOBDiscoveryInterval() read the settings.
+ *
+ * @param info Receives the times.
+ */
 RM_API void HBAList_GetDiscoveryIntervalInfo(hbalist_disco_interval_info* info);
 
-/* ---- Hosts */
+/* ---- Remote hosts ---- */
 
-/* An OobHostResult. With startCycle a host that was added is discovered at once. */
+/**
+ * Adds a remote host to the host list (see HBADisc_AddOOBHostA()). Can take about a minute.
+ *
+ * @param host Name or IP address, which a TCP port can follow: "server7", "10.1.0.2:23333" or "[fd01::2]:23333".
+ * @param startCycle Any value except 0 requests a discovery cycle after the host has been added. Otherwise the next
+ *        scheduled cycle finds its ports.
+ * @return An OobHostResult (see hbadisc.h).
+ */
 RM_API int HBAList_AddOOBHostA(char* host, uint32_t startCycle);
-RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
-RM_API int HBAList_StartAddMultipleOOBHosts(void); /* tells discovery that several additions follow */
-/* 0 when at least one host was removed, else 1. They take 2 s or more; the hosts' ports are then told as removed. */
-RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
-RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
-/* count: the room, then the number of all hosts. 1 when the room was too small. */
-RM_API int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list);
-/* Wide characters are not supported: 0, and nothing happens. */
+
+/** Not supported: does nothing and returns 0, although no host has been added. */
 RM_API int HBAList_AddOOBHostW(wchar_t* host, uint32_t startCycle);
+
+/** Not supported: adds no host, and never returns 0. */
+RM_API int HBAList_AddCimHost(CIMCredentials* credentials, uint32_t startCycle);
+
+/**
+ * Announces that many calls of HBAList_AddOOBHostA() follow. Until the next requested cycle, discovery then closes its
+ * connections to remote hosts after each request.
+ *
+ * @return OOB_HOST_ADDED, or another OobHostResult if the daemon does not reply.
+ */
+RM_API int HBAList_StartAddMultipleOOBHosts(void);
+
+/**
+ * Removes remote hosts from the host list, and requests a discovery cycle. At its end, the callback receives
+ * HBALIST_REMOVED for the ports of these hosts. The call takes at least 2 seconds.
+ *
+ * @param hosts IP addresses, as they are written in the host list. Null pointers are skipped.
+ * @param count The number of pointers in `hosts`.
+ * @return 0 if at least one host has been removed;
+ *         1 if no host has been removed.
+ */
+RM_API int HBAList_RemoveOOBHostsA(char** hosts, uint32_t count);
+
+/** Not supported: does nothing and returns 0, although no host has been removed. */
 RM_API int HBAList_RemoveOOBHostsW(wchar_t** hosts, uint32_t count);
+
+/**
+ * Like HBAList_RemoveOOBHostsA(), for the file of CIM hosts.
+ *
+ * @param hosts Only the `address` of each record is used.
+ */
+RM_API int HBAList_RemoveCimHosts(CIMCredentials** hosts, uint32_t count);
+
+/**
+ * Reads the host list.
+ *
+ * @param list Receives the hosts. Before the call, set `count` to the capacity.
+ * @return 0 if all hosts have been stored;
+ *         1 if `list` is too small. It then contains the hosts that fit, and `count` is the required capacity;
+ *         1 if `list` is null.
+ */
+RM_API int HBAList_GetOOBHostList(hbadiscovery_oob_host_list* list);
 
 #endif

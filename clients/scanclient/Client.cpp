@@ -11,7 +11,7 @@
 #include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
-constexpr auto END_OF_THREADS = std::chrono::seconds(5);
+constexpr auto THREAD_END_LIMIT = std::chrono::seconds(5);
 constexpr auto REGISTRATION_LIMIT = std::chrono::seconds(5);
 constexpr uint32_t ALL_REASONS = DISC_REASON_EVERY | DISC_REASON_FORCED | DISC_REASON_CHANGED | DISC_REASON_DIRECTED;
 
@@ -21,10 +21,11 @@ DiscoveryClient& DiscoveryClient::get()
     return client.get();
 }
 
-// ---- The current list, which a child keeps
+// ---- The current list, which a forked child keeps
 
 static std::mutex gListLock;
-static DiscoveryListPtr& gList = *new DiscoveryListPtr;  // null: not started. For threads after main
+// Null before the start. The pointer is never destroyed, because threads may outlive main.
+static DiscoveryListPtr& gList = *new DiscoveryListPtr;
 static void unlockList()
 {
     gListLock.unlock();
@@ -42,7 +43,8 @@ DiscoveryListPtr DiscoveryClient::currentList()
     std::unique_lock lock(gListLock);
     if (gList)
         return gList;
-    lock.unlock();  // a fork waits for it, perhaps with the allocator locked
+    // Allocates without the lock: a thread that forks waits for gListLock, and may hold the allocator's lock meanwhile.
+    lock.unlock();
     return std::make_shared<DiscoveryList>();
 }
 
@@ -54,7 +56,7 @@ bool DiscoveryClient::isStarted()
 
 // ---- Start and registrations
 
-// In a child whose parent had started it is as after a start.
+// In a forked child whose parent had started, the client is in the same state as after Startup().
 DiscoveryClient::DiscoveryClient()
 {
     if (!isStarted())
@@ -68,7 +70,7 @@ bool DiscoveryClient::Startup()
     configLogging(g_pLogFp, g_nLogMode);
     const uint32_t generation = m_generation;
     setState(STATE_CALLBACKS | STATE_PENDING);
-    const uint64_t number = ++m_lastNumber;
+    const uint64_t listNumber = ++m_lastNumber;
     const Descriptor socket = ConnectToServer(DISC_REQ_GET_LIST);
     if (!socket) {
         LogErr(0, "Startup: ConnectToServer failed");
@@ -79,20 +81,20 @@ bool DiscoveryClient::Startup()
         LogErr(0, "Startup: ReadDiscoveryData failed");
         return false;
     }
-    UpdateDiscoveryLists(generation, number, std::make_shared<DiscoveryList>(std::move(push.ports)));
+    UpdateDiscoveryLists(generation, listNumber, std::make_shared<DiscoveryList>(std::move(push.ports)));
     return isCurrent(generation);
 }
 
-// The first list of a generation starts the client threads.
+// The first list after a start also lets the client threads register, see waitForStartup().
 DiscoveryListPtr DiscoveryClient::UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list)
 {
     std::lock_guard lock(m_lock);
     if (!isCurrent(generation))
         return nullptr;
     m_change.notify_all();
-    if (number < m_number)
+    if (number < m_listNumber)
         return nullptr;
-    m_number = number;
+    m_listNumber = number;
     return replaceList(std::move(list));
 }
 
@@ -107,10 +109,10 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
         return;
     }
     LogMsg("HBADisc_RegisterCallBack: Calling pthread_create with request = %x", DISC_REQ_REGISTER);
-    const auto self = std::make_shared<Registration>(m_generation);
+    const auto registration = std::make_shared<Registration>(m_generation);
     try {
-        std::thread([this, self] { ClientThread(*self); }).detach();
-        m_registrations.push_back(self.get());
+        std::thread([this, registration] { ClientThread(*registration); }).detach();
+        m_registrations.push_back(registration.get());
     } catch (const std::system_error& error) {
         LogErr(error.code().value(), "HBADisc_RegisterCallBack: pthread_create failed");
     }
@@ -119,11 +121,11 @@ void DiscoveryClient::RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, 
 void DiscoveryClient::waitForRegistrations()
 {
     std::unique_lock lock(m_lock);
-    const auto isUnderWay = [this](const Registration* registration) {
+    const auto isWaitingForId = [this](const Registration* registration) {
         return !registration->id && isCurrent(registration->generation);
     };
     m_change.wait_for(lock, REGISTRATION_LIMIT,
-                      [&] { return !isStarted() || std::ranges::none_of(m_registrations, isUnderWay); });
+                      [&] { return !isStarted() || std::ranges::none_of(m_registrations, isWaitingForId); });
 }
 
 // ---- Termination
@@ -131,10 +133,10 @@ void DiscoveryClient::waitForRegistrations()
 void DiscoveryClient::Terminate()
 {
     std::vector<RegistrationId> ids;
-    uint32_t ended;
+    uint32_t endedGeneration;
     {
         std::lock_guard lock(m_lock);
-        ended = m_generation++;
+        endedGeneration = m_generation++;
         replaceList(nullptr);
         for (const Registration* registration : m_registrations)
             if (registration->id)
@@ -142,14 +144,14 @@ void DiscoveryClient::Terminate()
         m_change.notify_all();
     }
     Unregister(ids);
-    endThreads(ended);
+    endThreads(endedGeneration);
 }
 
 void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
 {
     LogMsg("Unregister: g_RegListIdx = %d", int(ids.size()));
     for (const RegistrationId id : ids) {
-        // A daemon that is not there has forgotten the registrations already.
+        // Does not start a daemon: if none is running, the registrations have ended already.
         const Descriptor socket = ConnectToRunningServer(DISC_REQ_UNREGISTER);
         if (!socket) {
             LogErr(0, "Unregister: ConnectToServer failed");
@@ -160,15 +162,16 @@ void DiscoveryClient::Unregister(const std::vector<RegistrationId>& ids)
     }
 }
 
-// The daemon closes the connections of what was unregistered; one that does not answer must not keep the threads.
+// Ends the client threads of this generation and of earlier ones. The daemon closes the connections of clients that
+// have unregistered. They are shut down here too, so that the threads also end if the daemon hangs.
 void DiscoveryClient::endThreads(uint32_t generation)
 {
     std::unique_lock lock(m_lock);
-    const auto ended = [=](const Registration* registration) { return registration->generation <= generation; };
+    const auto isObsolete = [=](const Registration* registration) { return registration->generation <= generation; };
     for (const Registration* registration : m_registrations)
-        if (ended(registration))
-            for (const Descriptor* connection : {&registration->connection, &registration->question})
+        if (isObsolete(registration))
+            for (const Descriptor* connection : {&registration->pushConnection, &registration->listConnection})
                 shutdown(connection->get(), SHUT_RDWR);
-    if (m_served != this)
-        m_change.wait_for(lock, END_OF_THREADS, [&] { return std::ranges::none_of(m_registrations, ended); });
+    if (m_clientOfThread != this)
+        m_change.wait_for(lock, THREAD_END_LIMIT, [&] { return std::ranges::none_of(m_registrations, isObsolete); });
 }

@@ -1,4 +1,5 @@
-// The discovered ports as the daemon last pushed them to this process, and the threads that receive the pushes.
+// The client of the discovery daemon in this process. It keeps the list of ports that the daemon sent last, and runs
+// the threads that receive new lists. The daemon sends the whole list after each discovery callback. This is a push.
 #pragma once
 
 #include <atomic>
@@ -10,91 +11,97 @@
 #include "common/Files.h"
 #include "daemon/SocketProtocol.h"
 
-// Never changed once it is complete, so that whoever holds it can read it without a lock.
+// A complete list is never modified, only replaced by another one. So threads can read it without a lock.
 using DiscoveryList = std::vector<PushedPort>;
 using DiscoveryListPtr = std::shared_ptr<const DiscoveryList>;
 
 enum ClientState : uint32_t {
-    STATE_CALLBACKS = 0x1,      // also for cycles that this process did not ask for
-    STATE_PENDING = 0x10,       // the next push answers a request of this process
-    STATE_FORCED_CYCLE = 0x20,  // the push at the end of a forced cycle does
-    STATE_DIRECTED = 0x40,      // a directed update has not ended
+    STATE_CALLBACKS = 0x1,      // callbacks also report cycles that this process did not request
+    STATE_PENDING = 0x10,       // this process waits for the reply to a request; the next push is this reply
+    STATE_FORCED_CYCLE = 0x20,  // this process waits for the end of a requested cycle: a push with DISC_REASON_FORCED
+    STATE_DIRECTED = 0x40,      // this process waits for the end of a directed update
 };
 
 class DiscoveryClient {
 public:
     DiscoveryClient();
-    // In a child whose parent had started, the first call opens the log.
+    // Returns the client of this process. A forked child gets a new one. If the parent had started, the first call in
+    // the child opens the log.
     static DiscoveryClient& get();
 
-    // Reads the first list, after which the registrations begin. May start the daemon.
+    // Reads the first list from the daemon, then lets the client threads register. Starts the daemon if none is
+    // running. Returns false if the list could not be read, or if Terminate() was called meanwhile.
     bool Startup();
-    // Ends all registrations and forgets the list. No callback runs afterwards, unless one takes longer than
-    // END_OF_THREADS or is what called this.
+    // Ends all registrations and clears the list. Waits until the client threads have ended, so that no callback runs
+    // afterwards. Waits no longer than THREAD_END_LIMIT, and not at all if it is called from a callback.
     void Terminate();
-    // Starts a thread that calls back. Every thread uses the callback that was registered last.
+    // Starts a client thread, which registers with the daemon and calls the callback after pushes. All client threads
+    // use the callback that was registered last.
     void RegisterCallBack(HbaDiscCallBack callback, uint32_t mask, void* userArgument);
 
-    // Until the daemon calls back for all that was registered: what it is asked to do then does not end unheard.
+    // Waits until the daemon has accepted all registrations, but not longer than REGISTRATION_LIMIT. To be called
+    // before a cycle is requested: the push at its end goes only to clients that are registered by then.
     void waitForRegistrations();
 
-    // Empty before the start and after the termination. A forked child has its parent's, and has started if that had.
+    // Returns the current list. It is empty before Startup() and after Terminate(), and a forked child inherits it.
     static DiscoveryListPtr currentList();
 
     void setState(uint32_t bits) { m_state |= bits; }
     void clearState(uint32_t bits) { m_state &= ~bits; }
 
 private:
-    // A client thread. Others touch it under the lock only.
+    // The state of a client thread. Only this thread modifies it, under m_lock. Other threads read it under m_lock.
     struct Registration {
-        explicit Registration(uint32_t begun) : generation(begun) {}
+        explicit Registration(uint32_t currentGeneration) : generation(currentGeneration) {}
         const uint32_t generation;
-        Descriptor connection;
-        Descriptor question;  // for the list
-        RegistrationId id = 0;
+        Descriptor pushConnection;
+        Descriptor listConnection;  // open only while refreshList() requests the list
+        RegistrationId id = 0;      // 0 until the daemon has accepted the registration
     };
     struct Push {
-        uint32_t reason = 0;
+        uint32_t reason = 0;  // HbaDiscReason bits
         DiscoveryList ports;
     };
 
     static bool isStarted();
-    void ClientThread(Registration& self);
+    void ClientThread(Registration& registration);
     bool waitForStartup(uint32_t generation);
-    Descriptor waitForServer(uint32_t generation);
-    bool receivePushes(Registration& self, Descriptor socket, bool isRenewed);
-    void askAgain();
-    void catchUp(Registration& self);
-    bool readMissedList(Registration& self);
-    void setConnection(Descriptor& place, Descriptor connection);
+    Descriptor connectToNextDaemon(uint32_t generation);
+    bool receivePushes(Registration& registration, Descriptor socket, bool isReconnect);
+    void requestCycleForLostReply();
+    void catchUpOnMissedPushes(Registration& registration);
+    bool refreshList(Registration& registration);
+    void setConnection(Descriptor& destination, Descriptor connection);
     static bool readRegistrationId(const Descriptor& socket, RegistrationId& id);
-    int RegListAdd(Registration& self, RegistrationId id);
+    int RegListAdd(Registration& registration, RegistrationId id);
 
-    int ProcessDiscoveryData(const Registration& self, bool isRenewed);
-    void handlePush(uint32_t generation, Push push, bool first);
-    bool takePending(uint32_t reason, bool first);
-    // Returns the list that this one replaces, or null when it comes too late.
+    int ProcessDiscoveryData(const Registration& registration, bool isReconnect);
+    void handlePush(uint32_t generation, Push push, bool isFirst);
+    bool completeRequests(uint32_t reason, bool isFirst);
+    // Makes the list the current one and returns the former one, which may be null. Returns null and changes nothing if
+    // the current list is newer, or if Terminate() has been called.
     DiscoveryListPtr UpdateDiscoveryLists(uint32_t generation, uint64_t number, DiscoveryListPtr list);
-    void DoCallBack(uint32_t generation, uint32_t pushed, bool pending);
+    void DoCallBack(uint32_t generation, uint32_t pushReason, bool isReply);
 
     int ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push);
-    bool readWord(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& word);
+    bool readNumber(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& number);
 
     void Unregister(const std::vector<RegistrationId>& ids);
     void endThreads(uint32_t generation);
     bool isCurrent(uint32_t generation) const { return m_generation == generation; }
 
-    static thread_local const DiscoveryClient* m_served;  // by this thread
+    static thread_local const DiscoveryClient* m_clientOfThread;  // null except in client threads
 
     std::atomic<uint32_t> m_state = 0;
-    // Raised by each termination; what was begun under another one ends.
+    // Incremented by each Terminate(). Threads and requests that began with a lower value stop.
     std::atomic<uint32_t> m_generation = 0;
-    // A list has its number from when it is asked for, a pushed one from when it comes. None replaces a later one.
+    // Lists are numbered so that an older one never replaces a newer one. A list that this process requests gets its
+    // number before the request, a pushed list when it has arrived.
     std::atomic<uint64_t> m_lastNumber = 0;
 
-    std::mutex m_lock;                 // over what follows; not held while reading, writing or calling back
-    std::condition_variable m_change;  // started, registered, terminated, or a thread has ended
-    uint64_t m_number = 0;             // of the current list
+    std::mutex m_lock;                 // guards the members below; not held during socket I/O or callbacks
+    std::condition_variable m_change;  // notified after a start, a registration, a termination, or a thread's end
+    uint64_t m_listNumber = 0;         // the number of the current list, see m_lastNumber
     std::vector<Registration*> m_registrations;
     HbaDiscCallBack m_callback = nullptr;
     uint32_t m_mask = 0;

@@ -17,15 +17,15 @@
 constexpr int MAX_ATTEMPTS = 360;
 constexpr int ATTEMPTS_WITH_ANY_PARENT = 60;
 constexpr uint32_t ATTEMPT_PAUSE = ONE_SECOND / 2;
-constexpr std::chrono::seconds LOOK_PAUSE(5);
-constexpr uint32_t START_BY_AGENT = 5 * ONE_SECOND;
-constexpr uint32_t START_BY_SCRIPT = 4 * ONE_SECOND;
+constexpr std::chrono::seconds PROCESS_SEARCH_PAUSE(5);
+constexpr uint32_t AGENT_START_PAUSE = 5 * ONE_SECOND;
+constexpr uint32_t SCRIPT_START_PAUSE = 4 * ONE_SECOND;
 
 // ---- The daemon's process
 
-static pid_t findDaemon(bool isOrphan)
+static pid_t findDaemon(bool mustBeOrphan)
 {
-    return findProcess(DAEMON_NAME, isOrphan,
+    return findProcess(DAEMON_NAME, mustBeOrphan,
                        [](const char* path) { LogErr(errno, "GetDiscServerPid: fopen of %s failed", path); });
 }
 
@@ -34,8 +34,9 @@ pid_t GetDiscServerPid()
     return findDaemon(true);
 }
 
-// With secure management on, the agent of this host starts it: the user may not.
-static bool startByAgent()
+// Requests the management agent on this host to start the daemon. With secure management, users other than root may use
+// the daemon, but they cannot start it.
+static bool startDaemonByAgent()
 {
     uint16_t port;
     if (getTcpPortNumber(&port) != RM_STATUS_OK)
@@ -47,17 +48,17 @@ static bool startByAgent()
     RM_AddOOBAddressToLookupTable(&agent, address);
     if (RM_StartDiscoveryDaemon(agent, 0) != RM_STATUS_OK)
         return false;
-    riz_usleep(START_BY_AGENT);
+    riz_usleep(AGENT_START_PAUSE);
     return true;
 }
 
-// Only a connection tells whether the daemon has come up: where orphans go to another process than 1, as in a desktop's
-// terminal, its process is not found.
-static bool startByScript()
+// Returns true if the script has succeeded. The daemon may still have failed to start: the caller notices this when it
+// connects. GetDiscServerPid() cannot check it, because the daemon's parent is not process 1 on every system.
+static bool startDaemonByScript()
 {
     if (runTrustedScript({START_VAREZUDEROZUV}) != 0)
         return false;
-    riz_usleep(START_BY_SCRIPT);
+    riz_usleep(SCRIPT_START_PAUSE);
     return true;
 }
 
@@ -66,13 +67,14 @@ static bool startDaemon()
     LogMsg("ConnectToServer: Starting up Discovery Daemon\n");
     uint32_t secure = 0;
     RM_GetSecureMgmtConfig(&secure);
-    return secure ? startByAgent() : startByScript();
+    return secure ? startDaemonByAgent() : startDaemonByScript();
 }
 
 // ---- Connecting
 
-// Anybody may listen at that place while no daemon does, and requests carry passwords.
-static bool isTrusted(const Descriptor& socket)
+// Returns true if the process at the other end belongs to root or to the user of this process. While no daemon is
+// running, any user can create a socket at DAEMON_SOCKET, and requests may contain passwords.
+static bool isPeerTrusted(const Descriptor& socket)
 {
     uid_t user;
     if (peerUser(socket.get(), user) && (user == 0 || user == geteuid()))
@@ -81,7 +83,8 @@ static bool isTrusted(const Descriptor& socket)
     return false;
 }
 
-// Leaves no descriptor when the system gives none.
+// Connects to the daemon's socket, see daemonAddress(). On failure, socket is empty only if the system could not create
+// one: then further attempts are useless.
 static bool tryToConnect(Descriptor& socket, const std::string& root = "")
 {
     socket.reset(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
@@ -89,40 +92,41 @@ static bool tryToConnect(Descriptor& socket, const std::string& root = "")
         LogErr(errno, "ConnectToServer: socket failed");
         return false;
     }
-    // A daemon that hangs accepts nobody, and connecting would wait for that.
+    // If the daemon hangs and its queue of connections is full, connect() would block without this limit.
     constexpr timeval limit = {0, ATTEMPT_PAUSE};
     setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
     socklen_t length;
     const sockaddr_un address = daemonAddress(length, root);
-    return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isTrusted(socket);
+    return connect(socket.get(), reinterpret_cast<const sockaddr*>(&address), length) == 0 && isPeerTrusted(socket);
 }
 
-// A service may have a /tmp of its own, be it this process or the one that has started the daemon. Root reaches the
-// daemon in the /tmp that it has.
-static bool tryInItsTmp(Descriptor& socket, pid_t daemon)
+// Connects to the socket in the daemon's /tmp, unless this process has the same /tmp. Each of them may be a service
+// with a private /tmp. Only root can access the private /tmp of the daemon.
+static bool connectInDaemonTmp(Descriptor& socket, pid_t daemonPid)
 {
-    const std::string root = "/proc/" + std::to_string(daemon) + "/root";
-    std::error_code unknown;
-    return !std::filesystem::equivalent("/tmp", root + "/tmp", unknown) && tryToConnect(socket, root);
+    const std::string root = "/proc/" + std::to_string(daemonPid) + "/root";
+    std::error_code ignored;  // if the directories cannot be compared, they count as different
+    return !std::filesystem::equivalent("/tmp", root + "/tmp", ignored) && tryToConnect(socket, root);
 }
 
-// Registrations that wait for the next daemon come here twice a second, and each look goes through all processes.
-static bool tryInItsTmpAtTimes(Descriptor& socket)
+// Like connectInDaemonTmp(), but finds the daemon's process itself. After a failure, does not search again for
+// PROCESS_SEARCH_PAUSE: the search reads all processes, and waiting client threads call this function twice a second.
+static bool findDaemonAndConnectInTmp(Descriptor& socket)
 {
     using Clock = std::chrono::steady_clock;
-    static std::atomic<Clock::time_point> nextLook;
-    if (Clock::now() < nextLook.load())
+    static std::atomic<Clock::time_point> nextSearch;
+    if (Clock::now() < nextSearch.load())
         return false;
-    const pid_t daemon = GetDiscServerPid();
-    if (daemon && tryInItsTmp(socket, daemon))
+    const pid_t daemonPid = GetDiscServerPid();
+    if (daemonPid && connectInDaemonTmp(socket, daemonPid))
         return true;
-    nextLook = Clock::now() + LOOK_PAUSE;
+    nextSearch = Clock::now() + PROCESS_SEARCH_PAUSE;
     return false;
 }
 
-// A daemon that is starting does not listen yet. For a while it need not be a child of process 1: orphans may go to
-// another one.
-static bool connectPatiently(Descriptor& socket)
+// Connects to a daemon that may still be starting. Tries again as long as the daemon's process exists. During the first
+// ATTEMPTS_WITH_ANY_PARENT attempts, a daemon whose parent is not process 1 counts too.
+static bool connectToStartingDaemon(Descriptor& socket)
 {
     for (int attempt = 0; attempt < MAX_ATTEMPTS; ++attempt) {
         if (tryToConnect(socket))
@@ -130,10 +134,10 @@ static bool connectPatiently(Descriptor& socket)
         if (!socket)
             return false;
         LogErr(errno, "ConnectToServer: connect attempt %d failed\n", attempt);
-        const pid_t daemon = GetDiscServerPid();
-        if (daemon && tryInItsTmp(socket, daemon))
+        const pid_t daemonPid = GetDiscServerPid();
+        if (daemonPid && connectInDaemonTmp(socket, daemonPid))
             return true;
-        if (!daemon && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(false) == 0)) {
+        if (!daemonPid && (attempt >= ATTEMPTS_WITH_ANY_PARENT || findDaemon(false) == 0)) {
             LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
             return false;
         }
@@ -143,7 +147,7 @@ static bool connectPatiently(Descriptor& socket)
     return false;
 }
 
-static Descriptor sendCode(Descriptor socket, DaemonRequest request)
+static Descriptor sendRequestCode(Descriptor socket, DaemonRequest request)
 {
     LogMsg("ConnectToServer: calling writen on socket %d trying to write request = %d.", socket.get(), request);
     const int written = writen(socket.get(), &request, sizeof request);
@@ -155,41 +159,41 @@ static Descriptor sendCode(Descriptor socket, DaemonRequest request)
     return socket;
 }
 
-static bool connectOrStart(Descriptor& socket)
+static bool connectOrStartDaemon(Descriptor& socket)
 {
     if (tryToConnect(socket))
         return true;
     if (!socket)
         return false;
-    const pid_t daemon = GetDiscServerPid();
-    if (daemon && tryInItsTmp(socket, daemon))
+    const pid_t daemonPid = GetDiscServerPid();
+    if (daemonPid && connectInDaemonTmp(socket, daemonPid))
         return true;
-    if (!daemon && !startDaemon()) {
+    if (!daemonPid && !startDaemon()) {
         LogErr(errno, "ConnectToServer: Failed to start Discovery Server");
         return false;
     }
-    return connectPatiently(socket);
+    return connectToStartingDaemon(socket);
 }
 
 Descriptor ConnectToServer(DaemonRequest request, const std::function<void()>& onConnection)
 {
-    DiscoveryClient::get();  // for the log
+    DiscoveryClient::get();  // opens the log in a forked child
     LogMsg("ConnectToServer: socketName = <%s>", DAEMON_SOCKET);
     Descriptor socket;
-    if (!connectOrStart(socket))
+    if (!connectOrStartDaemon(socket))
         return Descriptor();
     onConnection();
-    return sendCode(std::move(socket), request);
+    return sendRequestCode(std::move(socket), request);
 }
 
 Descriptor ConnectToRunningServer(DaemonRequest request)
 {
     Descriptor socket;
-    const bool isConnected = tryToConnect(socket) || tryInItsTmpAtTimes(socket);
-    return isConnected ? sendCode(std::move(socket), request) : Descriptor();
+    const bool isConnected = tryToConnect(socket) || findDaemonAndConnectInTmp(socket);
+    return isConnected ? sendRequestCode(std::move(socket), request) : Descriptor();
 }
 
-bool writeField(const Descriptor& socket, const char* caller, const FieldText& field, const void* data, size_t size)
+bool writeField(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data, size_t size)
 {
     LogMsg("%s: calling writen on socket %d trying to write %s%s.", caller, socket.get(), field.name,
            field.value.c_str());

@@ -1,4 +1,4 @@
-// Connections to the discovery daemon. Each carries one request.
+// Connections to the discovery daemon. Each connection carries one request.
 #pragma once
 
 #include <functional>
@@ -7,23 +7,26 @@
 #include "common/Files.h"
 #include "daemon/SocketProtocol.h"
 
-// A connection on which the request code has been written; none on any failure. Starts the daemon when there is none,
-// and may then take minutes. onConnection runs before the daemon can know of the request.
+// Connects to the daemon and sends the request code. Returns the connection, or an empty descriptor on failure. Starts
+// the daemon if none is running, and waits until it accepts connections, which may take minutes.
+//
+// onConnection is called before the request code is sent, so before the daemon can act on the request.
 Descriptor ConnectToServer(
     DaemonRequest request, const std::function<void()>& onConnection = [] {});
 
-// The same, but only when a daemon listens already.
+// Like ConnectToServer(), but neither starts a daemon nor waits for one.
 Descriptor ConnectToRunningServer(DaemonRequest request);
 
-// The daemon's process, or 0. One that runs in the foreground does not count.
+// Returns the process id of the daemon, or 0 if it was not found. Finds only a child of process 1, so it does not find
+// a daemon that runs in the foreground.
 pid_t GetDiscServerPid();
 
-// How the log shows a part of a request: "nHostLen", " = <5>" before it is written, " = 5" afterwards.
-struct FieldText {
+// The log's texts for a field of a request, for example {"nHostLen", " = <5>", " = 5"}.
+struct FieldLogText {
     const char* name;
-    std::string value;
-    std::string valueWritten = value;
+    std::string value;                 // logged before the field is written
+    std::string valueWritten = value;  // logged afterwards
 };
 
-// Writes a part of a request; false when it did not go out whole. The log line begins with the caller.
-bool writeField(const Descriptor& socket, const char* caller, const FieldText& field, const void* data, size_t size);
+// Writes a field of a request. Returns false if it was not written completely. The log lines begin with caller.
+bool writeField(const Descriptor& socket, const char* caller, const FieldLogText& field, const void* data, size_t size);

@@ -1,4 +1,4 @@
-// The calls that the daemon carries out.
+// The public functions that send a request to the daemon.
 #include <cerrno>
 #include <cstring>
 #include <optional>
@@ -8,7 +8,7 @@
 #include "common/ProcessWide.h"
 #include "daemon/SocketLog.h"
 
-constexpr int REQUEST_FAILED = 2;  // what changes of the host lists give when the daemon could not be asked
+constexpr int REQUEST_FAILED = 2;  // the result of a change to the host lists if the daemon has not replied
 
 // ---- Start, end and callbacks
 
@@ -17,7 +17,7 @@ int HBADisc_Startup(uint32_t)
     return DiscoveryClient::get().Startup();
 }
 
-// The intervals are the daemon's.
+// Ignores its parameters, because the daemon decides when it discovers, and what.
 int HBADisc_StartupEx(uint32_t interval, uint32_t, uint32_t)
 {
     return HBADisc_Startup(interval);
@@ -33,7 +33,8 @@ void HBADisc_Terminate()
     DiscoveryClient::get().Terminate();
 }
 
-static Descriptor connected(const char* caller, Descriptor socket)
+// Returns the socket. Logs an error if it is empty.
+static Descriptor checkConnection(const char* caller, Descriptor socket)
 {
     if (!socket)
         LogErr(0, "%s: ConnectToServer failed", caller);
@@ -42,7 +43,8 @@ static Descriptor connected(const char* caller, Descriptor socket)
 
 // ---- Cycles
 
-// The daemon goes on; this process hears only of what it asks for.
+// Does not pause the daemon. Only limits the callbacks to replies to this process, and to the end of directed updates,
+// which other processes may have requested.
 void HBADisc_PauseDiscovery()
 {
     DiscoveryClient::get().clearState(STATE_CALLBACKS);
@@ -59,9 +61,10 @@ int HBADisc_StartDiscoveryCycle()
 {
     DiscoveryClient& client = DiscoveryClient::get();
     client.waitForRegistrations();
-    // Before the request goes out: the cycle may end before this thread runs again.
-    const auto awaitItsEnd = [&] { client.setState(STATE_FORCED_CYCLE); };
-    const Descriptor socket = connected("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND, awaitItsEnd));
+    // Called before the request is sent, because the cycle may end before this thread continues.
+    const auto expectEndOfCycle = [&] { client.setState(STATE_FORCED_CYCLE); };
+    const Descriptor socket =
+        checkConnection("StartDiscoveryCycle", ConnectToServer(DISC_REQ_ON_DEMAND, expectEndOfCycle));
     if (!socket)
         return 0;
     LogMsg("StartDiscoveryCycle: calling readn on socket %d trying to read startstat.", socket.get());
@@ -80,7 +83,7 @@ int HBADisc_StartDiscoveryCycle()
 
 static void changeInterval(DaemonRequest request, const char* caller, uint32_t seconds)
 {
-    if (const Descriptor socket = connected(caller, ConnectToServer(request)))
+    if (const Descriptor socket = checkConnection(caller, ConnectToServer(request)))
         writeField(socket, caller, {"newInterval", " = " + std::to_string(seconds)}, &seconds, sizeof seconds);
 }
 
@@ -99,7 +102,7 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
     constexpr char caller[] = "DirectedDiscoveryUpdate";
     DiscoveryClient& client = DiscoveryClient::get();
     client.waitForRegistrations();
-    const Descriptor socket = connected(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
+    const Descriptor socket = checkConnection(caller, ConnectToServer(DISC_REQ_DIRECTED_DISCOVERY));
     if (!socket)
         return 0;
     client.setState(STATE_CALLBACKS | STATE_PENDING | STATE_DIRECTED);
@@ -111,11 +114,11 @@ int HBADisc_DirectedDiscoveryUpdate(HBA_NAME port, uint32_t items)
 
 // ---- Hosts
 
-// Changes of the host lists connect one after the other, so that they do not each start a daemon.
-static Descriptor connectAlone(DaemonRequest request)
+// Like ConnectToServer(), but only one thread connects at a time, so that several threads do not each start a daemon.
+static Descriptor connectOneAtATime(DaemonRequest request)
 {
-    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> connecting;
-    std::lock_guard lock(connecting.get());
+    static constinit ProcessWide<std::mutex, InChild::BeginsAnew> connectLock;
+    std::lock_guard lock(connectLock.get());
     return ConnectToServer(request);
 }
 
@@ -148,7 +151,7 @@ int HBADisc_AddOOBHostA(char* host)
     constexpr char caller[] = "AddOOBHost";
     if (!host)
         return OOB_HOST_INVALID;
-    const Descriptor socket = connected(caller, connectAlone(DISC_REQ_ADD_OOB_HOST));
+    const Descriptor socket = checkConnection(caller, connectOneAtATime(DISC_REQ_ADD_OOB_HOST));
     if (!socket)
         return REQUEST_FAILED;
     const int32_t length = int32_t(strlen(host) + 1);
@@ -163,7 +166,7 @@ int HBADisc_RemoveOOBHostA(char* host)
     constexpr int NOT_REMOVED = 0;
     if (!host)
         return NOT_REMOVED;
-    const Descriptor socket = connected(caller, ConnectToServer(DISC_REQ_REMOVE_OOB_HOST));
+    const Descriptor socket = checkConnection(caller, ConnectToServer(DISC_REQ_REMOVE_OOB_HOST));
     if (!socket)
         return NOT_REMOVED;
     const int32_t length = int32_t(strlen(host) + 1);
@@ -183,13 +186,13 @@ int AddRemoveCimHost(CIMCredentials* credentials, int32_t request)
         return REQUEST_FAILED;
     }
     const CIMCredentials record = *credentials;
-    const Descriptor socket = connected(caller, connectAlone(DaemonRequest(request)));
+    const Descriptor socket = checkConnection(caller, connectOneAtATime(DaemonRequest(request)));
     if (!socket)
         return REQUEST_FAILED;
-    constexpr int width = sizeof record.address;  // the texts need not end
+    constexpr int textSize = sizeof record.address;  // the texts may lack their NUL
     LogMsg("%s: socket %d, address = %.*s, port = %d, user = %.*s, name space = %.*s, host = %.*s", caller,
-           socket.get(), width, record.address, record.port, width, record.userName, width, record.nameSpace, width,
-           record.hostName);
+           socket.get(), textSize, record.address, record.port, textSize, record.userName, textSize, record.nameSpace,
+           textSize, record.hostName);
     const int written = writen(socket.get(), &record, sizeof record);
     if (written != sizeof record) {
         LogErr(errno, "%s: only wrote %d bytes out of %d bytes for CIM_CREDENTIALS", caller, written,

@@ -1,16 +1,16 @@
-// Reading pushes of the list. One that does not come whole counts as none.
+// Reads the lists that the daemon pushes. A list that was not read completely is discarded.
 #include <cerrno>
 #include <new>
 
 #include "clients/scanclient/Client.h"
 #include "daemon/SocketLog.h"
 
-// In the order of PushPiece.
+// The log texts of each PushPiece, in the order of that enumeration.
 static constexpr struct {
-    const char* beginning;
+    const char* errorPrefix;
     const char* name;
-    const char* record = name;
-} PIECES[] = {
+    const char* recordName = name;
+} PIECE_TEXTS[] = {
     {"", "discinfo", "HBA_DISCOVERY_INFO"},
     {"", "DISCOVERY_ISCSI_NAMES"},
     {"ERROR: ", "targetinfo"},
@@ -22,15 +22,15 @@ static constexpr struct {
 
 static bool readPiece(const Descriptor& socket, PushPiece piece, void* data, size_t size)
 {
-    const auto& text = PIECES[int(piece)];
-    LogMsg("ReadDiscoveryData: Calling readn(%s) for %d bytes on socket %d", text.record, int(size), socket.get());
+    const auto& texts = PIECE_TEXTS[int(piece)];
+    LogMsg("ReadDiscoveryData: Calling readn(%s) for %d bytes on socket %d", texts.recordName, int(size), socket.get());
     const int count = readn(socket.get(), data, size);
     if (count != int(size)) {
         LogErr(count < 0 ? errno : 0, "%sReadDiscoveryData: readn failed: trying to read %s. %d bytes read",
-               text.beginning, text.name, count);
+               texts.errorPrefix, texts.name, count);
         return false;
     }
-    LogMsg("ReadDiscoveryData: readn(%s) for %d bytes on socket %d completed", text.record, count, socket.get());
+    LogMsg("ReadDiscoveryData: readn(%s) for %d bytes on socket %d completed", texts.recordName, count, socket.get());
     return true;
 }
 
@@ -48,15 +48,15 @@ static void logPort(const PushedPort& port)
         LogMsg("ReadDiscoveryData:: # of Virtual Functions = %d", port.info.virtualFunctionCount);
 }
 
-bool DiscoveryClient::readWord(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& word)
+bool DiscoveryClient::readNumber(const Descriptor& socket, uint32_t generation, const char* name, uint32_t& number)
 {
-    LogMsg("ReadDiscoveryData: calling readn on socket %d (%s) (%d bytes).", socket.get(), name, int(sizeof word));
-    const int count = readn(socket.get(), &word, sizeof word);
-    if (count == sizeof word) {
-        LogMsg("ReadDiscoveryData: %s = %d", name, word);
+    LogMsg("ReadDiscoveryData: calling readn on socket %d (%s) (%d bytes).", socket.get(), name, int(sizeof number));
+    const int count = readn(socket.get(), &number, sizeof number);
+    if (count == sizeof number) {
+        LogMsg("ReadDiscoveryData: %s = %d", name, number);
         return true;
     }
-    if (isCurrent(generation))  // else the connection was ended by us
+    if (isCurrent(generation))  // else Terminate() has shut down the connection
         LogErr(count < 0 ? errno : 0, "ReadDiscoveryData: readn failed: trying to read %s", name);
     return false;
 }
@@ -64,7 +64,8 @@ bool DiscoveryClient::readWord(const Descriptor& socket, uint32_t generation, co
 int DiscoveryClient::ReadDiscoveryData(const Descriptor& socket, uint32_t generation, Push& push)
 try {
     uint32_t count;
-    if (!readWord(socket, generation, "g_cbReason", push.reason) || !readWord(socket, generation, "hbaCount", count))
+    if (!readNumber(socket, generation, "g_cbReason", push.reason) ||
+        !readNumber(socket, generation, "hbaCount", count))
         return -1;
     const auto read = [&](PushPiece piece, void* data, size_t size) { return readPiece(socket, piece, data, size); };
     while (push.ports.size() < count) {

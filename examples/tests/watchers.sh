@@ -11,7 +11,7 @@ listed=$(ports)
 expect "a whole library has nothing to tell" "" "$(</tmp/told)"
 mv /etc/hba.conf /etc/hba.conf.away
 expect "without the HBA API ports are known" "${listed%%$'\n'*}" "$(ports | head -n 1)"
-expect "and the lack is told" "showports: not every adapter can be used" "$(</tmp/told)"
+expect "and the lack is told" "showports: warning: some adapters cannot be used" "$(</tmp/told)"
 mv /etc/hba.conf.away /etc/hba.conf
 settings=/etc/dovove/vorevuzad/dovoveRMConfig
 mv $settings $settings.away
@@ -21,13 +21,14 @@ sed -i /^SecureManagement/d $settings
 mount --bind $settings $settings
 mount -o remount,bind,ro $settings
 expect "without a setting all ports are shown" "$listed" "$(ports)"
-expect "and that is told" "showports: no setting tells whether management is secure, so it is not" "$(</tmp/told)"
+expect "and that is told" \
+    "showports: warning: cannot read the setting of secure management, so it is off" "$(</tmp/told)"
 umount $settings
 
 # updated FILE FAMILY VERSION...: how many ports of an adapter with two get the new firmware.
 updated() {
     simhost --scenario two_ports_each.scn -- sh -c 'makeimage "$@"; updatefirmware "$1"' sh "$@" |
-        grep -c "the new firmware runs"
+        grep -c "the new firmware is running"
 }
 expect "each port of an older adapter has firmware of its own" 2 "$(updated /tmp/kz8.all 0xF100 2.10a3 5.40a1)"
 expect "those of a newer one share it" 1 "$(updated /tmp/kz16.grp 0xE200 14.2.455.11)"
@@ -59,5 +60,5 @@ expect "the agent holds them back" okok "$(tellAgent "silent $targets" && tellAg
 until tellAgent opcodes | grep -q $targets; do sleep 0.1; done
 switchOffLab2
 told=$(await lab-2 | tail -n 1)
-expect "a host goes in one step" "lab-2  can no longer be reached, nor its 3 ports" "${told#*  }"
+expect "a host goes in one step" "lab-2  not reachable any more, 3 ports lost" "${told#*  }"
 interrupt

@@ -8,14 +8,14 @@
 #include "rmapi/config/driver/DriverParams.h"
 #include "rmapi/storage/DriverTypes.h"
 
-// ---- How targets are bound, a matter of the driver's parameters
+// ---- Binding methods, which are set by parameters of the driver
 
-static constexpr uint32_t DEFAULTS_DRIVER = 6;  // a driver type that lacks parameters with their default values
+// This type of driver does not report parameters that have their default value.
+static constexpr uint32_t DRIVER_WITHOUT_DEFAULTS = SOLARIS_INITIATOR;
 
-// The methods by which the driver binds targets: the value of its parameter and the flag in our calls.
 static constexpr struct {
-    uint32_t value;
-    uint32_t flag;
+    uint32_t parameterValue;  // of fcp-bind-method
+    uint32_t flag;            // of RM_BindingSupport
 } BIND_METHODS[] = {{1, BIND_TO_WWNN}, {2, BIND_TO_WWPN}, {3, BIND_TO_D_ID}, {4, BIND_TO_AL_PA}};
 
 RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags)
@@ -34,17 +34,17 @@ RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* f
 
     uint32_t automap = 0, method = 0;
     const RM_STATUS failed = GetDriverParamValue(port, "automap", &automap);
-    if (failed && type != DEFAULTS_DRIVER)
+    if (failed && type != DRIVER_WITHOUT_DEFAULTS)
         return failed;
     RM_STATUS status = GetDriverParamValue(port, "fcp-bind-method", &method);
-    if (status == RM_STATUS_ERROR_PARAM_INTERNAL && type == DEFAULTS_DRIVER) {
+    if (status == RM_STATUS_ERROR_PARAM_INTERNAL && type == DRIVER_WITHOUT_DEFAULTS) {
         method = DEFAULT_METHOD;
         status = RM_STATUS_OK;
     }
     *flags = automap ? BIND_AUTOMAP : 0;
-    for (const auto& known : BIND_METHODS)
-        if (known.value == method)
-            *flags |= known.flag;
+    for (const auto& bindMethod : BIND_METHODS)
+        if (bindMethod.parameterValue == method)
+            *flags |= bindMethod.flag;
     return status;
 }
 
@@ -60,35 +60,35 @@ RM_STATUS SetLinuxBindingSupport(HBA_HANDLE, HBA_NAME port, uint32_t flags)
         return RM_STATUS_ERROR_INVALID_HANDLE;
     const uint32_t methodFlag = flags & ~uint32_t{BIND_AUTOMAP};
     uint32_t method = 0;
-    for (const auto& known : BIND_METHODS)
-        if (known.flag == methodFlag)
-            method = known.value;
+    for (const auto& bindMethod : BIND_METHODS)
+        if (bindMethod.flag == methodFlag)
+            method = bindMethod.parameterValue;
     if (methodFlag && !method)
         return RM_STATUS_ERROR_INVALID_ARG;
 
-    const std::string instance = "frfc" + std::to_string(adapters[board].driverInstance);
-    const std::string methodKey = instance + "_fcp_bind_method", automapKey = instance + "_automap";
-    const auto lineFor = [](const std::string& key, uint32_t value) {
+    const std::string prefix = "frfc" + std::to_string(adapters[board].driverInstance);
+    const std::string methodKey = prefix + "_fcp_bind_method", automapKey = prefix + "_automap";
+    const auto formatSetting = [](const std::string& key, uint32_t value) {
         return "int " + key + " = " + std::to_string(value) + ";\n";
     };
-    bool methodMet = false, automapMet = false;
+    bool methodFound = false, automapFound = false;
     const RM_STATUS failed = changeFrfcConf([&](const std::string& option, std::string& line) {
-        if (methodMet && automapMet)
+        if (methodFound && automapFound)
             return true;
         if (option == methodKey) {
-            methodMet = true;
+            methodFound = true;
             if (method)
-                line = lineFor(option, method);
+                line = formatSetting(option, method);
         } else if (option == automapKey) {
-            automapMet = true;
-            line = lineFor(option, flags & BIND_AUTOMAP ? 1 : 0);
+            automapFound = true;
+            line = formatSetting(option, flags & BIND_AUTOMAP ? 1 : 0);
         }
-        return methodMet || automapMet;
+        return methodFound || automapFound;
     });
-    return !failed && methodMet && automapMet ? RM_STATUS_OK : RM_STATUS_ERROR;
+    return !failed && methodFound && automapFound ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
-// ---- Bindings by type of driver
+// ---- Bindings, depending on the type of driver
 
 RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range)
 {
@@ -96,14 +96,14 @@ RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, handle, &type))
         return failed;
-    const DriverTraits* driver = driverTraits(type);
+    const DriverTraits* driver = findDriverTraits(type);
     if (!driver)
         return RM_STATUS_OK;
-    *range = {.maxTarget = driver->lastTarget};
-    if (driver->manyBuses) {
+    *range = {.maxTarget = driver->maxTarget};
+    if (driver->hasSeveralBuses) {
         const int board = RizGetBoardNumber(&port);
-        const bool large = isPellixBlade(board) || IsPellixEnterprise(board) || IsDrusselUsingBoardNum(board);
-        range->maxBus = large ? LAST_BUS_OF_LARGE_BOARDS : LAST_BUS;
+        const bool isLargeBoard = isPellixBlade(board) || IsPellixEnterprise(board) || IsDrusselUsingBoardNum(board);
+        range->maxBus = isLargeBoard ? LAST_BUS_OF_LARGE_BOARDS : LAST_BUS;
     }
     return RM_STATUS_OK;
 }
@@ -144,40 +144,40 @@ RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list)
     }
 }
 
-// ---- Bindings of the HBA API
+// ---- Bindings through the HBA API
 
 template <typename Call, typename... Arguments>
-static RM_STATUS callHbaApi(Call call, HBA_HANDLE handle, const HBA_NAME& port, Arguments... arguments)
+static RM_STATUS callUnlessTargetMode(Call call, HBA_HANDLE handle, const HBA_NAME& port, Arguments... arguments)
 {
     return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : call(handle, toHbaWwn(port), arguments...);
 }
 
 RM_STATUS Riz_GetBindingCapability(HBA_HANDLE handle, HBA_NAME port, uint32_t* capability)
 {
-    return callHbaApi(HBA_GetBindingCapability, handle, port, capability);
+    return callUnlessTargetMode(HBA_GetBindingCapability, handle, port, capability);
 }
 
 RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
 {
-    return callHbaApi(HBA_GetPersistentBindingV2, handle, port, binding);
+    return callUnlessTargetMode(HBA_GetPersistentBindingV2, handle, port, binding);
 }
 
 RM_STATUS Riz_SetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
 {
-    return callHbaApi(HBA_SetPersistentBindingV2, handle, port, binding);
+    return callUnlessTargetMode(HBA_SetPersistentBindingV2, handle, port, binding);
 }
 
 RM_STATUS Riz_RemovePersistentBinding(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding)
 {
-    return callHbaApi(HBA_RemovePersistentBinding, handle, port, binding);
+    return callUnlessTargetMode(HBA_RemovePersistentBinding, handle, port, binding);
 }
 
 RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port)
 {
-    return callHbaApi(HBA_RemoveAllPersistentBindings, handle, port);
+    return callUnlessTargetMode(HBA_RemoveAllPersistentBindings, handle, port);
 }
 
-// ---- What this platform has no settings for
+// ---- Functions that have no effect on this platform
 
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t*)
 {
@@ -191,8 +191,8 @@ RM_STATUS Riz_SetBindingSupport(HBA_HANDLE, HBA_NAME, uint32_t)
 
 RM_STATUS AutoPBState(uint32_t* state)
 {
-    constexpr uint32_t NOT_OFFERED = 4;
-    *state = NOT_OFFERED;
+    constexpr uint32_t NOT_SUPPORTED = 4;
+    *state = NOT_SUPPORTED;
     return RM_STATUS_OK;
 }
 

@@ -1,57 +1,77 @@
-// Targets of a local port and the bindings that keep their SCSI target numbers.
+// Functions for the targets of a local port, and for the bindings that keep the targets' SCSI target numbers.
 //
-// "handle" is an open HBA API adapter of the port. A port in target mode gives 9. Lists that are too short give 7 and
-// the number needed in their count.
+// "handle" is an open HBA API adapter of the port. If a list is too small, the functions return
+// RM_STATUS_ERROR_MORE_DATA and set the list's count to the number of entries needed. RM_STATUS_ERROR_TARGET_MODE is
+// for a port in target mode, which this platform does not have.
 #pragma once
 
 #include "RmBindings.h"
 #include "rmapi/adapters/boards/HbaApi.h"
 
-// ---- How the driver binds targets (RM_BindingSupport): one method, with or without BIND_AUTOMAP
+// ---- Binding methods: bits of RM_BindingSupport, with at most one method, and with or without BIND_AUTOMAP
 
-// What the running driver does; no flags for one that binds nothing.
+// Reads the method that the running driver uses. The flags are 0 if the type of driver does not support bindings.
 RM_STATUS GetCurrentBindingSupport(HBA_NAME port, HBA_HANDLE handle, uint32_t* flags);
-RM_STATUS GetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);  // 2: not offered
-// What the driver is to do after its next start: changes its configuration file. Without a method that stays as it is.
-// 3 for a port that is not local, 4 for several methods, 1 when the file was not changed or lacks one of the settings.
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
+RM_STATUS GetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);
+// Changes the driver's configuration file, which the driver reads when it starts. If flags contain no method, the
+// configured method stays unchanged. Returns:
+// - RM_STATUS_ERROR_INVALID_HANDLE if the port is not local
+// - RM_STATUS_ERROR_INVALID_ARG if flags contain several methods or an unknown one
+// - RM_STATUS_ERROR if the file cannot be changed, or lacks the setting for the method or for BIND_AUTOMAP
 RM_STATUS SetLinuxBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t flags);
 
 // ---- Bindings
 
-// The SCSI bus and target numbers that a binding may give.
+// Returns the SCSI bus numbers and SCSI target numbers that a binding can use.
 RM_STATUS GetRangeValue(HBA_NAME port, HBA_HANDLE handle, RM_BindingRange* range);
-// Those of the running driver. An entry holds the name or address that it binds by; nothing else of the remote port.
+// List the persistent bindings of the running driver. Of the remote port, an entry contains only the name or address
+// that the binding uses.
 RM_STATUS GetCurrentPersistentBindings(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list);
-// Add bindings to the running driver. The result of each is in its nodeState: 0, 224 to 227, or 1 for another failure.
+// Add bindings to the running driver. Each entry's nodeState receives the result for this entry:
+// - RM_STATUS_OK
+// - RM_STATUS_ERROR_SCSI_ID_BOUND if another remote port has the SCSI target number
+// - RM_STATUS_ERROR_BOUND_ELSEWHERE if the remote port has another SCSI target number
+// - RM_STATUS_ERROR_BIND_TYPE if the entry's Type is no kind of binding
+// - RM_STATUS_ERROR_RESOURCE_ALLOCATION if the driver has no resources for another binding
+// - RM_STATUS_ERROR for any other failure
 RM_STATUS SetPersistentBindingsImmediate(HBA_NAME port, RM_BindingList* list);
 RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE handle, RM_BindingList* list);
 
-// The calls of the HBA API, with its statuses.
+// Each of these calls the HBA API function with the same name after the prefix, and returns its HBA_STATUS.
 RM_STATUS Riz_GetBindingCapability(HBA_HANDLE handle, HBA_NAME port, uint32_t* capability);
 RM_STATUS Riz_GetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding);
 RM_STATUS Riz_SetPersistentBindingV2(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding);
 RM_STATUS Riz_RemovePersistentBinding(HBA_HANDLE handle, HBA_NAME port, HBA_FCPBINDING2* binding);
 RM_STATUS Riz_RemoveAllPersistentBindings(HBA_HANDLE handle, HBA_NAME port);
 
-// Without a meaning on this platform: 0, and nothing is read or changed.
+// These two have no effect on this platform. They return RM_STATUS_OK and leave flags unchanged.
 RM_STATUS Riz_GetBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t* flags);
 RM_STATUS Riz_SetBindingSupport(HBA_HANDLE handle, HBA_NAME port, uint32_t flags);
-// Automatic persistent bindings are not offered: state 4, and 2.
+// Automatic persistent bindings are not supported. AutoPBState sets the state to 4, which means "not supported", and
+// AutoPBConfigure returns RM_STATUS_ERROR_NOT_SUPPORTED.
 RM_STATUS AutoPBState(uint32_t* state);
 RM_STATUS AutoPBConfigure(uint32_t configuration);
 
 // ---- Targets
 
 enum NodeKind { NODES_FCP = 1, NODES_NVME = 2, NODES_ALL = 3 };
-// The targets of a kind; 4 for any other kind, 251 for NVMe targets of a port that knows none. A port without NVMe
-// lists all its targets whatever the kind.
+// Lists the port's targets of a NodeKind. If the port does not support NVMe, NODES_FCP and NODES_ALL both list all
+// targets. Returns:
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED for NODES_NVME if the port does not support NVMe
+// - RM_STATUS_ERROR_INVALID_ARG if the port supports NVMe and kind is not a NodeKind
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list);
+// Like GetAllNodeInfoV2, but does not check whether the port supports NVMe.
 RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list);
-// All targets. Takes the port's semaphore for a moment: 64 when another holds it.
+// Lists all targets of the port. Takes the port's semaphore for a short time, and returns RM_STATUS_ERROR_HBA_BUSY if
+// the semaphore is already taken.
 RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list);
+// Like GetAllNodeInfo, for a caller that has already read the board number and the type of the driver.
 RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, RM_NodeInfo* list);
-RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME port, void* list);  // 2: not offered
+// Not supported: always returns RM_STATUS_ERROR_NOT_SUPPORTED.
+RM_STATUS RIZ_GetAllFCTargetPorts(HBA_NAME port, void* list);
 
-// Adds what the driver's flags of a remote port mean to the state (RM_NodeState).
+// Converts the driver's flags of a remote port (KDL_REMOTE_MAPPED and others) to bits of RM_NodeState, and adds these
+// bits to nodeState.
 void SetNodeState(uint32_t driverFlags, uint32_t* nodeState);

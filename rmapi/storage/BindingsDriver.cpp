@@ -1,4 +1,4 @@
-// Remote ports and their bindings as the running driver has them.
+// Reads remote ports and bindings from the running driver, and adds bindings to it.
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
@@ -18,12 +18,12 @@
 
 namespace {
 
-// What a remote port can be bound by. Lists of bindings and lists of nodes have different numbers for it.
+// An identifier by which the driver can bind a remote port, such as the WWPN. Each interface has its own code for it.
 struct BindKind {
-    uint32_t driver;
-    uint32_t binding;
-    uint32_t node;
-    char added;  // for AddBind
+    uint32_t driverKind;   // in KdlBinding
+    uint32_t bindingType;  // in an RM_BindingList
+    uint32_t nodeType;     // in an RM_NodeInfo
+    char addBindKind;      // for AddBind
 };
 constexpr BindKind BIND_KINDS[] = {
     {KDL_BIND_WWNN, NODE_BY_WWNN, 1, 'N'},
@@ -32,17 +32,17 @@ constexpr BindKind BIND_KINDS[] = {
     {KDL_BIND_OWN, NODE_BY_D_ID_AL_PA, 32, 'A'},
 };
 
-const BindKind* findKind(uint32_t BindKind::*number, uint32_t value)
+const BindKind* findBindKind(uint32_t BindKind::*code, uint32_t value)
 {
     const BindKind* end = std::end(BIND_KINDS);
-    const BindKind* kind = std::find_if(std::begin(BIND_KINDS), end,
-                                        [=](const BindKind& candidate) { return candidate.*number == value; });
+    const BindKind* kind =
+        std::find_if(std::begin(BIND_KINDS), end, [=](const BindKind& candidate) { return candidate.*code == value; });
     return kind == end ? nullptr : kind;
 }
 
-EntryList<KdlBindingList> readDriverList(int board, uint32_t usualCount, int& result)
+EntryList<KdlBindingList> readDriverBindings(int board, uint32_t expectedCount, int& result)
 {
-    return readEntryList(&KdlBindingList::count, usualCount, result,
+    return readEntryList(&KdlBindingList::count, expectedCount, result,
                          [=](KdlBindingList* list) { return GetFcpBindList(board, list); });
 }
 
@@ -55,10 +55,10 @@ static bool isPersistent(const KdlBinding& binding)
     return (binding.flags & (KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED)) == KDL_REMOTE_MAPPED;
 }
 
-static void describeBinding(const KdlBinding& binding, RM_NodeInfoEntry& entry)
+static void fillBindingEntry(const KdlBinding& binding, RM_NodeInfoEntry& entry)
 {
-    if (const BindKind* kind = findKind(&BindKind::driver, binding.kind))
-        entry.Type = kind->binding;
+    if (const BindKind* kind = findBindKind(&BindKind::driverKind, binding.kind))
+        entry.Type = kind->bindingType;
     if (binding.kind == KDL_BIND_WWNN)
         entry.wwnn = binding.wwnn;
     if (binding.kind == KDL_BIND_WWPN)
@@ -73,26 +73,26 @@ static void describeBinding(const KdlBinding& binding, RM_NodeInfoEntry& entry)
 
 RM_STATUS GetUnixCurPersistentBindings(int board, RM_BindingList* list)
 {
-    constexpr uint32_t USUAL_COUNT = 255;
+    constexpr uint32_t EXPECTED_COUNT = 255;
     int result = KDL_OK;
-    const EntryList<KdlBindingList> known = readDriverList(board, USUAL_COUNT, result);
-    if (!known)
+    const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, EXPECTED_COUNT, result);
+    if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (result != KDL_OK)
         return static_cast<RM_STATUS>(result);
 
-    uint32_t found = 0;
-    for (uint32_t i = 0; i < known->count; ++i)
-        if (isPersistent(known->entries[i]) && found++ < list->NumberOfEntries)
-            describeBinding(known->entries[i], list->entries[found - 1]);
-    const bool fits = found <= list->NumberOfEntries;
-    list->NumberOfEntries = found;
+    uint32_t persistentCount = 0;
+    for (uint32_t i = 0; i < driverBindings->count; ++i)
+        if (isPersistent(driverBindings->entries[i]) && persistentCount++ < list->NumberOfEntries)
+            fillBindingEntry(driverBindings->entries[i], list->entries[persistentCount - 1]);
+    const bool fits = persistentCount <= list->NumberOfEntries;
+    list->NumberOfEntries = persistentCount;
     return fits ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
-static const void* identifierOf(const RM_NodeInfoEntry& entry, const BindKind& kind)
+static const void* selectIdentifier(const RM_NodeInfoEntry& entry, const BindKind& kind)
 {
-    switch (kind.driver) {
+    switch (kind.driverKind) {
         case KDL_BIND_WWNN:
             return &entry.wwnn;
         case KDL_BIND_WWPN:
@@ -104,11 +104,11 @@ static const void* identifierOf(const RM_NodeInfoEntry& entry, const BindKind& k
 
 static RM_STATUS addBinding(int board, const RM_NodeInfoEntry& entry)
 {
-    const BindKind* kind = findKind(&BindKind::binding, entry.Type);
+    const BindKind* kind = findBindKind(&BindKind::bindingType, entry.Type);
     if (!kind)
         return RM_STATUS_ERROR_BIND_TYPE;
     errno = 0;
-    if (AddBind(board, kind->added, identifierOf(entry, *kind), entry.targetID) == KDL_OK)
+    if (AddBind(board, kind->addBindKind, selectIdentifier(entry, *kind), entry.targetID) == KDL_OK)
         return RM_STATUS_OK;
     switch (errno) {
         case EBUSY:
@@ -138,10 +138,10 @@ RM_STATUS SetUnixPbindingsImmediate(HBA_NAME port, HBA_HANDLE, RM_BindingList* l
 
 void SetNodeState(uint32_t driverFlags, uint32_t* nodeState)
 {
-    // A rule holds when, of the flags asked, exactly those set are there. Flags and states without a name are only
-    // handed on.
+    // Each rule adds its state if driverFlags, masked with testedFlags, equals requiredFlags. The meaning of the
+    // numeric flags and states is not known.
     static constexpr struct {
-        uint32_t asked, set, state;
+        uint32_t testedFlags, requiredFlags, state;
     } RULES[] = {
         {0x40, 0x40, NODE_STATE_READY},
         {0x10, 0x10, 0x04},
@@ -153,19 +153,19 @@ void SetNodeState(uint32_t driverFlags, uint32_t* nodeState)
         {KDL_REMOTE_NVME | KDL_REMOTE_AUTOMAPPED, KDL_REMOTE_NVME | KDL_REMOTE_AUTOMAPPED, NODE_STATE_FCP},
     };
     for (const auto& rule : RULES)
-        if ((driverFlags & rule.asked) == rule.set)
+        if ((driverFlags & rule.testedFlags) == rule.requiredFlags)
             *nodeState |= rule.state;
 }
 
 namespace {
 
-constexpr std::string_view SCSI_HOST = "/sys/class/scsi_host/host";
+constexpr std::string_view SCSI_HOST_PREFIX = "/sys/class/scsi_host/host";
 
 struct LocalPort {
-    char name[256];  // the operating system's
+    char deviceName[256];
     TargetNames targetNames;
-    int host = -1;         // its SCSI host, when it has names in the device tree
-    SysfsTargets targets;  // of this host
+    int scsiHost = -1;         // -1 if targets have no device names in sysfs
+    SysfsTargets hostTargets;  // of scsiHost
 };
 
 RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& local)
@@ -178,11 +178,12 @@ RM_STATUS readLocalPort(const HBA_NAME& port, uint32_t driverType, LocalPort& lo
         if (const RM_STATUS failed = api.read(attributes))
             return failed;
     }
-    const DriverTraits* driver = driverTraits(driverType);
+    const DriverTraits* driver = findDriverTraits(driverType);
     local.targetNames = driver ? driver->targetNames : TargetNames::None;
-    copyText(local.name, attributes.OSDeviceName);
-    if (local.targetNames == TargetNames::DeviceTree && std::string_view(local.name).starts_with(SCSI_HOST))
-        local.host = atoi(local.name + SCSI_HOST.size());
+    copyText(local.deviceName, attributes.OSDeviceName);
+    if (local.targetNames == TargetNames::DeviceTree &&
+        std::string_view(local.deviceName).starts_with(SCSI_HOST_PREFIX))
+        local.scsiHost = atoi(local.deviceName + SCSI_HOST_PREFIX.size());
     return RM_STATUS_OK;
 }
 
@@ -193,50 +194,51 @@ bool isListed(const KdlBinding& binding)
            binding.portId != FABRIC_PORT;
 }
 
-// Without a SCSI target number of its own a remote port is found by its name.
-bool isNumbered(const KdlBinding& binding)
+// A remote port without a SCSI target number can only be found in sysfs by its port name.
+bool hasScsiTargetNumber(const KdlBinding& binding)
 {
     return !(binding.flags & (KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED));
 }
 
-// Below the directory of the port's SCSI host.
-void nameInDeviceTree(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
+// Sets the device name to a path below the sysfs directory of the port's SCSI host.
+void setSysfsDeviceName(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
 {
     char remotePort[256];
     const int bus = static_cast<int>(entry.pathID), target = static_cast<int>(entry.targetID);
-    const bool numbered = isNumbered(binding);
-    const int missing = numbered
-                            ? getSysfsTargetOSDeviceName(local.host, bus, target, remotePort, &local.targets)
-                            : getSysfsNvmeTargetOSDeviceName(local.host, bus, entry.wwpn, remotePort, &local.targets);
-    if (!missing)
-        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/%s", local.name, remotePort);
-    else if (numbered)
-        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/target%d:%d:%d", local.name, local.host, bus,
-                 target);
+    const bool hasNumber = hasScsiTargetNumber(binding);
+    const int failed =
+        hasNumber ? getSysfsTargetOSDeviceName(local.scsiHost, bus, target, remotePort, &local.hostTargets)
+                  : getSysfsNvmeTargetOSDeviceName(local.scsiHost, bus, entry.wwpn, remotePort, &local.hostTargets);
+    if (!failed)
+        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/%s", local.deviceName, remotePort);
+    else if (hasNumber)
+        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/device/target%d:%d:%d", local.deviceName,
+                 local.scsiHost, bus, target);
     else
         copyText(entry.OSDeviceName, "Not Available");
 }
 
-void nameNode(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
+void setDeviceName(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
 {
     if (entry.nodeState & NODE_STATE_PORT_NAME)
-        copyText(entry.OSDeviceName, local.name);
-    else if (local.host >= 0)
-        nameInDeviceTree(local, binding, entry);
+        copyText(entry.OSDeviceName, local.deviceName);
+    else if (local.scsiHost >= 0)
+        setSysfsDeviceName(local, binding, entry);
     else if (local.targetNames == TargetNames::DiskNode)
-        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/sd@%d,%d", local.name, entry.pathID,
+        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s/sd@%d,%d", local.deviceName, entry.pathID,
                  entry.targetID);
     else if (local.targetNames != TargetNames::None)
-        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s%d,%d", local.name, entry.pathID, entry.targetID);
+        snprintf(entry.OSDeviceName, sizeof entry.OSDeviceName, "%s%d,%d", local.deviceName, entry.pathID,
+                 entry.targetID);
 }
 
-void describeNode(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
+void fillNodeEntry(const LocalPort& local, const KdlBinding& binding, RM_NodeInfoEntry& entry)
 {
     const bool unmapped = binding.flags & KDL_REMOTE_UNMAPPED;
     if (unmapped)
         entry.Type = NODE_UNMAPPED;
-    else if (const BindKind* kind = findKind(&BindKind::driver, binding.kind))
-        entry.Type = kind->node;
+    else if (const BindKind* kind = findBindKind(&BindKind::driverKind, binding.kind))
+        entry.Type = kind->nodeType;
     entry.wwpn = binding.wwpn;
     entry.wwnn = binding.wwnn;
     entry.d_id = binding.portId;
@@ -245,7 +247,7 @@ void describeNode(const LocalPort& local, const KdlBinding& binding, RM_NodeInfo
     entry.lun = 0;
     entry.nodeState = 0;
     SetNodeState(binding.flags, &entry.nodeState);
-    nameNode(local, binding, entry);
+    setDeviceName(local, binding, entry);
 }
 
 }  // namespace
@@ -255,27 +257,31 @@ RM_STATUS GetSolarisAllNodeInfo(HBA_NAME port, int board, uint32_t driverType, R
     LocalPort local;
     if (const RM_STATUS failed = readLocalPort(port, driverType, local))
         return failed;
+    constexpr uint32_t EXPECTED_COUNT = 1;
     int result = KDL_OK;
-    const EntryList<KdlBindingList> known = readDriverList(board, 1, result);
-    if (!known)
+    const EntryList<KdlBindingList> driverBindings = readDriverBindings(board, EXPECTED_COUNT, result);
+    if (!driverBindings)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (result != KDL_OK) {
-        list->NumberOfEntries = known->count;
+        list->NumberOfEntries = driverBindings->count;
         return static_cast<RM_STATUS>(result);
     }
 
-    const std::span<const KdlBinding> bindings(known->entries, known->count);
+    const std::span<const KdlBinding> bindings(driverBindings->entries, driverBindings->count);
     const auto count = static_cast<uint32_t>(std::count_if(bindings.begin(), bindings.end(), isListed));
     const bool fits = count <= list->NumberOfEntries;
     list->NumberOfEntries = count;
     if (!fits)
         return RM_STATUS_ERROR_MORE_DATA;
-    const auto needsName = [](const KdlBinding& binding) { return isListed(binding) && !isNumbered(binding); };
-    if (local.host >= 0)
-        local.targets = readSysfsTargets(local.host, std::any_of(bindings.begin(), bindings.end(), needsName));
+    const auto isFoundByName = [](const KdlBinding& binding) {
+        return isListed(binding) && !hasScsiTargetNumber(binding);
+    };
+    if (local.scsiHost >= 0)
+        local.hostTargets =
+            readSysfsTargets(local.scsiHost, std::any_of(bindings.begin(), bindings.end(), isFoundByName));
     RM_NodeInfoEntry* entry = list->entries;
     for (const KdlBinding& binding : bindings)
         if (isListed(binding))
-            describeNode(local, binding, *entry++);
+            fillNodeEntry(local, binding, *entry++);
     return RM_STATUS_OK;
 }

@@ -1,4 +1,4 @@
-// The targets that a port sees.
+// Lists the targets of a local port.
 #include "common/Log.h"
 #include "rmapi/adapters/boards/BoardMap.h"
 #include "rmapi/adapters/boards/EntryList.h"
@@ -27,7 +27,7 @@ RM_STATUS GetAllNodeInfo(HBA_NAME port, HBA_HANDLE handle, RM_NodeInfo* list)
 
 RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
-    constexpr uint32_t USUAL_COUNT = 8;
+    constexpr uint32_t EXPECTED_COUNT = 8;
     if (!list)
         return RM_STATUS_ERROR_NULL_BUFFER;
     trace(TRACE_DETAIL, "\nGetAllTgtNodes: Entered NumEntries=%08x", list->NumberOfEntries);
@@ -36,8 +36,8 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
 
     RM_STATUS status = RM_STATUS_OK;
     const EntryList<RM_NodeInfo> nodes =
-        readEntryList(&RM_NodeInfo::NumberOfEntries, USUAL_COUNT, status,
-                      [&](RM_NodeInfo* room) { return GetAllNodeInfo(port, handle, room); });
+        readEntryList(&RM_NodeInfo::NumberOfEntries, EXPECTED_COUNT, status,
+                      [&](RM_NodeInfo* buffer) { return GetAllNodeInfo(port, handle, buffer); });
     if (!nodes)
         return RM_STATUS_ERROR_MEMORY;
     if (status != RM_STATUS_OK) {
@@ -45,29 +45,29 @@ RM_STATUS GetAllTgtNodes(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo
         return status;
     }
 
-    const uint32_t wanted = (kind & NODES_FCP ? NODE_STATE_FCP : 0) | (kind & NODES_NVME ? NODE_STATE_NVME : 0);
-    uint32_t selected = 0;
+    const uint32_t wantedStates = (kind & NODES_FCP ? NODE_STATE_FCP : 0) | (kind & NODES_NVME ? NODE_STATE_NVME : 0);
+    uint32_t selectedCount = 0;
     for (uint32_t i = 0; i < nodes->NumberOfEntries; ++i) {
         RM_NodeInfoEntry& node = nodes->entries[i];
         node.isNvme = (node.nodeState & NODE_STATE_NVME) != 0;
-        if ((node.nodeState & wanted) && selected++ < list->NumberOfEntries)
-            list->entries[selected - 1] = node;
+        if ((node.nodeState & wantedStates) && selectedCount++ < list->NumberOfEntries)
+            list->entries[selectedCount - 1] = node;
     }
-    const bool fits = selected <= list->NumberOfEntries;
-    list->NumberOfEntries = selected;
+    const bool fits = selectedCount <= list->NumberOfEntries;
+    list->NumberOfEntries = selectedCount;
     return fits ? RM_STATUS_OK : RM_STATUS_ERROR_MORE_DATA;
 }
 
 RM_STATUS GetAllNodeInfoV2(HBA_NAME port, HBA_HANDLE handle, int kind, RM_NodeInfo* list)
 {
-    const int wanted = kind & 0xFF;
-    uint32_t nvme = 0;
-    const bool known = _IntGetHBAFeature(port, FEATURE_NVME_SUPPORTED, &nvme) == RM_STATUS_OK;
-    if (known && nvme == 1) {
-        const bool isKind = wanted == NODES_FCP || wanted == NODES_NVME || wanted == NODES_ALL;
-        return isKind ? GetAllTgtNodes(port, handle, wanted, list) : RM_STATUS_ERROR_INVALID_ARG;
+    const int nodeKind = kind & 0xFF;
+    uint32_t nvmeSupport = 0;
+    const bool isNvmeKnown = _IntGetHBAFeature(port, FEATURE_NVME_SUPPORTED, &nvmeSupport) == RM_STATUS_OK;
+    if (isNvmeKnown && nvmeSupport == 1) {
+        const bool isNodeKind = nodeKind == NODES_FCP || nodeKind == NODES_NVME || nodeKind == NODES_ALL;
+        return isNodeKind ? GetAllTgtNodes(port, handle, nodeKind, list) : RM_STATUS_ERROR_INVALID_ARG;
     }
-    if (known && nvme == 0 && wanted == NODES_NVME)
+    if (isNvmeKnown && nvmeSupport == 0 && nodeKind == NODES_NVME)
         return RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED;
     return GetAllNodeInfo(port, handle, list);
 }

@@ -1,7 +1,7 @@
-// DH-CHAP: how a port and its fabric prove to each other who they are.
+// DH-CHAP, the protocol by which a port and its fabric authenticate each other.
 #pragma once
 
 #include "RmTypes.h"
 
-// Turns a status of the driver's authentication into one of ours, in place.
+// Replaces a DH-CHAP status of the driver by the corresponding RM_STATUS. An unknown status becomes RM_STATUS_ERROR.
 void mapDhchapStatus(uint32_t* status);

@@ -4,7 +4,7 @@
 #include <iterator>
 
 static constexpr DriverTraits DRIVERS[] = {
-    // type, bindings, names of targets, last target, many buses, maps LUNs
+    // type, bindings, targetNames, maxTarget, hasSeveralBuses, reportsLunNames
     {0, Bindings::None, TargetNames::None, 127, false, false},
     {1, Bindings::None, TargetNames::None, 127, true, true},
     {2, Bindings::None, TargetNames::None, 127, true, true},
@@ -21,7 +21,7 @@ static constexpr DriverTraits DRIVERS[] = {
     {14, Bindings::None, TargetNames::None, 127, true, true},
 };
 
-const DriverTraits* driverTraits(uint32_t type)
+const DriverTraits* findDriverTraits(uint32_t type)
 {
     const auto* row = std::find_if(std::begin(DRIVERS), std::end(DRIVERS),
                                    [=](const DriverTraits& candidate) { return candidate.type == type; });

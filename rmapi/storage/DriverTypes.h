@@ -1,35 +1,36 @@
-// What bindings and device names are like with a type of driver (GetDriverType). On Linux there are the types 4 and 5.
+// Differences between the types of driver in bindings and device names. GetDriverType returns the type of a port's
+// driver. On Linux, this is LINUX_UP_TO_7 or LINUX_FROM_8.
 #pragma once
 
 #include <cstdint>
 
 enum class Bindings {
     None,
-    InDriver,  // the driver library lists and adds them
+    InDriver,  // the driver library lists and adds bindings
     TargetMode,
 };
 
-// How the operating system names a target, after the name of the port.
+// How the operating system builds a target's device name from the name of the local port.
 enum class TargetNames {
     None,
     Appended,    // "PORT0,3"
     DiskNode,    // "PORT/sd@0,3"
-    DeviceTree,  // below the port's SCSI host in sysfs
+    DeviceTree,  // a path in sysfs, below the port's SCSI host
 };
 
 struct DriverTraits {
     uint32_t type;
     Bindings bindings;
     TargetNames targetNames;
-    uint32_t lastTarget;  // SCSI target number
-    bool manyBuses;
-    bool mapsLuns;  // the HBA API tells the LUNs' device names
+    uint32_t maxTarget;  // highest SCSI target number
+    bool hasSeveralBuses;
+    bool reportsLunNames;  // the HBA API reports the device names of LUNs
 };
 
-// Null for a type without any of it.
-const DriverTraits* driverTraits(uint32_t type);
+// Returns null for an unknown type.
+const DriverTraits* findDriverTraits(uint32_t type);
 inline Bindings bindingsOf(uint32_t type)
 {
-    const DriverTraits* traits = driverTraits(type);
+    const DriverTraits* traits = findDriverTraits(type);
     return traits ? traits->bindings : Bindings::None;
 }

@@ -15,48 +15,50 @@
 
 namespace {
 
-constexpr uint8_t DEVICE_TYPE = 0x1F;  // in the first byte of the INQUIRY data
-constexpr uint8_t DISK = 0;
+// The first byte of the INQUIRY data contains the type of the device in these bits.
+constexpr uint8_t DEVICE_TYPE_MASK = 0x1F;
+constexpr uint8_t DEVICE_TYPE_DISK = 0;
 
-// Padded with zeros to the size of its attribute.
+// The INQUIRY data, padded with zeros to the size of the attribute LunInquiryData.
 struct InquiryData {
     uint8_t bytes[255];
 };
 
-// The operating system looks for LUNs that it does not know yet.
+// Makes the operating system search for new LUNs.
 void rescanLuns()
 {
     runTrustedScript({std::string(FRFC_SCRIPTS_DIR) + "/lun_scan", "all"});
 }
 
-bool inquire(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, InquiryData& data)
+// If the first INQUIRY fails, rescans the LUNs and sends a second one.
+bool readInquiryData(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, InquiryData& data)
 {
-    const auto ask = [&] {
-        uint8_t sense[LARGEST_SENSE] = {};
+    const auto sendInquiry = [&] {
+        uint8_t sense[MAX_SENSE_SIZE] = {};
         data = {};
         return GetScsiInquiry(port, target, fcpLun, data.bytes, sizeof data, sense, sizeof sense) == RM_STATUS_OK;
     };
-    if (ask())
+    if (sendInquiry())
         return true;
     rescanLuns();
-    return ask();
+    return sendInquiry();
 }
 
 bool readCapacity(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, LunCapacity& capacity)
 {
-    const auto ask = [&] {
-        uint8_t sense[LARGEST_SENSE] = {};
+    const auto sendCommand = [&] {
+        uint8_t sense[MAX_SENSE_SIZE] = {};
         capacity = {};
         return GetScsiReadCapacity(port, target, fcpLun, &capacity, sizeof capacity, sense, sizeof sense) ==
                RM_STATUS_OK;
     };
-    return ask() || ask();  // a target that was reset refuses the first command
+    return sendCommand() || sendCommand();  // after a reset, a target refuses the first command
 }
 
 // Returns nothing if the last block does not fit into 32 bits and the command for 64 bits has failed.
 std::optional<uint64_t> lastBlockOf(const LunCapacity& capacity)
 {
-    if (capacity.lastBlock != IN_64_BITS)
+    if (capacity.lastBlock != LAST_BLOCK_NEEDS_64_BITS)
         return loadBe<uint32_t>(&capacity.lastBlock);
     if (capacity.lastBlock64 == 0)
         return std::nullopt;
@@ -73,64 +75,64 @@ RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, vo
         return RM_STATUS_ERROR_TARGET_MODE;
 
     InquiryData inquiry;
-    const bool answers = inquire(port, target, fcpLun, inquiry);
-    if (answers)
+    const bool hasInquiryData = readInquiryData(port, target, fcpLun, inquiry);
+    if (hasInquiryData)
         block.binary(LunInquiryData, &inquiry, sizeof inquiry);
     char name[256];
     if (getOSDeviceName(port, target, fcpLun, name) == RM_STATUS_OK && name[0])
         block.text(LunOSDeviceName, name);
 
     LunCapacity capacity;
-    const bool isDisk = answers && (inquiry.bytes[0] & DEVICE_TYPE) == DISK;
+    const bool isDisk = hasInquiryData && (inquiry.bytes[0] & DEVICE_TYPE_MASK) == DEVICE_TYPE_DISK;
     if (!isDisk || !block.ok() || !readCapacity(port, target, fcpLun, capacity))
         return block.end();
     block.binary(LunCapacityData, &capacity, sizeof capacity);
     const RM_STATUS status = block.end();
-    // These only repeat it, so nothing is missing without them.
+    // The next two attributes only repeat values of LunCapacityData. So it is no error if they do not fit.
     block.number32(LunBlockLength, loadBe<uint32_t>(&capacity.blockLength));
     if (const std::optional<uint64_t> lastBlock = lastBlockOf(capacity))
         block.number64(LunLastBlock, *lastBlock);
     return status;
 }
 
-// ---- Lists and masks of LUNs: not offered on this platform
+// ---- LUN masking, which is not supported on this platform
 
-static RM_STATUS notSupported(const HBA_NAME& port)
+static RM_STATUS refuseMasking(const HBA_NAME& port)
 {
     return IsTargetModeUsingWWN(&port) ? RM_STATUS_ERROR_TARGET_MODE : RM_STATUS_ERROR_NOT_SUPPORTED;
 }
 
 RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME, int, RM_LUN_LIST*)
 {
-    return notSupported(port);
+    return refuseMasking(port);
 }
 
 RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME, uint32_t, uint32_t, uint32_t, uint32_t)
 {
-    return notSupported(port);
+    return refuseMasking(port);
 }
 
 RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int, uint32_t*)
 {
-    return notSupported(port);
+    return refuseMasking(port);
 }
 
 RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME, int, uint32_t*)
 {
-    return notSupported(port);
+    return refuseMasking(port);
 }
 
 RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME)
 {
-    return notSupported(port);
+    return refuseMasking(port);
 }
 
-void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entries)
+void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount)
 {
     if (gHostEndian == 1)
         return;
     list->count = byteSwap(list->count);
     list->reserved = byteSwap(list->reserved);
-    for (int i = 0; i < entries; ++i)
+    for (int i = 0; i < entryCount; ++i)
         list->entries[i].maskState = byteSwap(list->entries[i].maskState);
 }

@@ -1,7 +1,8 @@
-// LUNs behind a local port: priority (OAS), SCSI commands, attributes and the operating system's names.
+// Functions for the LUNs behind a local port: priority (OAS), attributes, device names and SCSI commands.
 //
-// "port" is the adapter's port; the initiator is the port itself or one of its virtual ports. A LUN travels as the 8
-// bytes that REPORT LUNS returns (fcpLun), in the order in which they came. A port in target mode gives 9.
+// "port" is a port of the adapter. "initiator" is the same port or one of its virtual ports. "fcpLun" contains the 8
+// bytes that REPORT LUNS returns for a LUN, in the order in which the target sent them. RM_STATUS_ERROR_TARGET_MODE is
+// for a port in target mode, which this platform does not have.
 #pragma once
 
 #include <map>
@@ -10,89 +11,118 @@
 #include "RmLuns.h"
 #include "RmScsi.h"
 
-// ---- Optimised access storage: the LUNs that the driver serves first
+// ---- Optimised access storage (OAS): LUNs that the driver serves before all others
+//
+// The functions of this section return:
+// - RM_STATUS_ERROR_WWN_FORMAT if the port is not local
+// - RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED if the port's driver does not support OAS
+// - RM_STATUS_ERROR_FEATURE_DISABLED if OAS is disabled
+// - RM_STATUS_ERROR_INITIATOR_NOT_FOUND or RM_STATUS_ERROR_TARGET_NOT_FOUND for an unknown initiator or target
 
-// All of them: 5 for a port that is not local, 251 when its driver does not offer it, 23 when it is switched off, 22
-// and 27 for an unknown initiator and target.
-
-// Fill the list; 7 when it is too short: its count then tells how many there are.
-RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST* luns);
-RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST_V2* luns);
-// Change the state of a LUN, the second its priority too, in the running driver, in its configuration or in both. When
-// the second of two changes fails, the first is taken back. All LUNs together (OAS_ALL_LUNS) can only be switched off;
-// one that fails does not keep the others on. 4 for anything else.
+// Read the list that the selector (OasList) names. If the caller's list is too small, they return
+// RM_STATUS_ERROR_MORE_DATA, and its count is the number of entries needed.
+RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns);
+RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
+                              RM_OAS_LUN_LIST_V2* luns);
+// Changes the state of a LUN in the running driver, in the driver's configuration, or in both (OasOption). With
+// OAS_BOTH, if the second change fails, the first one is rolled back.
+//
+// OAS_ALL_LUNS can only be switched off. If this fails for one LUN, the others are still switched off. Returns
+// RM_STATUS_ERROR_INVALID_ARG for an attempt to switch all LUNs on, and for an unknown option.
 RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option);
+// Like RIZ_SetOASLunState, but also changes the priority of the LUN.
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option,
                             const RM_OAS_LUN_INFO* info);
 
-// ---- Masking, which is not offered on this platform: 2
+// ---- LUN masking. Not supported on this platform: these functions always return RM_STATUS_ERROR_NOT_SUPPORTED.
 
-RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME target, int list, RM_LUN_LIST* luns);
+RM_STATUS RIZ_GetLunList(HBA_NAME port, HBA_NAME target, int selector, RM_LUN_LIST* luns);
 RM_STATUS RIZ_SetLunMask(HBA_NAME port, HBA_NAME target, uint32_t scope, uint32_t firstLun, uint32_t count,
                          uint32_t operation);
-RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int list, uint32_t* result);
-RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, int list, uint32_t* result);
+RM_STATUS RIZ_GetLunUnMaskByHba(HBA_NAME port, int selector, uint32_t* unmasked);
+RM_STATUS RIZ_GetLunUnMaskByTarget(HBA_NAME port, HBA_NAME target, int selector, uint32_t* unmasked);
 RM_STATUS RIZ_RescanLuns(HBA_NAME port, HBA_NAME target);
 
-// The list of another host, which came as big-endian numbers, becomes one of this host.
-void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entries);
+// Converts a list that a remote host sent, with this number of entries, from big-endian to host byte order.
+void Swap_GLL_RM_LunList(RM_LUN_LIST* list, int entryCount);
 
-// ---- Attributes and names
+// ---- Attributes and device names
 
-// What a LUN tells of itself, as an attribute list (common/AttributeList.h) whose entries and count lie apart. What it
-// does not tell is left out. 191 when the list is full.
+// Builds an attribute list (see common/AttributeList.h) with the LUN's INQUIRY data, device name and capacity. Omits
+// attributes that cannot be read. The caller passes the list's count separately from its entries. "size" is the
+// capacity of the whole list in bytes, including 4 bytes for the count, and "used" receives its final size.
+//
+// Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if an attribute does not fit. LunBlockLength and LunLastBlock are omitted
+// without an error, because they only repeat values of LunCapacityData.
 RM_STATUS buildLunAttributes(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* entries, uint32_t* count,
                              uint16_t* used, uint16_t size);
 
-// The LUN's device, such as "/dev/sdc"; 72 when it has none. The names of one port are kept for five minutes. The first
-// reads them anew for a LUN that it does not find among them, the second only when it is forced to.
+// Finds the device name of a LUN, such as "/dev/sdc". Returns RM_STATUS_ERROR_NOT_FOUND if the LUN has none.
+//
+// The device names of one port are cached for five minutes. They are read again earlier if the LUN is not among them.
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256]);
-RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force);
-// The remote ports that a SCSI host sees, such as "rport-2:0-3". Read once for all targets of the host, since it takes
-// a look at each of them, and a second one for their names.
+// Like getOSDeviceName, but a LUN that is missing in the cache does not cause the names to be read again. If
+// forceRefresh is not 0, they are always read again.
+RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int forceRefresh);
+
+// The remote ports that a SCSI host is connected to. Both maps lead to the name of a remote port in sysfs, such as
+// "rport-2:0-3".
 struct SysfsTargets {
-    std::map<std::string, std::string> byNumber;  // of the SCSI target behind the port: "target2:0:1"
-    std::multimap<HBA_NAME, std::string> byName;  // empty unless they were asked for
+    std::map<std::string, std::string> byScsiTarget;  // the key is the sysfs name of a SCSI target, "target2:0:1"
+    std::multimap<HBA_NAME, std::string> byPortName;  // empty if readSysfsTargets was called without withPortNames
 };
-SysfsTargets readSysfsTargets(int host, bool withNames);
-// 0 with the remote port of a target (room for 256 characters), or 1. Who asks for many hands in those of the host.
-int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* known = nullptr);
+// Reads the remote ports of a SCSI host. This takes one directory listing for each remote port, and one more file for
+// its port name.
+SysfsTargets readSysfsTargets(int host, bool withPortNames);
+// Find the remote port of a target, such as "rport-2:0-3". They return 0, or 1 if there is none. The buffer for the
+// name needs 256 bytes. A caller with many targets of one host should call readSysfsTargets once and pass the result,
+// because otherwise each call reads all remote ports of the host.
+int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets = nullptr);
 int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name,
-                                   const SysfsTargets* known = nullptr);
+                                   const SysfsTargets* hostTargets = nullptr);
 
 // ---- SCSI commands
 
-constexpr uint32_t LARGEST_SENSE = 255;
-constexpr uint32_t IN_64_BITS = 0xFFFFFFFF;  // the last block, when 32 bits cannot tell it
+constexpr uint32_t MAX_SENSE_SIZE = 255;
+constexpr uint32_t LAST_BLOCK_NEEDS_64_BITS = 0xFFFFFFFF;  // LunCapacity::lastBlock if the number is in lastBlock64
 
-// Each needs room for the answer (INQUIRY 252 bytes, capacity 16, REPORT LUNS 4) and for 18 bytes of sense data: 186
-// and 191. 187 when the target refused the command and said why in the sense data. Those with "Vp" go through a virtual
-// port and give 3 for a port that is not local, the others 5.
+// The functions below send a SCSI command and return:
+// - RM_STATUS_ERROR_NULL_BUFFER if there is no buffer for the response or for the sense data
+// - RM_STATUS_ERROR_BUFFER_TOO_SMALL if one of the buffers is too small. The response to INQUIRY needs
+//   SCSI_INQUIRY_SIZE bytes, a capacity sizeof(LunCapacity), a list of LUNs at least SCSI_LUN_LIST_LENGTH_SIZE. The
+//   sense data need SCSI_SENSE_SIZE bytes.
+// - RM_STATUS_ERROR_CHECK_CONDITION if the target refused the command. The sense data contain the reason.
+// - RM_STATUS_ERROR_BAD_DATA if the response did not arrive, or only a part of it
+// - RM_STATUS_ERROR_WWN_FORMAT if the port is not local. The functions with "Vp" in their name, which send the command
+//   through a virtual port, return RM_STATUS_ERROR_INVALID_HANDLE instead.
 RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* response, uint32_t length, void* sense,
                          uint32_t senseLength);
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
                            uint32_t length, void* sense, uint32_t senseLength);
 RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity, uint32_t length,
                               void* sense, uint32_t senseLength);
-// Always in 64 bits.
+// Like GetScsiReadCapacity, but always returns the last block in lastBlock64.
 RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, LunCapacity* capacity,
                                  uint32_t length, void* sense, uint32_t senseLength);
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
                                 LunCapacity* capacity, uint32_t length, void* sense, uint32_t senseLength);
-// Of a list that does not fit, the first gives only the length word, with 0; it gives 1 for more than 2047 LUNs.
+// If the list does not fit, writes only its length word and returns RM_STATUS_OK. Returns RM_STATUS_ERROR if the target
+// has more than 2047 LUNs.
 RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
                             uint32_t senseLength);
+// Returns RM_STATUS_ERROR_BUFFER_TOO_SMALL if the list does not fit.
 RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, void* response, uint32_t length,
                               void* sense, uint32_t senseLength);
 
-// ---- What these and the commands that another host sends have in common
+// ---- Buffers of SCSI commands, for local and remote ports
 
-// The check of both buffers.
-RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize);
+// Returns RM_STATUS_ERROR_NULL_BUFFER if one of the buffers is missing, and RM_STATUS_ERROR_BUFFER_TOO_SMALL if the
+// data buffer has fewer than minSize bytes or the sense buffer fewer than SCSI_SENSE_SIZE.
+RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t minSize, const void* sense, uint32_t senseSize);
 
 enum class ScsiData { Sense, Inquiry, Capacity, LunList };
 
-// An answer as far as it arrived; its length is that of all that was sent.
+// The data that a target returned. If their end was lost on the way, "arrived" is less than "length".
 struct ScsiAnswer {
     const void* bytes;
     size_t arrived;
@@ -103,13 +133,16 @@ struct ScsiBuffer {
     uint32_t size;
 };
 
-// Hands an answer to the caller, and gives whole, or cut when the buffer took only its beginning. Behind all but a list
-// the rest of the buffer is zeros. 188 for an empty answer, and for a list or a capacity in part, which leave the
-// buffer as it is.
-RM_STATUS deliver(ScsiData what, const ScsiAnswer& answer, const ScsiBuffer& to, RM_STATUS whole = RM_STATUS_OK,
-                  RM_STATUS cut = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+// Copies an answer to the caller's buffer, and fills the rest of the buffer with zeros unless the answer is a list of
+// LUNs. Returns:
+// - fullStatus if the buffer is large enough for the answer
+// - truncatedStatus if the buffer is too small and contains only the beginning of the answer
+// - RM_STATUS_ERROR_BAD_DATA if the answer is empty, or lacks a part that the buffer has space for. The buffer then
+//   stays unchanged.
+RM_STATUS deliver(ScsiData kind, const ScsiAnswer& answer, const ScsiBuffer& buffer,
+                  RM_STATUS fullStatus = RM_STATUS_OK, RM_STATUS truncatedStatus = RM_STATUS_ERROR_BUFFER_TOO_SMALL);
 
-// The public calls for lists of LUNs take a size with a sign.
+// Converts the buffer size of a public function, which is signed, to an unsigned size. A negative size becomes 0.
 inline uint32_t roomOf(int32_t size)
 {
     return size < 0 ? 0 : uint32_t(size);

@@ -1,4 +1,4 @@
-// The operating system's names of LUNs and targets.
+// Finds the device names that the operating system gave to LUNs and targets.
 #include <algorithm>
 #include <chrono>
 #include <cstring>
@@ -20,7 +20,7 @@
 
 namespace {
 
-using Clock = std::chrono::steady_clock;  // the wall clock can be set back
+using Clock = std::chrono::steady_clock;  // unlike the system clock, it is never set back
 
 constexpr size_t NAME_SIZE = 256;
 
@@ -30,10 +30,11 @@ struct CachedName {
     char name[NAME_SIZE];
 };
 
-// The names of one port's LUNs: whoever asks for one usually goes on to ask for the others.
+// Caches the device names of one port's LUNs. All names are read together, because callers usually need the names of
+// all LUNs, one after the other.
 class CachedNames {
 public:
-    RM_STATUS find(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, bool force, char* name);
+    RM_STATUS find(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, bool forceRefresh, char* name);
 
 private:
     bool isFresh(const HBA_NAME& port) const
@@ -51,7 +52,7 @@ private:
 
 RM_STATUS CachedNames::refresh(const HBA_NAME& port)
 {
-    constexpr uint32_t USUAL_COUNT = 32;
+    constexpr uint32_t EXPECTED_COUNT = 32;
     m_names.clear();
     const LocalAdapter adapter(port);
     if (!adapter)
@@ -59,13 +60,13 @@ RM_STATUS CachedNames::refresh(const HBA_NAME& port)
     uint32_t type = 0;
     if (const RM_STATUS failed = GetDriverType(port, adapter.handle(), &type))
         return failed;
-    const DriverTraits* driver = driverTraits(type);
-    if (!driver || !driver->mapsLuns)
+    const DriverTraits* driver = findDriverTraits(type);
+    if (!driver || !driver->reportsLunNames)
         return RM_STATUS_OK;
 
     HBA_STATUS status = HBA_STATUS_OK;
     const auto mapping =
-        readEntryList(&HBA_FCPTARGETMAPPING::NumberOfEntries, USUAL_COUNT, status,
+        readEntryList(&HBA_FCPTARGETMAPPING::NumberOfEntries, EXPECTED_COUNT, status,
                       [&](HBA_FCPTARGETMAPPING* list) { return HBA_GetFcpTargetMapping(adapter.handle(), list); });
     if (!mapping)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -85,10 +86,11 @@ RM_STATUS CachedNames::refresh(const HBA_NAME& port)
     return RM_STATUS_OK;
 }
 
-RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, bool force, char* name)
+RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64_t fcpLun, bool forceRefresh,
+                            char* name)
 {
     std::lock_guard lock(m_mutex);
-    if (force || !isFresh(port))
+    if (forceRefresh || !isFresh(port))
         if (const RM_STATUS failed = refresh(port))
             return failed;
     const auto found = std::find_if(m_names.begin(), m_names.end(), [&](const CachedName& cached) {
@@ -102,13 +104,14 @@ RM_STATUS CachedNames::find(const HBA_NAME& port, const HBA_NAME& target, uint64
 
 }  // namespace
 
-// Its lock is held while an adapter is read, so no fork waits for it.
-static ProcessWide<CachedNames, InChild::BeginsAnew> gNames;
+// A thread can hold the lock of CachedNames for a long time, while it reads an adapter. So fork() does not wait for
+// this lock. Instead, a forked child begins with an empty cache and a new lock.
+static ProcessWide<CachedNames, InChild::BeginsAnew> gCachedNames;
 
-RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int force)
+RM_STATUS getCachedOsDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256], int forceRefresh)
 {
     name[0] = '\0';
-    return gNames.get().find(port, target, fcpLun, force, name);
+    return gCachedNames.get().find(port, target, fcpLun, forceRefresh, name);
 }
 
 RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char name[256])
@@ -117,45 +120,46 @@ RM_STATUS getOSDeviceName(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, char 
     return status == RM_STATUS_ERROR_NOT_FOUND ? getCachedOsDeviceName(port, target, fcpLun, name, 1) : status;
 }
 
-SysfsTargets readSysfsTargets(int host, bool withNames)
+SysfsTargets readSysfsTargets(int host, bool withPortNames)
 {
     SysfsTargets targets;
-    const std::string device = "/sys/class/fc_host/host" + std::to_string(host) + "/device";
-    for (const std::string& port : directoryEntries(device.c_str())) {
-        if (!port.starts_with("rport-"))
+    const std::string hostDirectory = "/sys/class/fc_host/host" + std::to_string(host) + "/device";
+    for (const std::string& remotePort : directoryEntries(hostDirectory.c_str())) {
+        if (!remotePort.starts_with("rport-"))
             continue;
-        const std::string remotePort = "/sys/class/fc_remote_ports/" + port;
-        for (const std::string& entry : directoryEntries((remotePort + "/device").c_str()))
-            if (entry.starts_with("target"))
-                targets.byNumber.emplace(entry, port);
-        char text[24];
-        HBA_NAME name;
-        if (withNames && readSysfsNode((remotePort + "/port_name").c_str(), text, sizeof text) == 0 &&
-            strWwn2HbaName(&name, text) == 0)
-            targets.byName.emplace(name, port);
+        const std::string remotePortDirectory = "/sys/class/fc_remote_ports/" + remotePort;
+        for (const std::string& deviceEntry : directoryEntries((remotePortDirectory + "/device").c_str()))
+            if (deviceEntry.starts_with("target"))
+                targets.byScsiTarget.emplace(deviceEntry, remotePort);
+        char portNameText[24];
+        HBA_NAME portName;
+        if (withPortNames &&
+            readSysfsNode((remotePortDirectory + "/port_name").c_str(), portNameText, sizeof portNameText) == 0 &&
+            strWwn2HbaName(&portName, portNameText) == 0)
+            targets.byPortName.emplace(portName, remotePort);
     }
     return targets;
 }
 
-int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* known)
+int getSysfsTargetOSDeviceName(int host, int bus, int target, char* name, const SysfsTargets* hostTargets)
 {
-    const SysfsTargets read = known ? SysfsTargets() : readSysfsTargets(host, false);
-    const SysfsTargets& targets = known ? *known : read;
-    const std::string number = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
-    const auto found = targets.byNumber.find("target" + number);
-    if (found == targets.byNumber.end())
+    const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, false);
+    const SysfsTargets& targets = hostTargets ? *hostTargets : ownTargets;
+    const std::string address = std::to_string(host) + ':' + std::to_string(bus) + ':' + std::to_string(target);
+    const auto found = targets.byScsiTarget.find("target" + address);
+    if (found == targets.byScsiTarget.end())
         return 1;
     strcpy(name, found->second.c_str());
     return 0;
 }
 
-int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name, const SysfsTargets* known)
+int getSysfsNvmeTargetOSDeviceName(int host, int channel, HBA_NAME target, char* name, const SysfsTargets* hostTargets)
 {
-    const SysfsTargets read = known ? SysfsTargets() : readSysfsTargets(host, true);
-    const SysfsTargets& targets = known ? *known : read;
-    const std::string beginning = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';
-    const auto [first, end] = targets.byName.equal_range(target);
-    const auto found = std::find_if(first, end, [&](const auto& port) { return port.second.starts_with(beginning); });
+    const SysfsTargets ownTargets = hostTargets ? SysfsTargets() : readSysfsTargets(host, true);
+    const SysfsTargets& targets = hostTargets ? *hostTargets : ownTargets;
+    const std::string prefix = "rport-" + std::to_string(host) + ':' + std::to_string(channel) + '-';
+    const auto [first, end] = targets.byPortName.equal_range(target);
+    const auto found = std::find_if(first, end, [&](const auto& port) { return port.second.starts_with(prefix); });
     if (found == end)
         return 1;
     strcpy(name, found->second.c_str());

@@ -1,5 +1,5 @@
-// Optimised access storage (OAS): the LUNs that the driver serves first. It has a list of them that is in force and a
-// configured one, with which it starts the next time.
+// Optimised access storage (OAS): LUNs that the driver serves before all others. The driver has two lists of them: the
+// current list, and the configured list, which it uses after its next start.
 #include <algorithm>
 #include <cstring>
 
@@ -11,7 +11,7 @@
 
 namespace {
 
-// A target as an initiator port of this host sees it.
+// The connection between an initiator port of this host and a target.
 struct Path {
     int board;
     HBA_NAME initiator;
@@ -23,7 +23,8 @@ struct Setting {
     uint8_t priority;
 };
 
-RM_STATUS findDriver(const HBA_NAME& port, int& board)
+// Finds the board number of a port, and checks that the port's driver supports OAS.
+RM_STATUS findOasBoard(const HBA_NAME& port, int& board)
 {
     board = RizGetBoardNumber(&port);
     if (board < 0)
@@ -36,12 +37,12 @@ RM_STATUS findDriver(const HBA_NAME& port, int& board)
 
 // ---- Reading
 
-int askDriver(const Path& path, int which, OASDriverList* list)
+int readDriverList(const Path& path, int selector, OASDriverList* list)
 {
-    return KDL_GetOASLunList(path.board, &path.initiator, &path.target, static_cast<uint32_t>(which), list);
+    return KDL_GetOASLunList(path.board, &path.initiator, &path.target, static_cast<uint32_t>(selector), list);
 }
 
-RM_STATUS readStatus(int result)
+RM_STATUS convertReadResult(int result)
 {
     switch (result) {
         case KDL_OK:
@@ -60,12 +61,12 @@ RM_STATUS readStatus(int result)
     }
 }
 
-RM_STATUS readWholeList(const Path& path, int which, EntryList<OASDriverList>& list)
+RM_STATUS readWholeList(const Path& path, int selector, EntryList<OASDriverList>& list)
 {
     int result = KDL_OK;
     list = readEntryList(&OASDriverList::count, 1, result,
-                         [&](OASDriverList* room) { return askDriver(path, which, room); });
-    return list ? readStatus(result) : RM_STATUS_ERROR_MEMORY;
+                         [&](OASDriverList* buffer) { return readDriverList(path, selector, buffer); });
+    return list ? convertReadResult(result) : RM_STATUS_ERROR_MEMORY;
 }
 
 template <typename Entry>
@@ -79,17 +80,18 @@ void copyEntry(Entry& to, const OASDriverEntry& from)
         to.priority = from.priority;
 }
 
-// Both versions of the caller's list.
+// Implements RIZ_GetOASLunList and RIZ_GetOASLunListV2, whose lists have different types.
 template <typename List>
-RM_STATUS readForCaller(const HBA_NAME& port, const HBA_NAME& initiator, const HBA_NAME& target, int which, List* luns)
+RM_STATUS fillCallersList(const HBA_NAME& port, const HBA_NAME& initiator, const HBA_NAME& target, int selector,
+                          List* luns)
 {
     Path path{0, initiator, target};
-    if (const RM_STATUS failed = findDriver(port, path.board))
+    if (const RM_STATUS failed = findOasBoard(port, path.board))
         return failed;
     const EntryList<OASDriverList> list = makeEntryList(&OASDriverList::count, luns->count);
     if (!list)
         return RM_STATUS_ERROR_MEMORY;
-    const int result = askDriver(path, which, list.get());
+    const int result = readDriverList(path, selector, list.get());
     if (result == KDL_MORE_DATA)
         luns->count = list->count;
     if (result == KDL_OK) {
@@ -97,49 +99,49 @@ RM_STATUS readForCaller(const HBA_NAME& port, const HBA_NAME& initiator, const H
         for (uint32_t i = 0; i < luns->count; ++i)
             copyEntry(luns->entries[i], list->entries[i]);
     }
-    return readStatus(result);
+    return convertReadResult(result);
 }
 
 // ---- Changing
 
-// The driver has two calls for it; the older one knows no priority.
+// One of the two functions of the driver library that change a LUN. The older one does not support priorities.
 struct Writer {
-    const char* name;
-    int (*write)(const Path& path, int which, uint64_t lun, Setting setting);
-    RM_STATUS (*status)(int result);
+    const char* traceName;
+    int (*write)(const Path& path, int selector, uint64_t lun, Setting setting);
+    RM_STATUS (*convertResult)(int result);
 };
 
-RM_STATUS writeStatus(int result)
+RM_STATUS convertWriteResult(int result)
 {
-    const RM_STATUS status = readStatus(result);
+    const RM_STATUS status = convertReadResult(result);
     return status == RM_STATUS_ERROR_MORE_DATA ? RM_STATUS_ERROR : status;
 }
 
 constexpr Writer STATE_WRITER = {
     "RIZ_SetOASLunState: KDL_SetOASLun",
-    [](const Path& path, int which, uint64_t lun, Setting setting) {
-        return KDL_SetOASLun(path.board, &path.initiator, &path.target, lun, static_cast<uint32_t>(which),
+    [](const Path& path, int selector, uint64_t lun, Setting setting) {
+        return KDL_SetOASLun(path.board, &path.initiator, &path.target, lun, static_cast<uint32_t>(selector),
                              setting.state);
     },
-    writeStatus,
+    convertWriteResult,
 };
 
 constexpr Writer INFO_WRITER = {
     "RIZ_SetOASLunInfo: KDL_SetOASLunV2",
-    [](const Path& path, int which, uint64_t lun, Setting setting) {
+    [](const Path& path, int selector, uint64_t lun, Setting setting) {
         const OASSetRecord record{
             .version = 1, .state = setting.state, .priority = setting.priority, .reserved = {}, .lun = lun};
-        return KDL_SetOASLunV2(path.board, &path.initiator, &path.target, static_cast<uint32_t>(which), &record);
+        return KDL_SetOASLunV2(path.board, &path.initiator, &path.target, static_cast<uint32_t>(selector), &record);
     },
     [](int result) {
         if (result == KDL_OAS_INITIATOR_LOST)
             return RM_STATUS_ERROR_INITIATOR_NOT_FOUND;
-        return result == KDL_OAS_TARGET_LOST ? RM_STATUS_ERROR_TARGET_NOT_FOUND : writeStatus(result);
+        return result == KDL_OAS_TARGET_LOST ? RM_STATUS_ERROR_TARGET_NOT_FOUND : convertWriteResult(result);
     },
 };
 
-// What the driver has for a LUN now: nothing is the same as off.
-RM_STATUS findSetting(const Path& path, uint64_t lun, Setting& setting)
+// Reads the LUN's setting from the current list. A LUN that is not in the list is switched off.
+RM_STATUS readSetting(const Path& path, uint64_t lun, Setting& setting)
 {
     EntryList<OASDriverList> list;
     if (const RM_STATUS failed = readWholeList(path, OAS_CURRENT, list))
@@ -153,7 +155,7 @@ RM_STATUS findSetting(const Path& path, uint64_t lun, Setting& setting)
     return RM_STATUS_OK;
 }
 
-// An option that concerns one of the lists has its number.
+// The functions below use an option for a single list as the selector of this list. So both need the same value.
 static_assert(int{OAS_DRIVER_ONLY} == int{OAS_CURRENT} && int{OAS_CONFIGURATION_ONLY} == int{OAS_CONFIGURED});
 
 bool isOption(int option)
@@ -161,93 +163,97 @@ bool isOption(int option)
     return option == OAS_DRIVER_ONLY || option == OAS_CONFIGURATION_ONLY || option == OAS_BOTH;
 }
 
-// With OAS_BOTH it changes both lists or, as far as the driver lets it, none.
-RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t lun, Setting setting, Setting before)
+// Changes the LUN in one list or, with OAS_BOTH, in both. If one of two changes fails, restores the previous setting in
+// the current list.
+RM_STATUS changeLun(const Path& path, const Writer& writer, int option, uint64_t lun, Setting setting, Setting previous)
 {
     if (option != OAS_BOTH)
-        return writer.status(writer.write(path, option, lun, setting));
+        return writer.convertResult(writer.write(path, option, lun, setting));
 
     int result = writer.write(path, OAS_CURRENT, lun, setting);
-    trace(TRACE_DETAIL, "%s Option 2 - driver call: status=%d", writer.name, result);
-    const bool lost = result == KDL_OAS_INITIATOR_LOST || result == KDL_OAS_TARGET_LOST;
-    if (result != KDL_OK && !lost)
-        return writer.status(result);
+    trace(TRACE_DETAIL, "%s Option 2 - driver call: status=%d", writer.traceName, result);
+    // After these two errors, the driver may have changed the setting all the same.
+    const bool mayHaveChanged = result == KDL_OAS_INITIATOR_LOST || result == KDL_OAS_TARGET_LOST;
+    if (result != KDL_OK && !mayHaveChanged)
+        return writer.convertResult(result);
     if (result == KDL_OK) {
         result = writer.write(path, OAS_CONFIGURED, lun, setting);
-        trace(TRACE_DETAIL, "%s Option 2 - config call: status=%d", writer.name, result);
+        trace(TRACE_DETAIL, "%s Option 2 - config call: status=%d", writer.traceName, result);
     }
     if (result != KDL_OK) {
-        const int backOut = writer.write(path, OAS_CURRENT, lun, before);
-        trace(TRACE_DETAIL, "%s: Backing out changes from driver backOutStatus=%d", writer.name, backOut);
+        const int restoreResult = writer.write(path, OAS_CURRENT, lun, previous);
+        trace(TRACE_DETAIL, "%s: Backing out changes from driver backOutStatus=%d", writer.traceName, restoreResult);
     }
-    return writer.status(result);
+    return writer.convertResult(result);
 }
 
 RM_STATUS switchAllOff(const Path& path, const Writer& writer, int option)
 {
     EntryList<OASDriverList> lists[2];
-    for (int which : {OAS_CURRENT, OAS_CONFIGURED})
-        if (const RM_STATUS failed = readWholeList(path, which, lists[which]))
+    for (int selector : {OAS_CURRENT, OAS_CONFIGURED})
+        if (const RM_STATUS failed = readWholeList(path, selector, lists[selector]))
             return failed;
 
     int result = KDL_OK;
     bool failed = false;
-    for (int which : {OAS_CURRENT, OAS_CONFIGURED}) {
-        for (uint32_t i = 0; i < lists[which]->count; ++i) {
-            const OASDriverEntry& entry = lists[which]->entries[i];
-            if (entry.state == 0 || (option != OAS_BOTH && option != which))
+    for (int selector : {OAS_CURRENT, OAS_CONFIGURED}) {
+        for (uint32_t i = 0; i < lists[selector]->count; ++i) {
+            const OASDriverEntry& entry = lists[selector]->entries[i];
+            if (entry.state == 0 || (option != OAS_BOTH && option != selector))
                 continue;
-            result = writer.write(path, which, entry.lun, {});
+            result = writer.write(path, selector, entry.lun, {});
             failed |= result != KDL_OK;
         }
     }
-    return failed && result == KDL_OK ? RM_STATUS_ERROR : writer.status(result);
+    return failed && result == KDL_OK ? RM_STATUS_ERROR : writer.convertResult(result);
 }
 
 }  // namespace
 
-RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST* luns)
+RM_STATUS RIZ_GetOASLunList(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector, RM_OAS_LUN_LIST* luns)
 {
-    return readForCaller(port, initiator, target, list, luns);
+    return fillCallersList(port, initiator, target, selector, luns);
 }
 
-RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int list, RM_OAS_LUN_LIST_V2* luns)
+RM_STATUS RIZ_GetOASLunListV2(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int selector,
+                              RM_OAS_LUN_LIST_V2* luns)
 {
-    return readForCaller(port, initiator, target, list, luns);
+    return fillCallersList(port, initiator, target, selector, luns);
 }
 
 RM_STATUS RIZ_SetOASLunState(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, uint32_t lun, int state, int option)
 {
     Path path{0, initiator, target};
-    if (const RM_STATUS failed = findDriver(port, path.board))
+    if (const RM_STATUS failed = findOasBoard(port, path.board))
         return failed;
     if (!isOption(option) || (lun == OAS_ALL_LUNS && state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (lun == OAS_ALL_LUNS)
         return switchAllOff(path, STATE_WRITER, option);
 
-    Setting before{};
+    Setting previous{};
     if (option == OAS_BOTH)
-        if (const RM_STATUS failed = findSetting(path, lun, before))
+        if (const RM_STATUS failed = readSetting(path, lun, previous))
             return failed;
-    return changeLun(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, before);
+    return changeLun(path, STATE_WRITER, option, lun, {static_cast<uint8_t>(state), 0}, previous);
 }
 
 RM_STATUS RIZ_SetOASLunInfo(HBA_NAME port, HBA_NAME initiator, HBA_NAME target, int option, const RM_OAS_LUN_INFO* info)
 {
     trace(TRACE_ENTRY, "RIZ_SetOASLunInfo:");
     Path path{0, initiator, target};
-    if (const RM_STATUS failed = findDriver(port, path.board))
+    if (const RM_STATUS failed = findOasBoard(port, path.board))
         return failed;
     if (!isOption(option) || (info->lun == OAS_ALL_LUNS && info->state))
         return RM_STATUS_ERROR_INVALID_ARG;
     if (info->lun == OAS_ALL_LUNS)
         return switchAllOff(path, INFO_WRITER, option);
 
-    Setting before{};
-    if (const RM_STATUS failed = findSetting(path, info->lun, before)) {
+    Setting previous{};
+    if (const RM_STATUS failed = readSetting(path, info->lun, previous)) {
         trace(TRACE_DETAIL, "RIZ_SetOASLunInfo: RIZ_GetOASLunListV2 failed: error=%d", failed);
         return failed;
     }
-    return changeLun(path, INFO_WRITER, option, info->lun, {static_cast<uint8_t>(info->state), info->priority}, before);
+    return changeLun(path, INFO_WRITER, option, info->lun, {static_cast<uint8_t>(info->state), info->priority},
+                     previous);
 }

@@ -1,5 +1,5 @@
-// SCSI commands to a LUN: through the HBA API for the adapter's own port, through the driver library for a virtual port
-// and for what the HBA API does not offer.
+// Sends SCSI commands to targets and LUNs: through the HBA API or, for virtual ports and for READ CAPACITY(16), through
+// the driver library.
 #include <algorithm>
 #include <cstring>
 #include <memory>
@@ -13,61 +13,68 @@
 #include "rmapi/adapters/commands/Kdl.h"
 #include "rmapi/storage/Luns.h"
 
-RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t needed, const void* sense, uint32_t senseSize)
+RM_STATUS checkScsiBuffers(const void* data, uint32_t size, uint32_t minSize, const void* sense, uint32_t senseSize)
 {
     if (!data || !sense)
         return RM_STATUS_ERROR_NULL_BUFFER;
-    return size < needed || senseSize < SCSI_SENSE_SIZE ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
+    return size < minSize || senseSize < SCSI_SENSE_SIZE ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK;
 }
 
-static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);  // all that most targets tell
+// READ CAPACITY(10) returns only the fields before lastBlock64.
+static constexpr uint32_t SHORT_CAPACITY_SIZE = offsetof(LunCapacity, lastBlock64);
 
-// Then the caller would take what the buffer held before for the rest.
-static bool isCutOnTheWay(ScsiData what, const ScsiAnswer& answer, uint32_t room)
+// Returns whether a part of the answer is missing that the caller's buffer has space for. The caller would have no way
+// to detect this.
+static bool isIncomplete(ScsiData kind, const ScsiAnswer& answer, uint32_t bufferSize)
 {
-    if (answer.arrived == 0 || (answer.length <= room && answer.arrived < answer.length))
+    if (answer.arrived == 0 || (answer.length <= bufferSize && answer.arrived < answer.length))
         return true;
     ByteReader data(answer.bytes, answer.arrived);
-    const uint32_t first = data.u32be();
-    if (what == ScsiData::LunList) {
-        // A caller whose buffer is large enough by the list's length word takes all of it for LUNs.
-        const uint64_t length = uint64_t{first} + SCSI_LUN_LIST_HEADER_SIZE;
-        return !data.ok() || (length <= room && answer.arrived < length);
+    const uint32_t firstWord = data.u32be();
+    if (kind == ScsiData::LunList) {
+        // The first word is the length of the list. If the buffer is large enough for this length, the caller reads all
+        // LUNs from it.
+        const uint64_t listSize = uint64_t{firstWord} + SCSI_LUN_LIST_HEADER_SIZE;
+        return !data.ok() || (listSize <= bufferSize && answer.arrived < listSize);
     }
-    const bool isLonger = first == IN_64_BITS && answer.arrived > SHORT_CAPACITY_SIZE;
-    return what == ScsiData::Capacity && (data.u32be() == 0 || (isLonger && answer.arrived < sizeof(LunCapacity)));
+    const bool has64Bits = firstWord == LAST_BLOCK_NEEDS_64_BITS && answer.arrived > SHORT_CAPACITY_SIZE;
+    return kind == ScsiData::Capacity && (data.u32be() == 0 || (has64Bits && answer.arrived < sizeof(LunCapacity)));
 }
 
-RM_STATUS deliver(ScsiData what, const ScsiAnswer& answer, const ScsiBuffer& to, RM_STATUS whole, RM_STATUS cut)
+RM_STATUS deliver(ScsiData kind, const ScsiAnswer& answer, const ScsiBuffer& buffer, RM_STATUS fullStatus,
+                  RM_STATUS truncatedStatus)
 {
-    if (isCutOnTheWay(what, answer, to.size))
+    if (isIncomplete(kind, answer, buffer.size))
         return RM_STATUS_ERROR_BAD_DATA;
-    const size_t size = std::min<size_t>(answer.arrived, to.size);
-    memmove(to.bytes, answer.bytes, size);
-    if (what != ScsiData::LunList)
-        memset(static_cast<uint8_t*>(to.bytes) + size, 0, to.size - size);
-    return answer.length <= to.size ? whole : cut;
+    const size_t size = std::min<size_t>(answer.arrived, buffer.size);
+    memmove(buffer.bytes, answer.bytes, size);
+    if (kind != ScsiData::LunList)
+        memset(static_cast<uint8_t*>(buffer.bytes) + size, 0, buffer.size - size);
+    return answer.length <= buffer.size ? fullStatus : truncatedStatus;
 }
 
-static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t size, uint32_t needed, const void* sense,
-                              uint32_t senseSize)
+static RM_STATUS checkCommand(const HBA_NAME& port, const void* data, uint32_t size, uint32_t minSize,
+                              const void* sense, uint32_t senseSize)
 {
     if (IsTargetModeUsingWWN(&port))
         return RM_STATUS_ERROR_TARGET_MODE;
-    return checkScsiBuffers(data, size, needed, sense, senseSize);
+    return checkScsiBuffers(data, size, minSize, sense, senseSize);
 }
 
 // ---- Through the HBA API
 
-// It does not tell how much arrived. So a byte that is never this in a full answer is set to it before.
+// The HBA API does not report how many bytes it received. So GetScsiInquiry and GetScsiReadCapacity first write this
+// value to a byte of the buffer that never has it in a complete answer. If the byte is unchanged after the command, the
+// answer did not arrive.
 static constexpr uint8_t UNTOUCHED = 0xFF;
 
-// The target's own words go to the caller.
-static RM_STATUS finish(HBA_STATUS status, const uint8_t (&sense)[LARGEST_SENSE], void* callersSense, uint32_t size)
+// Returns the status for a command that failed. After a check condition, copies the sense data to the caller.
+static RM_STATUS finishFailedCommand(HBA_STATUS status, const uint8_t (&sense)[MAX_SENSE_SIZE], void* callersSense,
+                                     uint32_t size)
 {
     if (status != HBA_STATUS_SCSI_CHECK_CONDITION)
         return status;
-    memcpy(callersSense, sense, std::min(size, LARGEST_SENSE));
+    memcpy(callersSense, sense, std::min(size, MAX_SENSE_SIZE));
     return RM_STATUS_ERROR_CHECK_CONDITION;
 }
 
@@ -80,11 +87,11 @@ RM_STATUS GetScsiInquiry(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, void* 
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint8_t data[SCSI_INQUIRY_SIZE] = {UNTOUCHED};
-    uint8_t senseData[LARGEST_SENSE] = {};
+    uint8_t senseData[MAX_SENSE_SIZE] = {};
     const HBA_STATUS status = HBA_SendScsiInquiry(adapter.handle(), toHbaWwn(target), fcpLun, 0, 0, data, sizeof data,
                                                   senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
-        return finish(status, senseData, sense, senseLength);
+        return finishFailedCommand(status, senseData, sense, senseLength);
     const size_t arrived = data[0] == UNTOUCHED ? 0 : sizeof data;
     return deliver(ScsiData::Inquiry, {data, arrived, arrived}, {response, length});
 }
@@ -98,16 +105,17 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
     uint8_t data[32] = {};
-    uint8_t& last = data[SHORT_CAPACITY_SIZE - 1] = UNTOUCHED;
-    uint8_t senseData[LARGEST_SENSE] = {};
+    uint8_t& lastByte = data[SHORT_CAPACITY_SIZE - 1] = UNTOUCHED;
+    uint8_t senseData[MAX_SENSE_SIZE] = {};
     const HBA_STATUS status = HBA_SendReadCapacity(adapter.handle(), toHbaWwn(target), fcpLun, data, sizeof data,
                                                    senseData, sizeof senseData);
     if (status != HBA_STATUS_OK)
-        return finish(status, senseData, sense, senseLength);
-    const size_t arrived = last == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
+        return finishFailedCommand(status, senseData, sense, senseLength);
+    const size_t arrived = lastByte == UNTOUCHED ? 0 : SHORT_CAPACITY_SIZE;
     if (const RM_STATUS failed = deliver(ScsiData::Capacity, {data, arrived, arrived}, {capacity, sizeof *capacity}))
         return failed;
-    if (capacity->lastBlock == IN_64_BITS)  // stays as it is when this fails
+    // If the second command fails, capacity stays unchanged.
+    if (capacity->lastBlock == LAST_BLOCK_NEEDS_64_BITS)
         GetExtScsiReadCapacity(port, target, fcpLun, capacity, sizeof *capacity, senseData, sizeof senseData);
     return RM_STATUS_OK;
 }
@@ -115,10 +123,10 @@ RM_STATUS GetScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun, L
 RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint32_t length, void* sense,
                             uint32_t senseLength)
 {
-    constexpr uint32_t LONGEST_LIST = 16384;
+    constexpr uint32_t MAX_LIST_SIZE = 16384;
     if (const RM_STATUS failed = checkScsiBuffers(response, length, SCSI_LUN_LIST_LENGTH_SIZE, sense, senseLength))
         return failed;
-    const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(malloc(LONGEST_LIST)));
+    const std::unique_ptr<uint8_t, FreeMemory> list(static_cast<uint8_t*>(malloc(MAX_LIST_SIZE)));
     if (!list) {
         rm_printf("\nLRM_ScsiReportLUNs: Malloc error");
         return RM_STATUS_ERROR_BUFFER_ALLOC;
@@ -126,20 +134,21 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
     const LocalAdapter adapter(port);
     if (!adapter)
         return RM_STATUS_ERROR_WWN_FORMAT;
-    // A LUN may end in any byte. So a list that ends in what the buffer held before is read again, over another byte.
-    for (const uint8_t before : {UNTOUCHED, uint8_t{0}}) {
-        memset(list.get(), before, LONGEST_LIST);
-        uint8_t senseData[LARGEST_SENSE] = {};
-        const HBA_STATUS status = HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), LONGEST_LIST,
+    // Any value is possible in the last byte of a list. So if this byte still equals the filler, the list is read again
+    // with another filler. If the byte equals the filler again, the list did not arrive.
+    for (const uint8_t filler : {UNTOUCHED, uint8_t{0}}) {
+        memset(list.get(), filler, MAX_LIST_SIZE);
+        uint8_t senseData[MAX_SENSE_SIZE] = {};
+        const HBA_STATUS status = HBA_SendReportLUNs(adapter.handle(), toHbaWwn(target), list.get(), MAX_LIST_SIZE,
                                                      senseData, sizeof senseData);
         if (status != HBA_STATUS_OK)
-            return finish(status, senseData, sense, senseLength);
+            return finishFailedCommand(status, senseData, sense, senseLength);
 
         const uint64_t size = uint64_t(loadBe<uint32_t>(list.get())) + SCSI_LUN_LIST_HEADER_SIZE;
-        const bool fits = size <= std::min(length, LONGEST_LIST);
-        if (list.get()[(fits ? size : SCSI_LUN_LIST_HEADER_SIZE) - 1] == before)
+        const bool fits = size <= std::min(length, MAX_LIST_SIZE);
+        if (list.get()[(fits ? size : SCSI_LUN_LIST_HEADER_SIZE) - 1] == filler)
             continue;
-        if (size > LONGEST_LIST)
+        if (size > MAX_LIST_SIZE)
             return RM_STATUS_ERROR;
         memcpy(response, list.get(), fits ? size_t(size) : SCSI_LUN_LIST_LENGTH_SIZE);
         return RM_STATUS_OK;
@@ -151,17 +160,17 @@ RM_STATUS GetScsiReportLUNs(HBA_NAME port, HBA_NAME target, void* response, uint
 
 namespace {
 
-// An FCP_CMND that reads; numbers are big-endian.
+// An FCP_CMND for a command that reads data. Numbers are big-endian.
 struct FcpReadCommand {
     uint64_t fcpLun;
     uint8_t reserved[3];
-    uint8_t direction = 0x02;
-    uint8_t block[16];
+    uint8_t flags = 0x02;  // RDDATA
+    uint8_t cdb[16];
     uint8_t dataLength[4];
 };
 static_assert(sizeof(FcpReadCommand) == 32);
 
-// What the driver library returns of an FCP_RSP. The sense length is in host order.
+// An FCP_RSP as the driver library returns it. The sense length is in host byte order.
 struct FcpResponse {
     uint8_t reserved[11];
     uint8_t status;
@@ -179,17 +188,17 @@ struct LongCapacity {
 };
 static_assert(sizeof(LongCapacity) == 32);
 
-std::string inHex(const void* bytes, size_t size)
+std::string formatHex(const void* bytes, size_t size)
 {
     return hexText(bytes, size, " ") + ' ';
 }
 
 void logSense(const FcpResponse& response, size_t size)
 {
-    constexpr size_t LINE = 8;
+    constexpr size_t BYTES_PER_LINE = 8;
     std::string text;
-    for (size_t i = 0; i < size; i += LINE)
-        text += '\n' + inHex(response.sense + i, std::min(LINE, size - i));
+    for (size_t i = 0; i < size; i += BYTES_PER_LINE)
+        text += '\n' + formatHex(response.sense + i, std::min(BYTES_PER_LINE, size - i));
     LogMessage2(LogFp, "GetExtScsiReadCapacity:  check condition (%zu bytes of sense data):%s", size, text.c_str());
 }
 
@@ -199,6 +208,7 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
                                  uint32_t length, void* sense, uint32_t senseLength)
 {
     constexpr uint8_t SERVICE_ACTION_IN = 0x9E, READ_CAPACITY_16 = 0x10;
+    constexpr size_t ALLOCATION_LENGTH_OFFSET = 10;  // in the command descriptor block
     constexpr uint8_t GOOD = 0, CHECK_CONDITION = 2;
 
     const int board = RizGetBoardNumber(&port);
@@ -213,8 +223,8 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     uint32_t dataLength = sizeof data;
     FcpResponse response{};
     uint32_t responseLength = sizeof response;
-    FcpReadCommand command{.fcpLun = fcpLun, .block = {SERVICE_ACTION_IN, READ_CAPACITY_16}};
-    storeBe(command.block + 10, dataLength);
+    FcpReadCommand command{.fcpLun = fcpLun, .cdb = {SERVICE_ACTION_IN, READ_CAPACITY_16}};
+    storeBe(command.cdb + ALLOCATION_LENGTH_OFFSET, dataLength);
     storeBe(command.dataLength, dataLength);
     const int result =
         SendFcpCmd(board, &target, &command, sizeof command, &data, &dataLength, &response, &responseLength);
@@ -224,14 +234,14 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
     }
 
     if (response.status == GOOD) {
-        const LunCapacity told{IN_64_BITS, data.blockLength, data.lastBlock};
-        const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof told;
-        if (const RM_STATUS failed = deliver(ScsiData::Capacity, {&told, arrived, sizeof told}, {capacity, length}))
+        const LunCapacity answer{LAST_BLOCK_NEEDS_64_BITS, data.blockLength, data.lastBlock};
+        const size_t arrived = dataLength < offsetof(LongCapacity, reserved) ? 0 : sizeof answer;
+        if (const RM_STATUS failed = deliver(ScsiData::Capacity, {&answer, arrived, sizeof answer}, {capacity, length}))
             return failed;
         if (tracing(TRACE_DETAIL))
             LogMessage2(LogFp, "GetExtScsiReadCapacity:  block len %s num blocks %s",
-                        inHex(&capacity->blockLength, sizeof capacity->blockLength).c_str(),
-                        inHex(&capacity->lastBlock64, sizeof capacity->lastBlock64).c_str());
+                        formatHex(&capacity->blockLength, sizeof capacity->blockLength).c_str(),
+                        formatHex(&capacity->lastBlock64, sizeof capacity->lastBlock64).c_str());
         return RM_STATUS_OK;
     }
     if (response.status == CHECK_CONDITION) {
@@ -247,17 +257,17 @@ RM_STATUS GetExtScsiReadCapacity(HBA_NAME port, HBA_NAME target, uint64_t fcpLun
 
 // ---- Through a virtual port
 
-// The driver library has put the answer into the caller's buffer. For it a check condition is no failure: that leaves
-// sense data, and no others.
-static RM_STATUS finish(int result, ScsiData what, const ScsiBuffer& response, uint32_t received,
-                        uint32_t senseReceived)
+// Checks an answer that the driver library wrote to the caller's buffer, and returns the status for the caller. The
+// driver library reports a check condition as a success, with sense data but no other data.
+static RM_STATUS finishVirtualPortCommand(int result, ScsiData kind, const ScsiBuffer& response, uint32_t received,
+                                          uint32_t senseReceived)
 {
     if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
         return RM_STATUS_ERROR;
     if (received == 0 && senseReceived != 0)
         return RM_STATUS_ERROR_CHECK_CONDITION;
     const uint32_t arrived = std::min(received, response.size);
-    return deliver(what, {response.bytes, arrived, arrived}, response);
+    return deliver(kind, {response.bytes, arrived, arrived}, response);
 }
 
 RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun, void* response,
@@ -271,14 +281,14 @@ RM_STATUS GetVpScsiInquiry(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target,
     uint32_t received = length;
     const int result =
         KDL_SendScsiInquiryByWWN(board, &virtualPort, &target, fcpLun, 0, 0, response, &received, sense, &senseLength);
-    return finish(result, ScsiData::Inquiry, {response, length}, received, senseLength);
+    return finishVirtualPortCommand(result, ScsiData::Inquiry, {response, length}, received, senseLength);
 }
 
 RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME target, uint64_t fcpLun,
                                 LunCapacity* capacity, uint32_t length, void* sense, uint32_t senseLength)
 {
-    constexpr int ATTEMPTS = 2;  // a target that was reset says so once
-    constexpr uint16_t LUN_NUMBER = 0x3FFF;
+    constexpr int ATTEMPTS = 2;  // after a reset, a target refuses the first command
+    constexpr uint16_t LUN_NUMBER_MASK = 0x3FFF;
 
     if (const RM_STATUS failed = checkCommand(port, capacity, length, sizeof *capacity, sense, senseLength))
         return failed;
@@ -289,12 +299,12 @@ RM_STATUS GetVpScsiReadCapacity(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME ta
         *capacity = {};
         uint32_t received = length, senseReceived = senseLength;
         const int result =
-            KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER, capacity,
-                                      &received, sense, &senseReceived);
+            KDL_SendReadCapacityByWWN(board, &virtualPort, &target, loadBe<uint16_t>(&fcpLun) & LUN_NUMBER_MASK,
+                                      capacity, &received, sense, &senseReceived);
         if (result != KDL_OK && result != KDL_SCSI_UNDERRUN)
             return static_cast<RM_STATUS>(result);
         if (senseReceived == 0)
-            return finish(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);
+            return finishVirtualPortCommand(result, ScsiData::Capacity, {capacity, length}, received, senseReceived);
     }
     return RM_STATUS_ERROR_CHECK_CONDITION;
 }
@@ -311,5 +321,5 @@ RM_STATUS GetVpScsiReportLUNs(HBA_NAME port, HBA_NAME virtualPort, HBA_NAME targ
     const int result = KDL_SendReportLUNsByWWN(board, &virtualPort, &target, response, &received, sense, &senseLength);
     if (result == KDL_SCSI_TOO_SMALL)
         return RM_STATUS_ERROR_BUFFER_TOO_SMALL;
-    return finish(result, ScsiData::LunList, {response, length}, received, senseLength);
+    return finishVirtualPortCommand(result, ScsiData::LunList, {response, length}, received, senseLength);
 }

@@ -1,5 +1,5 @@
-// The kernel's NVMe driver shows each controller that it is connected to below /sys/class/nvme-fabrics/ctl, with the
-// names at both ends of the connection and the namespaces.
+// The kernel's NVMe driver has a directory below /sys/class/nvme-fabrics/ctl for each controller that it is connected
+// to. This directory contains the WWNs of both ends of the connection, and the controller's namespaces.
 #include "rmapi/storage/Nvme.h"
 
 #include <unistd.h>
@@ -23,10 +23,10 @@
 
 namespace {
 
-constexpr char CONTROLLERS[] = "/sys/class/nvme-fabrics/ctl/";
-constexpr char FC_HOSTS[] = "/sys/class/fc_host/";
+constexpr char CONTROLLER_DIRECTORY[] = "/sys/class/nvme-fabrics/ctl/";
+constexpr char FC_HOST_DIRECTORY[] = "/sys/class/fc_host/";
 
-bool readText(const std::string& path, std::string& text)
+bool readAttribute(const std::string& path, std::string& text)
 {
     char buffer[256] = "";
     const int failed = readSysfsNode(path.c_str(), buffer, sizeof buffer);
@@ -34,20 +34,20 @@ bool readText(const std::string& path, std::string& text)
     return !failed;
 }
 
-std::vector<std::string> sortedEntries(const std::string& directory)
+std::vector<std::string> listSortedEntries(const std::string& directory)
 {
     std::vector<std::string> names = directoryEntries(directory.c_str());
     std::sort(names.begin(), names.end());
     return names;
 }
 
-// The entries that are the word and a number: "nvme12".
-std::vector<std::string> numberedEntries(const std::string& directory, std::string_view word)
+// Returns the entries whose names consist of the prefix and a number, such as "nvme12".
+std::vector<std::string> listNumberedEntries(const std::string& directory, std::string_view prefix)
 {
-    std::vector<std::string> names = sortedEntries(directory);
+    std::vector<std::string> names = listSortedEntries(directory);
     std::erase_if(names, [&](const std::string& name) {
-        return !name.starts_with(word) || name.size() == word.size() ||
-               name.find_first_not_of("0123456789", word.size()) != std::string::npos ||
+        return !name.starts_with(prefix) || name.size() == prefix.size() ||
+               name.find_first_not_of("0123456789", prefix.size()) != std::string::npos ||
                access((directory + name).c_str(), F_OK) != 0;
     });
     return names;
@@ -62,7 +62,7 @@ struct FcPort {
 
 struct Controller {
     std::string directory;
-    std::string nqn;  // of its subsystem
+    std::string nqn;  // of the controller's subsystem
     HBA_NAME targetNode, targetPort, localNode, localPort;
 };
 
@@ -70,11 +70,11 @@ struct SysfsInfo {
     ~SysfsInfo() { trace(TRACE_ENTRY, "EPT: freeSysfsInfo"); }
 
     size_t controllerCount = 0;
-    std::vector<FcPort> ports;  // of our driver
+    std::vector<FcPort> ports;  // only those of the frfc driver
     std::vector<Controller> controllers;
 };
 
-bool readName(const char* kind, const char* text, HBA_NAME& name)
+bool parseWwn(const char* kind, const char* text, HBA_NAME& name)
 {
     const int failed = strWwn2HbaName(&name, text);
     if (failed)
@@ -83,48 +83,50 @@ bool readName(const char* kind, const char* text, HBA_NAME& name)
     return !failed;
 }
 
-// One end of "traddr=nn-0x20..:pn-0x21..,host_traddr=nn-0x20..:pn-0x10..".
-bool readEnd(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
+// Reads the WWNs of one end of a connection from a controller's address. The key is ",traddr=" for the target or
+// ",host_traddr=" for the local port. The address has this form:
+// "traddr=nn-0x20..:pn-0x21..,host_traddr=nn-0x20..:pn-0x10.."
+bool parseConnectionEnd(const std::string& address, const char* key, HBA_NAME& node, HBA_NAME& port)
 {
     char nodeText[24], portText[24];
-    const size_t at = (',' + address).find(key);
-    return at != std::string::npos &&
-           sscanf(address.c_str() + at + strlen(key) - 1, "nn-%23[^:]:pn-%23[^,]", nodeText, portText) == 2 &&
-           readName("wwpn", portText, port) && readName("wwnn", nodeText, node);
+    const size_t keyPosition = (',' + address).find(key);
+    return keyPosition != std::string::npos &&
+           sscanf(address.c_str() + keyPosition + strlen(key) - 1, "nn-%23[^:]:pn-%23[^,]", nodeText, portText) == 2 &&
+           parseWwn("wwpn", portText, port) && parseWwn("wwnn", nodeText, node);
 }
 
 bool readPort(const std::string& host, FcPort& port)
 {
     std::string name, state;
     for (auto [attribute, text] : {std::pair{"/port_name", &name}, {"/port_state", &state}}) {
-        const std::string path = FC_HOSTS + host + attribute;
-        if (readText(path, *text))
+        const std::string path = FC_HOST_DIRECTORY + host + attribute;
+        if (readAttribute(path, *text))
             continue;
         trace(TRACE_DETAIL, "[findSysfsInfo]: readSysfsNode - failed: status=%d,path=%s", RM_STATUS_ERROR,
               path.c_str());
         return false;
     }
-    strWwn2HbaName(&port.name, name.c_str());  // zero, which is no port's name, when it cannot be read
+    strWwn2HbaName(&port.name, name.c_str());  // if this fails, the name is zero and matches no port
     port.online = strcasecmp(state.c_str(), "Online") == 0;
     return true;
 }
 
-// Leaves out what is not connected through Fibre Channel.
+// Adds the controller to the list if it is connected through Fibre Channel. Returns false if sysfs cannot be read.
 bool readController(const std::string& name, std::vector<Controller>& controllers)
 {
-    Controller controller{.directory = CONTROLLERS + name + '/'};
+    Controller controller{.directory = CONTROLLER_DIRECTORY + name + '/'};
     std::string address, transport;
-    if (!readText(controller.directory + "subsysnqn", controller.nqn))
+    if (!readAttribute(controller.directory + "subsysnqn", controller.nqn))
         return false;
     if (controller.nqn.find("null") != std::string::npos)
         return true;
-    if (!readText(controller.directory + "address", address) ||
-        !readText(controller.directory + "transport", transport))
+    if (!readAttribute(controller.directory + "address", address) ||
+        !readAttribute(controller.directory + "transport", transport))
         return false;
     if (transport.find("fc") == std::string::npos)
         return true;
-    if (readEnd(address, ",traddr=", controller.targetNode, controller.targetPort) &&
-        readEnd(address, ",host_traddr=", controller.localNode, controller.localPort))
+    if (parseConnectionEnd(address, ",traddr=", controller.targetNode, controller.targetPort) &&
+        parseConnectionEnd(address, ",host_traddr=", controller.localNode, controller.localPort))
         controllers.push_back(controller);
     else
         trace(TRACE_DETAIL, "[findSysfsInfo]: getTargetWwnsFromConnectionAddress: status=%d, address=%s",
@@ -135,20 +137,20 @@ bool readController(const std::string& name, std::vector<Controller>& controller
 RM_STATUS findSysfsInfo(SysfsInfo& info)
 {
     trace(TRACE_ENTRY, "EPT: findSysfsInfo");
-    const std::vector<std::string> controllers = numberedEntries(CONTROLLERS, "nvme");
+    const std::vector<std::string> controllers = listNumberedEntries(CONTROLLER_DIRECTORY, "nvme");
     info.controllerCount = controllers.size();
     if (controllers.empty()) {
         trace(TRACE_DETAIL, "[findSysfsInfo]: No NVMe-fabric device(s) detected");
         return RM_STATUS_ERROR;
     }
-    const std::vector<std::string> hosts = numberedEntries(FC_HOSTS, "host");
+    const std::vector<std::string> hosts = listNumberedEntries(FC_HOST_DIRECTORY, "host");
     if (hosts.empty()) {
         trace(TRACE_DETAIL, "[findSysfsInfo]: no FC host device(s) detected.");
         return RM_STATUS_ERROR;
     }
     for (const std::string& host : hosts) {
         std::string driver;
-        if (!readText(FC_HOSTS + host + "/device/scsi_host/" + host + "/proc_name", driver) ||
+        if (!readAttribute(FC_HOST_DIRECTORY + host + "/device/scsi_host/" + host + "/proc_name", driver) ||
             !driver.starts_with("frfc"))
             continue;
         if (!readPort(host, info.ports.emplace_back()))
@@ -158,15 +160,15 @@ RM_STATUS findSysfsInfo(SysfsInfo& info)
         trace(TRACE_DETAIL, "[findSysfsInfo]: no Dovove FC host device(s) detected.");
         return RM_STATUS_ERROR;
     }
-    const bool read = std::all_of(controllers.begin(), controllers.end(),
-                                  [&](const std::string& name) { return readController(name, info.controllers); });
-    return read ? RM_STATUS_OK : RM_STATUS_ERROR;
+    const bool allRead = std::all_of(controllers.begin(), controllers.end(),
+                                     [&](const std::string& name) { return readController(name, info.controllers); });
+    return allRead ? RM_STATUS_OK : RM_STATUS_ERROR;
 }
 
 const FcPort* findPort(const SysfsInfo& info, const HBA_NAME& name)
 {
-    const auto port =
-        std::find_if(info.ports.begin(), info.ports.end(), [&](const FcPort& each) { return each.name == name; });
+    const auto port = std::find_if(info.ports.begin(), info.ports.end(),
+                                   [&](const FcPort& candidate) { return candidate.name == name; });
     return port == info.ports.end() ? nullptr : &*port;
 }
 
@@ -197,24 +199,24 @@ RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
     if (!local->online)
         return RM_STATUS_ERROR_LINK_DOWN;
 
-    std::vector<Controller>& reached = info.controllers;
-    std::erase_if(reached, [&](const Controller& controller) { return !(controller.localPort == port); });
+    std::vector<Controller>& connections = info.controllers;
+    std::erase_if(connections, [&](const Controller& controller) { return !(controller.localPort == port); });
     if (!(target == EVERY_TARGET)) {
-        const bool allFit = reached.size() <= list->count;
-        std::erase_if(reached, [&](const Controller& controller) { return !(controller.targetPort == target); });
+        const bool allFit = connections.size() <= list->count;
+        std::erase_if(connections, [&](const Controller& controller) { return !(controller.targetPort == target); });
         if (!allFit)
             trace(TRACE_DETAIL,
                   "[RIZ_GetNVMeSubsystemListLinux]: getConnectionCountByTargetWwpn: status=%d, filteredConnectCount=%d",
-                  RM_STATUS_OK, int(reached.size()));
-        if (reached.empty())
+                  RM_STATUS_OK, int(connections.size()));
+        if (connections.empty())
             return RM_STATUS_ERROR_NVME_NO_TARGET;
     }
-    const bool fits = reached.size() <= list->count;
-    list->count = uint32_t(reached.size());
+    const bool fits = connections.size() <= list->count;
+    list->count = uint32_t(connections.size());
     if (!fits)
         return RM_STATUS_ERROR_MORE_DATA;
     RM_NvmeSubsystemEntry* entry = list->entries;
-    for (const Controller& controller : reached) {
+    for (const Controller& controller : connections) {
         copyText(entry->nqn, controller.nqn);
         entry->targetPort = controller.targetPort;
         entry->targetNode = controller.targetNode;
@@ -234,43 +236,44 @@ struct Namespace {
     uint64_t size;  // in bytes
 };
 
-// A controller has a hidden device for each of its paths to a namespace; users see the one of all paths together:
-// "nvme0c1n1" belongs to "nvme0n1".
-std::string deviceName(const std::string& directory, const std::string& name)
+// Returns the name of the device that users see for a namespace. With multipathing, a controller has a hidden device
+// for its path to the namespace, such as "nvme0c1n1". The visible device is then "nvme0n1", which combines all paths.
+std::string visibleDeviceName(const std::string& directory, const std::string& name)
 {
-    std::string hidden;
-    const size_t path = name.find_first_of("cC");
-    const size_t number = name.find_first_of("nN", path);
-    if (path == std::string::npos || number == std::string::npos || !readText(directory + "hidden", hidden) ||
-        hidden != "1")
+    std::string hiddenAttribute;
+    const size_t pathPosition = name.find_first_of("cC");
+    const size_t numberPosition = name.find_first_of("nN", pathPosition);
+    if (pathPosition == std::string::npos || numberPosition == std::string::npos ||
+        !readAttribute(directory + "hidden", hiddenAttribute) || hiddenAttribute != "1")
         return name;
-    return name.substr(0, path) + 'n' + name.substr(number + 1);
+    return name.substr(0, pathPosition) + 'n' + name.substr(numberPosition + 1);
 }
 
 bool readNamespace(const std::string& controller, const std::string& name, Namespace& found)
 {
-    constexpr uint64_t SECTOR = 512;  // whatever the size of a block is
+    constexpr uint64_t SECTOR_SIZE = 512;  // the unit of the size in sysfs, for any block size
     const std::string directory = controller + name + '/';
     std::string id, physical, logical, sectors;
-    if (!readText(directory + "nsid", id) || !readText(directory + "queue/physical_block_size", physical) ||
-        !readText(directory + "queue/logical_block_size", logical) || !readText(directory + "size", sectors))
+    if (!readAttribute(directory + "nsid", id) || !readAttribute(directory + "queue/physical_block_size", physical) ||
+        !readAttribute(directory + "queue/logical_block_size", logical) || !readAttribute(directory + "size", sectors))
         return false;
-    found.device = deviceName(directory, name);
+    found.device = visibleDeviceName(directory, name);
     found.id = uint32_t(strtoul(id.c_str(), nullptr, 10));
-    found.size = strtoull(sectors.c_str(), nullptr, 10) * SECTOR;
-    found.blockSize = SECTOR;
-    for (const std::string& size : {logical, physical})
-        if (const uint64_t known = strtoull(size.c_str(), nullptr, 10))
-            found.blockSize = known;
+    found.size = strtoull(sectors.c_str(), nullptr, 10) * SECTOR_SIZE;
+    found.blockSize = SECTOR_SIZE;
+    for (const std::string& text : {logical, physical})  // the physical size is preferred
+        if (const uint64_t blockSize = strtoull(text.c_str(), nullptr, 10))
+            found.blockSize = blockSize;
     return true;
 }
 
-std::vector<std::string> namespaceEntries(const std::string& controller)
+std::vector<std::string> listNamespaceEntries(const std::string& controller)
 {
-    std::vector<std::string> names = sortedEntries(controller);
+    std::vector<std::string> names = listSortedEntries(controller);
     std::erase_if(names, [&](const std::string& name) {
-        std::error_code none;
-        return name.find("nvme") == std::string::npos || !std::filesystem::is_directory(controller + name, none);
+        std::error_code ignoredError;
+        return name.find("nvme") == std::string::npos ||
+               !std::filesystem::is_directory(controller + name, ignoredError);
     });
     return names;
 }
@@ -294,16 +297,17 @@ RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeS
         return RM_STATUS_ERROR_LINK_DOWN;
 
     const std::string nqn(fieldText(map->nqn));
-    const auto controller = std::find_if(info.controllers.begin(), info.controllers.end(), [&](const Controller& each) {
-        return each.localPort == port && each.targetPort == target && each.nqn == nqn;
-    });
+    const auto controller =
+        std::find_if(info.controllers.begin(), info.controllers.end(), [&](const Controller& candidate) {
+            return candidate.localPort == port && candidate.targetPort == target && candidate.nqn == nqn;
+        });
     if (!local || controller == info.controllers.end()) {
         trace(TRACE_DETAIL, "[RIZ_GetNvmeNamespaceListLinux]: The specified subsystem could not be found. NQN = %s",
               nqn.c_str());
         return RM_STATUS_ERROR_NVME_NO_SUBSYSTEM;
     }
 
-    const std::vector<std::string> names = namespaceEntries(controller->directory);
+    const std::vector<std::string> names = listNamespaceEntries(controller->directory);
     if (map->count < names.size()) {
         trace(TRACE_DETAIL,
               "[RIZ_GetNvmeNamespaceListLinux]: A bigger buffer is required. numNsEntries=%d, required numNsEntries=%d",

@@ -1,19 +1,26 @@
-// NVMe subsystems and namespaces that a local port reaches, as sysfs shows them.
+// Reads from sysfs the NVMe subsystems and namespaces that a local port is connected to.
 #pragma once
 
 #include "RmNvme.h"
 
-// The subsystems that a port is connected to, one entry for each controller. A target of eight 0xFF bytes means every
-// target. 7 when the list is too short: its count then tells how many there are. 72 for a port that is not local, 351
-// without link, 824 when it is not connected to the target.
+// Lists the subsystems that the port is connected to, with one entry for each controller. A target of eight 0xFF bytes
+// selects all targets. Returns:
+// - RM_STATUS_ERROR_MORE_DATA if the list is too small; its count is then the number of entries needed
+// - RM_STATUS_ERROR_NOT_FOUND if the port is not local
+// - RM_STATUS_ERROR_LINK_DOWN if the port has no link
+// - RM_STATUS_ERROR_NVME_NO_TARGET if the port is not connected to the target
 RM_STATUS RIZ_GetNVMeSubsystemListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemList* list);
-// The namespaces of the subsystem that the map names, as seen through this target. The map's count is its room and
-// stays, but for 7: then it tells how many there are. 72 and 351 as above, 821 when the port is not connected to it
-// there.
+// Lists the namespaces of the subsystem map->nqn that the port reaches through the target. The caller sets map->count
+// to the capacity of the list. A successful call does not change it. Returns:
+// - RM_STATUS_ERROR_MORE_DATA if the list is too small; map->count is then the number of entries needed
+// - RM_STATUS_ERROR_NOT_FOUND if the port is not local
+// - RM_STATUS_ERROR_LINK_DOWN if the port has no link
+// - RM_STATUS_ERROR_NVME_NO_SUBSYSTEM if the port is not connected to the subsystem through this target
 RM_STATUS RIZ_GetNvmeNamespaceListLinux(HBA_NAME port, HBA_NAME target, RM_NvmeSubsystemNsMap* map);
 
-// Commands passed through to the controller are not supported: 2, nothing is read or written. A 64-bit argument is a
-// name or a pointer.
+// The functions below would send NVMe commands to a controller, which is not supported on this platform. They always
+// return RM_STATUS_ERROR_NOT_SUPPORTED, and neither read nor write the caller's data. Each uint64_t is a name or a
+// pointer.
 RM_API RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn,
                                uint16_t* controllerId);
 RM_STATUS RIZ_SetNVMeSubsystemTable(HBA_NAME, uint8_t, uint64_t);

@@ -1,4 +1,4 @@
-// NVMe commands that would go through the adapter to a controller: not offered on this platform.
+// Functions that would send NVMe commands to a controller. They are not supported on this platform.
 #include <algorithm>
 #include <cstring>
 #include <span>
@@ -11,15 +11,16 @@
 
 RM_STATUS RIZ_GetCtrlID(HBA_NAME port, uint64_t passed, HBA_NAME target, const char* nqn, uint16_t* controllerId)
 {
-    constexpr uint32_t USUAL_COUNT = 16;
+    constexpr uint32_t EXPECTED_COUNT = 16;
     RM_STATUS status = RM_STATUS_OK;
-    const auto list = readEntryList(&RM_NvmeSubsystemList::count, USUAL_COUNT, status, [&](RM_NvmeSubsystemList* room) {
-        room->version = 1;
-        const RM_STATUS failed = RIZ_GetNVMeSubsystemList(port, passed, target, room, 2, 1);
-        if (failed)
-            trace(TRACE_DETAIL, "[RIZ_GetCtrlID]: RIZ_GetNVMeSubsystemList (discovered) failed. Status=%d", failed);
-        return failed;
-    });
+    const auto list =
+        readEntryList(&RM_NvmeSubsystemList::count, EXPECTED_COUNT, status, [&](RM_NvmeSubsystemList* buffer) {
+            buffer->version = 1;
+            const RM_STATUS failed = RIZ_GetNVMeSubsystemList(port, passed, target, buffer, 2, 1);
+            if (failed)
+                trace(TRACE_DETAIL, "[RIZ_GetCtrlID]: RIZ_GetNVMeSubsystemList (discovered) failed. Status=%d", failed);
+            return failed;
+        });
     if (!list)
         return RM_STATUS_ERROR_BUFFER_ALLOC;
     if (status != RM_STATUS_OK)

@@ -1,4 +1,4 @@
-// The fixture of tests with a client and a scripted daemon.
+// The fixture for tests of the discovery client with a scripted daemon.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -9,29 +9,30 @@
 #include "clients/scanclient/tests/ScriptedDaemon.h"
 #include "hbadisc.h"
 
-// The ports that the library tells, by the last byte of their names.
+// Returns the ports that the library lists. Each port is represented by the last byte of its WWPN.
 inline std::vector<int> listedPorts()
 {
     std::vector<int> ports;
     hba_discovery_info_V3 info;
-    for (int more = HBADisc_GetFirstHbaV3(&info); more; more = HBADisc_GetNextHbaV3(&info))
+    for (int isFound = HBADisc_GetFirstHbaV3(&info); isFound; isFound = HBADisc_GetNextHbaV3(&info))
         ports.push_back(info.info.wwpn.wwn[7]);
     return ports;
 }
 
-// Keeps what the library calls back.
+// Records the callbacks of the library.
 class Callbacks {
 public:
     struct Call {
-        uint32_t reason;
-        std::vector<int> ports;
+        uint32_t reason;         // HbaDiscReason flags
+        std::vector<int> ports;  // listedPorts() during the callback
         bool operator==(const Call&) const = default;
     };
 
-    static void callback(uint32_t reason, void* self) { static_cast<Callbacks*>(self)->add(reason); }
+    // The function to register. Its user argument is the Callbacks object.
+    static void callback(uint32_t reason, void* callbacks) { static_cast<Callbacks*>(callbacks)->record(reason); }
 
-    // The calls since the last time, as soon as there are so many; fewer when that takes too long.
-    std::vector<Call> take(size_t count)
+    // Waits until there are this many new calls, and returns all new calls. Returns fewer calls after PATIENCE.
+    std::vector<Call> takeCalls(size_t count)
     {
         std::unique_lock lock(m_lock);
         m_change.wait_for(lock, ScriptedDaemon::PATIENCE, [&] { return m_calls.size() >= count; });
@@ -39,7 +40,7 @@ public:
     }
 
 private:
-    void add(uint32_t reason)
+    void record(uint32_t reason)
     {
         const std::vector<int> ports = listedPorts();
         std::lock_guard lock(m_lock);
@@ -54,10 +55,17 @@ private:
 
 class ClientTest : public testing::Test {
 protected:
+    // The reason of a push after a discovery cycle that has found a change. The second cycle was requested.
+    static constexpr uint32_t CYCLE_WITH_CHANGE = DISC_REASON_EVERY | DISC_REASON_CHANGED;
+    static constexpr uint32_t REQUESTED_CYCLE_WITH_CHANGE = CYCLE_WITH_CHANGE | DISC_REASON_FORCED;
+    // The same for cycles without a change.
+    static constexpr uint32_t CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY;
+    static constexpr uint32_t REQUESTED_CYCLE_WITHOUT_CHANGE = DISC_REASON_EVERY | DISC_REASON_FORCED;
+
     ~ClientTest() override { HBADisc_Terminate(); }
 
-    // Starts anew with one registration, which the daemon has accepted when this returns.
-    void start(ScriptedDaemon& daemon, uint32_t mask)
+    // Ends the client and starts it again with one callback. Returns when the daemon has accepted the registration.
+    void restartClient(ScriptedDaemon& daemon, uint32_t mask)
     {
         HBADisc_Terminate();
         HBADisc_RegisterCallBack(Callbacks::callback, mask, &m_callbacks);
@@ -66,5 +74,5 @@ protected:
     }
 
     Callbacks m_callbacks;
-    int m_registrations = 0;
+    int m_registrations = 0;  // made by restartClient()
 };

@@ -1,5 +1,6 @@
 // run: simhost --speed 2
-// Ways to a daemon that is a process of its own.
+//
+// These tests connect to a daemon that runs in another process, and is started by its start script if it is missing.
 #include "clients/scanclient/Connection.h"
 
 #include <sched.h>
@@ -25,7 +26,8 @@ using Call = Callbacks::Call;
 
 namespace {
 
-constexpr char STARTS[] = "/tmp/starts";  // a line for each run of the script
+constexpr char START_COUNT_FILE[] = "/tmp/starts";  // gets an empty line from each run of the start script
+constexpr uid_t OTHER_USER = 12345;                 // neither root nor the user of the test
 
 class Connection : public ClientTest {
 protected:
@@ -40,21 +42,23 @@ protected:
         killDaemon();
     }
 
-    // What the start script runs beside the daemon.
-    static void writeScript(const std::string& commands)
+    // Makes a start script that runs these commands.
+    static void writeStartScript(const std::string& commands)
     {
-        const std::string script = "#!/bin/sh\necho >>" + std::string(STARTS) + "\n" + commands;
+        const std::string script = "#!/bin/sh\necho >>" + std::string(START_COUNT_FILE) + "\n" + commands;
         ASSERT_TRUE(replaceFile(START_VAREZUDEROZUV, script, 0755));
-        unlink(STARTS);
+        unlink(START_COUNT_FILE);
     }
-    static std::string daemonWithPort(int port)
+    // Returns the command that starts a daemon with one port. The WWPN of the port ends with the number.
+    static std::string daemonCommand(int port)
     {
         return std::string(sim::BUILD) + "/tests/directed/varezuderozuv " + std::to_string(port) + " &\n";
     }
-    static size_t starts()
+    // Returns how often the start script has run since it was written.
+    static size_t countStarts()
     {
         std::string lines;
-        readWholeFile(STARTS, lines);
+        readWholeFile(START_COUNT_FILE, lines);
         return lines.size();
     }
     static void killDaemon()
@@ -67,148 +71,167 @@ protected:
     }
 };
 
-TEST_F(Connection, StartsAMissingDaemonAndGoesOnWithTheNextOne)
+TEST_F(Connection, StartsMissingDaemonAndReconnectsToNextDaemon)
 {
-    writeScript(daemonWithPort(1));
-    HBADisc_RegisterCallBack(Callbacks::callback, 4, &m_callbacks);
+    writeStartScript(daemonCommand(1));
+    HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_CHANGED, &m_callbacks);
     ASSERT_TRUE(HBADisc_Startup(0));
-    EXPECT_EQ(starts(), 1u);
+    EXPECT_EQ(countStarts(), 1u);
     EXPECT_EQ(listedPorts(), std::vector{1});
-    EXPECT_EQ(m_callbacks.take(1).at(0), (Call{4, {1}}));
+    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{DISC_REASON_CHANGED, {1}}));
 
     killDaemon();
     usleep(3'000'000);
-    m_callbacks.take(0);
-    EXPECT_EQ(starts(), 1u) << "a lost connection starts no daemon";
-    ASSERT_EQ(system(daemonWithPort(2).c_str()), 0);
-    EXPECT_EQ(m_callbacks.take(1).at(0), (Call{4, {2}}));
+    m_callbacks.takeCalls(0);  // removes the calls that were recorded meanwhile
+    EXPECT_EQ(countStarts(), 1u) << "a lost connection must not start a daemon";
+    ASSERT_EQ(system(daemonCommand(2).c_str()), 0);
+    EXPECT_EQ(m_callbacks.takeCalls(1).at(0), (Call{DISC_REASON_CHANGED, {2}}));
 
     killDaemon();
     HBADisc_Terminate();
-    EXPECT_EQ(starts(), 1u) << "neither does the end";
+    EXPECT_EQ(countStarts(), 1u) << "HBADisc_Terminate() must not start a daemon";
 }
 
-// As in a desktop's terminal. One script waits until the daemon listens, the other one's needs long for that.
-TEST_F(Connection, StartsADaemonThatIsNoChildOfProcess1)
+// Usually, process 1 becomes the parent of a daemon. But in a terminal of a desktop, another process can do so (a
+// "subreaper"). GetDiscServerPid() does not find such a daemon.
+TEST_F(Connection, StartsDaemonWhoseParentIsNotProcess1)
 {
-    const std::string scripts[] = {
-        daemonWithPort(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
-        "DELAY=8 " + daemonWithPort(1)};
-    for (const std::string& script : scripts) {
-        writeScript(script);
+    const std::string startCommands[] = {
+        // This script waits until the daemon listens.
+        daemonCommand(1) + "until grep -q '00010000 .*varezuderozuv_sock' /proc/net/unix; do sleep 0.1; done\n",
+        // This script ends at once, and the daemon listens only after 8 seconds.
+        "DELAY=8 " + daemonCommand(1),
+    };
+    for (const std::string& commands : startCommands) {
+        SCOPED_TRACE(commands);
+        writeStartScript(commands);
         EXPECT_TRUE(inOtherProcess([] {
             return prctl(PR_SET_CHILD_SUBREAPER, 1) == 0 && ConnectToServer(DISC_REQ_GET_LIST) &&
                    GetDiscServerPid() == 0;
-        })) << script;
-        EXPECT_EQ(starts(), 1u);
+        }));
+        EXPECT_EQ(countStarts(), 1u);
         killDaemon();
     }
 }
 
-// Somebody else listens at the daemon's place, and accepts nobody.
-class BusyStranger {
+// Another user's socket with the path of the daemon's socket. It accepts no connections, and its queue is full.
+class BusySocketOfOtherUser {
 public:
-    BusyStranger()
+    BusySocketOfOtherUser()
     {
         socklen_t length;
         const sockaddr_un address = daemonAddress(length);
         unlink(DAEMON_SOCKET);
         EXPECT_EQ(bind(m_listener.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
-        EXPECT_EQ(seteuid(12345), 0);
+        EXPECT_EQ(seteuid(OTHER_USER), 0);
         EXPECT_EQ(listen(m_listener.get(), 0), 0);
         EXPECT_EQ(seteuid(0), 0);
-        EXPECT_EQ(connect(m_waiting.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+        EXPECT_EQ(connect(m_queuedClient.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
     }
 
 private:
     static Descriptor makeSocket() { return Descriptor(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0)); }
 
-    const Descriptor m_listener = makeSocket(), m_waiting = makeSocket();
+    const Descriptor m_listener = makeSocket(), m_queuedClient = makeSocket();
 };
 
-// As systemd gives one to a service.
-static bool makeOwnTmp()
+// Gives this process its own /tmp, as systemd does for some services.
+static bool makePrivateTmp()
 {
     return unshare(CLONE_NEWNS) == 0 && mount("none", "/tmp", "tmpfs", 0, nullptr) == 0;
 }
 
-static bool reachesDaemon()
+// Returns whether the client gets the list of one port from the daemon, although the socket in /tmp is another one.
+static bool canReachDaemon()
 {
-    const BusyStranger stranger;
-    const auto isAnswered = [](const Descriptor& socket) {
-        uint32_t reasonAndCount[2] = {};
-        return readn(socket.get(), reasonAndCount, sizeof reasonAndCount) == sizeof reasonAndCount &&
-               reasonAndCount[1] == 1;
+    const BusySocketOfOtherUser otherSocket;
+    const auto receivesList = [](const Descriptor& socket) {
+        uint32_t reasonAndPortCount[2] = {};
+        return readn(socket.get(), reasonAndPortCount, sizeof reasonAndPortCount) == sizeof reasonAndPortCount &&
+               reasonAndPortCount[1] == 1;
     };
-    int attempts = 50;  // each waits for the stranger; it may have looked for a daemon a moment ago
-    while (!isAnswered(ConnectToRunningServer(DISC_REQ_GET_LIST)) && --attempts) {
-    }
-    return attempts && isAnswered(ConnectToServer(DISC_REQ_GET_LIST));
+
+    // The client does not search for the daemon at each attempt, so the first attempts may fail.
+    constexpr int MAX_ATTEMPTS = 50;
+    bool isReached = false;
+    for (int attempt = 0; attempt < MAX_ATTEMPTS && !isReached; ++attempt)
+        isReached = receivesList(ConnectToRunningServer(DISC_REQ_GET_LIST));
+    return isReached && receivesList(ConnectToServer(DISC_REQ_GET_LIST));
 }
 
-TEST_F(Connection, RootReachesADaemonWithAnotherTmp)
+TEST_F(Connection, RootReachesDaemonWithOtherTmp)
 {
-    writeScript(daemonWithPort(1));
+    // The client has a private /tmp.
+    writeStartScript(daemonCommand(1));
     EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
-    EXPECT_TRUE(inOtherProcess([] { return makeOwnTmp() && reachesDaemon(); }));
+    EXPECT_TRUE(inOtherProcess([] { return makePrivateTmp() && canReachDaemon(); }));
+
+    // The daemon has a private /tmp, because the process that starts it has one.
     killDaemon();
-    EXPECT_TRUE(inOtherProcess([] { return makeOwnTmp() && ConnectToServer(DISC_REQ_GET_LIST); }));
-    EXPECT_TRUE(reachesDaemon());
-    EXPECT_EQ(starts(), 1u) << "the other start has left its line in the other /tmp";
+    EXPECT_TRUE(inOtherProcess([] { return makePrivateTmp() && ConnectToServer(DISC_REQ_GET_LIST); }));
+    EXPECT_TRUE(canReachDaemon());
+    EXPECT_EQ(countStarts(), 1u) << "the second start was counted in the private /tmp";
 }
 
-TEST_F(Connection, AMissingDaemonIsNotLookedForAtEachAttempt)
+TEST_F(Connection, DoesNotSearchForMissingDaemonAtEachAttempt)
 {
     EXPECT_TRUE(inOtherProcess([] {
-        const Descriptor looks(inotify_init1(IN_NONBLOCK));
+        // The search reads /proc. This process gets a /proc of its own, and counts how often it is opened.
+        constexpr int ATTEMPTS = 100, MAX_SEARCHES = 9;
+        const Descriptor openEvents(inotify_init1(IN_NONBLOCK));
         if (unshare(CLONE_NEWNS) != 0 || mount("none", "/proc", "tmpfs", 0, nullptr) != 0 ||
-            inotify_add_watch(looks.get(), "/proc", IN_OPEN) < 0)
+            inotify_add_watch(openEvents.get(), "/proc", IN_OPEN) < 0)
             return false;
-        int count = 0;
-        for (int attempt = 0; attempt < 100; ++attempt) {
+        int searches = 0;
+        for (int attempt = 0; attempt < ATTEMPTS; ++attempt) {
             char events[1024];
             ConnectToRunningServer(DISC_REQ_GET_LIST);
-            count += read(looks.get(), events, sizeof events) > 0;
+            if (read(openEvents.get(), events, sizeof events) > 0)
+                ++searches;
         }
-        return count < 10;
+        return searches <= MAX_SEARCHES;
     }));
 }
 
-TEST_F(Connection, FailsWhenNoDaemonComes)
+TEST_F(Connection, FailsIfDaemonCannotBeStarted)
 {
-    const char* const scripts[] = {"exit 3\n", "exit 0\n"};
-    for (const char* script : scripts) {
-        writeScript(script);
+    const char* const scriptsWithoutDaemon[] = {"exit 3\n", "exit 0\n"};
+    for (const char* script : scriptsWithoutDaemon) {
+        SCOPED_TRACE(script);
+        writeStartScript(script);
         EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST));
-        EXPECT_EQ(starts(), 1u);
+        EXPECT_EQ(countStarts(), 1u);
     }
-    writeScript(daemonWithPort(1));
-    ASSERT_EQ(chmod(START_VAREZUDEROZUV, 0777), 0);
-    EXPECT_FALSE(HBADisc_Startup(0)) << "anybody could have written the script";
+
+    constexpr mode_t WRITABLE_FOR_ALL = 0777;
+    writeStartScript(daemonCommand(1));
+    ASSERT_EQ(chmod(START_VAREZUDEROZUV, WRITABLE_FOR_ALL), 0);
+    EXPECT_FALSE(HBADisc_Startup(0)) << "any user could have written the script";
+
     ASSERT_EQ(unlink(START_VAREZUDEROZUV), 0);
     char host[] = "10.0.0.1";
-    EXPECT_EQ(HBADisc_AddOOBHostA(host), 2);
-    EXPECT_EQ(starts(), 0u);
+    EXPECT_EQ(HBADisc_AddOOBHostA(host), OOB_HOST_NO_ANSWER);
+    EXPECT_EQ(countStarts(), 0u);
 }
 
-// The agent of this host. It runs until the destructor.
+// A management agent on this host, in a process of its own. The destructor ends it.
 class LocalAgent {
 public:
     LocalAgent()
     {
-        int ready[2];
-        if (pipe(ready))
+        int readyPipe[2];  // the agent writes one byte when it is ready
+        if (pipe(readyPipe))
             abort();
         const std::string program = std::filesystem::read_symlink("/proc/1/exe").replace_filename("testagent");
         m_process = forkWhileOthersSleep();
         if (m_process == 0) {
-            execl(program.c_str(), program.c_str(), std::to_string(ready[1]).c_str(), nullptr);
+            execl(program.c_str(), program.c_str(), std::to_string(readyPipe[1]).c_str(), nullptr);
             _exit(1);
         }
-        close(ready[1]);
+        close(readyPipe[1]);
         char byte;
-        EXPECT_EQ(read(ready[0], &byte, 1), 1) << "the agent did not start";
-        close(ready[0]);
+        EXPECT_EQ(read(readyPipe[0], &byte, 1), 1) << "the agent did not start";
+        close(readyPipe[0]);
     }
     ~LocalAgent()
     {
@@ -220,92 +243,102 @@ private:
     pid_t m_process;
 };
 
-// The user may not start it then.
-TEST_F(Connection, SecureManagementLeavesTheStartToTheAgent)
+// With secure management, users may not be allowed to start the daemon. So the client asks the agent to start it.
+TEST_F(Connection, AgentStartsDaemonInSecureManagement)
 {
-    writeScript(daemonWithPort(1));
+    writeStartScript(daemonCommand(1));
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "enabled"), 0);
     SM_Init();
     OOB_RizOBTcpSockInit();
     EXPECT_FALSE(ConnectToServer(DISC_REQ_GET_LIST)) << "there is no agent";
-    EXPECT_EQ(starts(), 0u);
+    EXPECT_EQ(countStarts(), 0u);
     {
         const LocalAgent agent;
         EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
-        EXPECT_EQ(starts(), 1u);
+        EXPECT_EQ(countStarts(), 1u);
     }
     OOB_RizOBTcpSockUninit();
     ASSERT_EQ(replaceKeyValue(MAIN_SETTINGS_FILE, "SecureManagement", "disabled"), 0);
     SM_Init();
 }
 
-TEST_F(Connection, WaitsForADaemonThatDoesNotListenYet)
+TEST_F(Connection, WaitsForDaemonThatDoesNotListenYet)
 {
-    ASSERT_EQ(system(("DELAY=1 " + daemonWithPort(1)).c_str()), 0);
+    ASSERT_EQ(system(("DELAY=1 " + daemonCommand(1)).c_str()), 0);
     while (!GetDiscServerPid())
         usleep(1000);
     EXPECT_TRUE(HBADisc_Startup(0));
 }
 
-// Requests carry passwords.
-TEST_F(Connection, TellsNothingToAnotherUser)
+// Requests can contain passwords. So the client must not send them to a daemon of another user.
+TEST_F(Connection, SendsNoRequestToDaemonOfOtherUser)
 {
-    constexpr int32_t NO_REQUEST = -1;  // the first that the stranger hears, and from the test itself
+    // The daemon of the other user succeeds if the first request that it gets is the one that the test itself sends at
+    // the end.
+    constexpr int32_t REQUEST_OF_TEST = -1;
+    constexpr int CIM_NOT_SENT = 2;
     unlink(DAEMON_SOCKET);
-    const pid_t stranger = forkWhileOthersSleep();
-    if (stranger == 0) {
-        if (setgid(12345) || setuid(12345))
+    const pid_t otherDaemon = forkWhileOthersSleep();
+    if (otherDaemon == 0) {
+        if (setgid(OTHER_USER) || setuid(OTHER_USER))
             _exit(2);
         ScriptedDaemon daemon;
-        _exit(daemon.nextRequest() == bytesOf(NO_REQUEST) ? 0 : 1);
+        _exit(daemon.nextRequest() == bytesOf(REQUEST_OF_TEST) ? 0 : 1);
     }
     socklen_t length;
     const sockaddr_un address = daemonAddress(length);
-    Descriptor probe(socket(AF_UNIX, SOCK_STREAM, 0));
-    while (connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
+    Descriptor testSocket(socket(AF_UNIX, SOCK_STREAM, 0));
+    while (connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length) != 0)
         usleep(1000);
-    probe.reset();  // it serves one after the other
-    writeScript("exit 1\n");
+    testSocket.reset();  // the daemon serves one connection after the other
+
+    writeStartScript("exit 1\n");
     CIMCredentials credentials{};
-    EXPECT_EQ(HBADisc_AddCimHost(&credentials), 2);
+    EXPECT_EQ(HBADisc_AddCimHost(&credentials), CIM_NOT_SENT);
     EXPECT_FALSE(ConnectToRunningServer(DISC_REQ_GET_LIST));
-    probe.reset(socket(AF_UNIX, SOCK_STREAM, 0));
-    EXPECT_EQ(connect(probe.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
-    writen(probe.get(), &NO_REQUEST, sizeof NO_REQUEST);
-    int status = 0;
-    ASSERT_EQ(waitpid(stranger, &status, 0), stranger);
-    EXPECT_EQ(status, 0);
+
+    testSocket.reset(socket(AF_UNIX, SOCK_STREAM, 0));
+    EXPECT_EQ(connect(testSocket.get(), reinterpret_cast<const sockaddr*>(&address), length), 0);
+    writen(testSocket.get(), &REQUEST_OF_TEST, sizeof REQUEST_OF_TEST);
+    int exitStatus = 0;
+    ASSERT_EQ(waitpid(otherDaemon, &exitStatus, 0), otherDaemon);
+    EXPECT_EQ(exitStatus, 0) << "the daemon of the other user got a request from the client";
     unlink(DAEMON_SOCKET);
 }
 
-TEST_F(Connection, OnlyAnOrphanOfRootOrOfTheCallerIsTheDaemon)
+TEST_F(Connection, FindsOnlyDaemonOfRootOrOfOwnUser)
 {
-    constexpr uid_t STRANGER = 12345;
+    // Processes with the name of the daemon. A real daemon is a child of process 1.
+    constexpr uid_t ROOT = 0;
     const struct {
         NamedProcess::Kind kind;
         uid_t user;
-        bool countsForRoot, countsForStranger;
+        bool isFoundByRoot, isFoundByOtherUser;
     } rows[] = {
-        {NamedProcess::CHILD, 0, false, false},
-        {NamedProcess::DAEMON, 0, true, true},
-        {NamedProcess::CHILD, STRANGER, false, false},
-        {NamedProcess::DAEMON, STRANGER, false, true},
+        {.kind = NamedProcess::CHILD, .user = ROOT, .isFoundByRoot = false, .isFoundByOtherUser = false},
+        {.kind = NamedProcess::DAEMON, .user = ROOT, .isFoundByRoot = true, .isFoundByOtherUser = true},
+        {.kind = NamedProcess::CHILD, .user = OTHER_USER, .isFoundByRoot = false, .isFoundByOtherUser = false},
+        {.kind = NamedProcess::DAEMON, .user = OTHER_USER, .isFoundByRoot = false, .isFoundByOtherUser = true},
     };
     for (const auto& row : rows) {
-        const NamedProcess namesake(DAEMON_NAME, row.kind, row.user);
-        const auto isFound = [&](bool counts) { return GetDiscServerPid() == (counts ? namesake.pid() : 0); };
-        EXPECT_TRUE(isFound(row.countsForRoot)) << row.kind << row.user;
-        EXPECT_TRUE(inOtherProcess([&] { return setuid(STRANGER) == 0 && isFound(row.countsForStranger); }))
-            << row.kind << row.user;
+        SCOPED_TRACE(testing::Message() << (row.kind == NamedProcess::DAEMON ? "daemon" : "child process")
+                                        << " of user " << row.user);
+        const NamedProcess process(DAEMON_NAME, row.kind, row.user);
+        const auto hasExpectedResult = [&](bool isFound) {
+            return GetDiscServerPid() == (isFound ? process.pid() : 0);
+        };
+        EXPECT_TRUE(hasExpectedResult(row.isFoundByRoot));
+        EXPECT_TRUE(
+            inOtherProcess([&] { return setuid(OTHER_USER) == 0 && hasExpectedResult(row.isFoundByOtherUser); }));
     }
 }
 
-TEST_F(Connection, ProcessOfAnotherUserWithItsNameKeepsNobodyFromStartingTheDaemon)
+TEST_F(Connection, StartsDaemonAlthoughOtherUserHasProcessWithItsName)
 {
-    const NamedProcess namesake(DAEMON_NAME, NamedProcess::DAEMON, 12345);
-    writeScript(daemonWithPort(1));
+    const NamedProcess processOfOtherUser(DAEMON_NAME, NamedProcess::DAEMON, OTHER_USER);
+    writeStartScript(daemonCommand(1));
     EXPECT_TRUE(ConnectToServer(DISC_REQ_GET_LIST));
-    EXPECT_EQ(starts(), 1u);
+    EXPECT_EQ(countStarts(), 1u);
 }
 
 }  // namespace

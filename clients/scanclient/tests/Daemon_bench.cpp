@@ -1,5 +1,5 @@
-// From a link that changes to the callbacks of clients, through the daemon, and the memory that the daemon has after
-// many cycles. Run on a simulated host:
+// Measures the time from the change of a link until the daemon's clients call their callbacks, and the memory that the
+// daemon uses after many cycles. Run it on a simulated host:
 //
 //     simhost --scenario many_ports.scn -- scanclient_bench
 #include <benchmark/benchmark.h>
@@ -23,18 +23,22 @@ using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
 namespace {
+// Clients of the daemon, all in this process. Each has a callback with a thread of its own.
 class Clients {
 public:
     explicit Clients(int64_t count) : m_count(count)
     {
-        RM_InitLib();  // tells where the daemon is
+        RM_InitLib();  // sets the path of the daemon's start script
+        const auto callback = [](uint32_t, void* clients) { static_cast<Clients*>(clients)->countCallback(); };
         for (int64_t i = 0; i < count; ++i)
-            HBADisc_RegisterCallBack([](uint32_t, void* self) { static_cast<Clients*>(self)->hear(); },
-                                     DISC_REASON_CHANGED, this);
+            HBADisc_RegisterCallBack(callback, DISC_REASON_CHANGED, this);
         HBADisc_Startup(0);
-        for (int attempt = 0; attempt < 5 && !m_ready; ++attempt) {  // until the daemon knows them all
+
+        // The first changes can occur before the daemon has accepted all registrations.
+        constexpr int MAX_ATTEMPTS = 5;
+        for (int attempt = 0; attempt < MAX_ATTEMPTS && !m_isReady; ++attempt) {
             changeLink();
-            m_ready = hearOfChange();
+            m_isReady = waitForCallbacks();
         }
     }
     ~Clients()
@@ -43,74 +47,82 @@ public:
         RM_ExitLib();
     }
 
-    bool isReady() const { return m_ready; }
+    // Returns whether the daemon serves all clients.
+    bool isReady() const { return m_isReady; }
 
     void changeLink()
     {
         sim::Port& port = sim::Store::get()->port(0);
         sim::setLink(port, port->link == sim::LinkState::Up ? sim::LinkState::Unplugged : sim::LinkState::Up);
         std::lock_guard lock(m_lock);
-        ++m_change;
-        m_heard = 0;
+        ++m_changeNumber;
+        m_callbackCount = 0;
     }
 
-    // False: not all clients have, in less time than the daemon has patience with one that does not read.
-    bool hearOfChange()
+    // Starts a cycle, and waits until all clients have called their callbacks after the last change of the link.
+    // Returns false after 5 seconds. This is less than the time after which the daemon disconnects a client that does
+    // not read.
+    bool waitForCallbacks()
     {
         static uint32_t interval = 3600;
-        HBADisc_ChangeDiscoveryInterval(++interval);  // begins with a cycle
+        HBADisc_ChangeDiscoveryInterval(++interval);  // a new interval begins with a cycle
         const Clock::time_point limit = Clock::now() + 5s;
-        uint32_t calls = 0;
+        uint32_t adapterCalls = 0;
         for (;;) {
-            if (const uint32_t now = sim::callCount(-1); now != calls) {
-                calls = now;
+            if (const uint32_t newAdapterCalls = sim::callCount(-1); newAdapterCalls != adapterCalls) {
+                adapterCalls = newAdapterCalls;
                 m_lastAdapterCall = Clock::now();
             }
             std::unique_lock lock(m_lock);
-            if (m_allHeard.wait_for(lock, 500us, [this] { return m_heard >= m_count; }))
+            if (m_allCalled.wait_for(lock, 500us, [this] { return m_callbackCount >= m_count; }))
                 return true;
             if (Clock::now() > limit)
                 return false;
         }
     }
 
-    // The end of the cycle cannot be seen from here; its last question to an adapter can.
+    // Returns the time since the end of the cycle. This process cannot see that end, but it can see the last call of an
+    // adapter, which is shortly before.
     Clock::duration sinceLastAdapterCall() const { return Clock::now() - m_lastAdapterCall; }
 
 private:
-    void hear()
+    // Counts each client only once for each change. This works because each client has a thread.
+    void countCallback()
     {
-        static thread_local int64_t known = 0;  // each client has a thread, and counts once for a change
+        static thread_local int64_t countedChange = 0;
         std::lock_guard lock(m_lock);
-        if (std::exchange(known, m_change) != m_change && ++m_heard == m_count)
-            m_allHeard.notify_one();
+        if (std::exchange(countedChange, m_changeNumber) != m_changeNumber && ++m_callbackCount == m_count)
+            m_allCalled.notify_one();
     }
 
     const int64_t m_count;
-    bool m_ready = false;
+    bool m_isReady = false;
     Clock::time_point m_lastAdapterCall;
     std::mutex m_lock;
-    std::condition_variable m_allHeard;
-    int64_t m_change = 0, m_heard = 0;
+    std::condition_variable m_allCalled;
+    int64_t m_changeNumber = 0;
+    int64_t m_callbackCount = 0;  // clients that have called their callbacks after the last change
 };
 }  // namespace
 
+// The first argument is the number of clients. If the second argument is 1, there is another client that never reads.
 static void linkToCallbacks(benchmark::State& state)
 {
+    const bool hasSilentClient = state.range(1) != 0;
     Clients clients(state.range(0));
-    const Descriptor silent = state.range(1) ? ConnectToServer(DISC_REQ_REGISTER) : Descriptor();
-    if (!clients.isReady() || (state.range(1) && !silent))
+    const Descriptor silentClient = hasSilentClient ? ConnectToServer(DISC_REQ_REGISTER) : Descriptor();
+    if (!clients.isReady() || (hasSilentClient && !silentClient))
         return state.SkipWithError("the daemon does not serve all clients");
-    std::chrono::duration<double, std::milli> afterCycles{};
+    std::chrono::duration<double, std::milli> timeAfterCycles{};
     for (auto _ : state) {
         state.PauseTiming();
         clients.changeLink();
         state.ResumeTiming();
-        if (!clients.hearOfChange())
+        if (!clients.waitForCallbacks())
             return state.SkipWithError("a client has not heard of the change");
-        afterCycles += clients.sinceLastAdapterCall();
+        timeAfterCycles += clients.sinceLastAdapterCall();
     }
-    state.counters["ms after the last adapter call"] = {afterCycles.count(), benchmark::Counter::kAvgIterations};
+    state.counters["ms after the last adapter call"] = {timeAfterCycles.count(), benchmark::Counter::kAvgIterations};
 }
 BENCHMARK(linkToCallbacks)
     ->Name("from a changed link to all callbacks, with the cycle that finds it")
@@ -122,11 +134,11 @@ BENCHMARK(linkToCallbacks)
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 
-static double daemonMegabytes()
+static double readDaemonMegabytes()
 {
-    long size = 0, resident = 0;
-    std::ifstream("/proc/" + std::to_string(GetDiscServerPid()) + "/statm") >> size >> resident;
-    return double(resident) * double(sysconf(_SC_PAGESIZE)) / (1 << 20);
+    long totalPages = 0, residentPages = 0;
+    std::ifstream("/proc/" + std::to_string(GetDiscServerPid()) + "/statm") >> totalPages >> residentPages;
+    return double(residentPages) * double(sysconf(_SC_PAGESIZE)) / (1 << 20);
 }
 
 static void endDaemon()
@@ -139,19 +151,20 @@ static void endDaemon()
 
 static void daemonMemory(benchmark::State& state)
 {
-    endDaemon();  // it has run cycles already, and what it has freed since would take up what it loses
+    // The old daemon has already run cycles. Memory that it has released since then would hide a leak.
+    endDaemon();
     Clients clients(1);
     if (!clients.isReady())
         return state.SkipWithError("the daemon does not serve its client");
     int cycles = 0;
     for (auto _ : state) {
         clients.changeLink();
-        if (!clients.hearOfChange())
+        if (!clients.waitForCallbacks())
             return state.SkipWithError("the client has not heard of the change");
         if (++cycles == 10)
-            state.counters["MB after 10"] = daemonMegabytes();
+            state.counters["MB after 10"] = readDaemonMegabytes();
     }
-    state.counters["MB after 1000"] = daemonMegabytes();
+    state.counters["MB after 1000"] = readDaemonMegabytes();
 }
 BENCHMARK(daemonMemory)
     ->Name("memory of the daemon after cycles with a change")

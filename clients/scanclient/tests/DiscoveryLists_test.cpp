@@ -5,191 +5,241 @@
 
 namespace {
 
-constexpr uint32_t MULTI_FUNCTION = 2, ISCSI = 4, NIC = 8;
+// Flags of a port's specialFeatures, written out here like all numbers in ScriptedDaemon.h.
+constexpr uint32_t CONVERGED = 0x2, ISCSI = 0x4, NIC = 0x8;
 
-HBA_NAME name(uint8_t number)
+// The ports of portsOfAllKinds(), by the last bytes of their WWPNs.
+constexpr uint8_t FC_PORT = 1, ISCSI_PORT = 2, NIC_PORT = 3, NIC_PORT_WITH_MISSING_ADDRESS = 4,
+                  ISCSI_PORT_WITHOUT_NAMES = 5, UNKNOWN_PORT = 9;
+
+using Names = std::vector<std::string>;
+
+HBA_NAME nameWith(uint8_t number)
 {
     HBA_NAME name;
     memcpy(&name, nameBytes(number).data(), sizeof name);
     return name;
 }
 
-std::vector<std::string> namesOf(const RM_NodeInfoEntry* targets, uint32_t count)
+Names deviceNamesOf(const RM_NodeInfoEntry* targets, uint32_t count)
 {
-    std::vector<std::string> names;
+    Names names;
     for (uint32_t i = 0; i < count; ++i)
         names.push_back(targets[i].OSDeviceName);
     return names;
 }
 
-using Names = std::vector<std::string>;
-
-std::vector<std::string> portsOfEveryKind()
+// Returns one port of each kind, with all records that belong to it.
+std::vector<std::string> portsOfAllKinds()
 {
-    std::string fc = portBytes(1, {.targets = 3, .vports = 3});
+    // A Fibre Channel port with three targets and three virtual ports. These have one, no and two targets.
+    std::string fcPort = portBytes(FC_PORT, {.targets = 3, .vports = 3});
     for (const char* target : {"sda", "sdb", "sdc"})
-        fc += targetBytes(target);
-    fc += vportBytes(11, 1) + vportBytes(12, 0) + vportBytes(13, 2);
+        fcPort += targetBytes(target);
+    fcPort += vportBytes(11, 1) + vportBytes(12, 0) + vportBytes(13, 2);
     for (const char* target : {"sdd", "sde", "sdf"})
-        fc += targetBytes(target);
+        fcPort += targetBytes(target);
 
-    const std::string iscsi = portBytes(2, {.features = MULTI_FUNCTION | ISCSI}) + "iqn.one" + std::string(761, 0);
-    const std::string nic = portBytes(3, {.features = MULTI_FUNCTION | NIC, .virtualFunctions = 3}) +
-                            bytesOf(uint32_t(3)) + nameBytes(31) + nameBytes(32) + nameBytes(33);
-    const std::string torn = portBytes(4, {.features = MULTI_FUNCTION | NIC, .virtualFunctions = 2}) +
-                             bytesOf(uint32_t(1)) + nameBytes(41) + nameBytes(0);
-    return {fc, iscsi, nic, torn, portBytes(5, {.features = ISCSI})};
+    // Only an iSCSI port of a converged adapter has iSCSI names, in a record of 768 bytes.
+    const std::string initiatorName = "iqn.one";
+    const std::string iscsiPort = portBytes(ISCSI_PORT, {.features = CONVERGED | ISCSI}) + initiatorName +
+                                  std::string(768 - initiatorName.size(), 0);
+    const std::string iscsiPortWithoutNames = portBytes(ISCSI_PORT_WITHOUT_NAMES, {.features = ISCSI});
+
+    // The addresses of virtual functions: their number, and one name for each virtual function
+    const std::string nicPort = portBytes(NIC_PORT, {.features = CONVERGED | NIC, .virtualFunctions = 3}) +
+                                bytesOf(uint32_t(3)) + nameBytes(31) + nameBytes(32) + nameBytes(33);
+    const std::string nicPortWithMissingAddress =
+        portBytes(NIC_PORT_WITH_MISSING_ADDRESS, {.features = CONVERGED | NIC, .virtualFunctions = 2}) +
+        bytesOf(uint32_t(1)) + nameBytes(41) + nameBytes(0);
+
+    return {fcPort, iscsiPort, nicPort, nicPortWithMissingAddress, iscsiPortWithoutNames};
 }
 
-// Everything that the calls tell about the ports above.
-void checkPorts()
+// Checks the details of the ports from portsOfAllKinds().
+void checkDetails()
 {
-    RM_NodeInfoEntry targets[4];
+    constexpr uint32_t CAPACITY = 4;
+
+    // Targets. The function returns the number of targets that did not fit.
+    RM_NodeInfoEntry targets[CAPACITY];
     uint32_t count = 2;
-    EXPECT_EQ(HBADisc_GetTargetMappings(name(1), targets, &count), 1);
-    EXPECT_EQ(namesOf(targets, count), (Names{"sda", "sdb"}));
-    count = 4;
-    EXPECT_EQ(HBADisc_GetTargetMappings(name(1), targets, &count), 0);
-    EXPECT_EQ(namesOf(targets, count), (Names{"sda", "sdb", "sdc"}));
-    count = 4;
-    EXPECT_EQ(HBADisc_GetTargetMappings(name(2), targets, &count), 0);
+    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(FC_PORT), targets, &count), 1);
+    EXPECT_EQ(deviceNamesOf(targets, count), (Names{"sda", "sdb"}));
+    count = CAPACITY;
+    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(FC_PORT), targets, &count), 0);
+    EXPECT_EQ(deviceNamesOf(targets, count), (Names{"sda", "sdb", "sdc"}));
+    count = CAPACITY;
+    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(ISCSI_PORT), targets, &count), 0);
     EXPECT_EQ(count, 0u);
 
+    // Virtual ports and their targets
     discovery_vport_info vports[2];
     count = 2;
-    EXPECT_EQ(HBADisc_GetVPorts(name(1), vports, &count), 1);
+    EXPECT_EQ(HBADisc_GetVPorts(nameWith(FC_PORT), vports, &count), 1);
     ASSERT_EQ(count, 2u);
-    EXPECT_EQ(vports[1].wwpn, name(12));
-    const std::pair<uint8_t, Names> owners[] = {{11, {"sdd"}}, {12, {}}, {13, {"sde", "sdf"}}, {14, {}}};
-    for (const auto& [vport, expected] : owners) {
-        count = 4;
-        EXPECT_EQ(HBADisc_GetVPortTargets(name(1), name(vport), targets, &count), 0);
-        EXPECT_EQ(namesOf(targets, count), expected);
+    EXPECT_EQ(vports[1].wwpn, nameWith(12));
+    const struct {
+        uint8_t vport;
+        Names expectedTargets;
+    } vportRows[] = {
+        {.vport = 11, .expectedTargets = {"sdd"}},
+        {.vport = 12, .expectedTargets = {}},
+        {.vport = 13, .expectedTargets = {"sde", "sdf"}},
+        {.vport = 14, .expectedTargets = {}},  // unknown
+    };
+    for (const auto& row : vportRows) {
+        SCOPED_TRACE(testing::Message() << "virtual port " << int(row.vport));
+        count = CAPACITY;
+        EXPECT_EQ(HBADisc_GetVPortTargets(nameWith(FC_PORT), nameWith(row.vport), targets, &count), 0);
+        EXPECT_EQ(deviceNamesOf(targets, count), row.expectedTargets);
     }
 
+    // iSCSI names. The function returns 1 if the port has them.
     discovery_iscsi_names names{};
-    EXPECT_EQ(HBADisc_GetiSCSINames(name(1), &names), 0);
-    EXPECT_EQ(HBADisc_GetiSCSINames(name(5), &names), 0);
-    EXPECT_EQ(HBADisc_GetiSCSINames(name(2), &names), 1);
+    EXPECT_EQ(HBADisc_GetiSCSINames(nameWith(FC_PORT), &names), 0);
+    EXPECT_EQ(HBADisc_GetiSCSINames(nameWith(ISCSI_PORT_WITHOUT_NAMES), &names), 0);
+    EXPECT_EQ(HBADisc_GetiSCSINames(nameWith(ISCSI_PORT), &names), 1);
     EXPECT_STREQ(names.initiatorName, "iqn.one");
 
-    alignas(discovery_vf_addrs) char block[4 + 4 * 8];
-    auto& addresses = *reinterpret_cast<discovery_vf_addrs*>(block);
+    // Addresses of virtual functions. The function returns the number of addresses that did not fit.
+    alignas(discovery_vf_addrs) char buffer[sizeof(uint32_t) + CAPACITY * sizeof(HBA_NAME)];
+    auto& addresses = *reinterpret_cast<discovery_vf_addrs*>(buffer);
     const struct {
         uint8_t port;
-        uint32_t room, copied;
-        int left;
-    } cases[] = {{3, 4, 3, 0}, {3, 2, 2, 1}, {1, 4, 0, 0}, {4, 4, 0, 0}, {9, 4, 0, 0}};
-    for (const auto& row : cases) {
-        SCOPED_TRACE(int(row.port));
-        addresses.count = row.room;
-        EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(name(row.port), &addresses), row.left);
-        EXPECT_EQ(addresses.count, row.copied);
+        uint32_t capacity;
+        uint32_t expectedCount;
+        int expectedResult;
+    } addressRows[] = {
+        {.port = NIC_PORT, .capacity = 4, .expectedCount = 3, .expectedResult = 0},
+        {.port = NIC_PORT, .capacity = 2, .expectedCount = 2, .expectedResult = 1},
+        {.port = FC_PORT, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
+        {.port = NIC_PORT_WITH_MISSING_ADDRESS, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
+        {.port = UNKNOWN_PORT, .capacity = 4, .expectedCount = 0, .expectedResult = 0},
+    };
+    for (const auto& row : addressRows) {
+        SCOPED_TRACE(testing::Message() << "port " << int(row.port) << ", capacity " << row.capacity);
+        addresses.count = row.capacity;
+        EXPECT_EQ(HBADisc_GetVirtualFunctionAddrs(nameWith(row.port), &addresses), row.expectedResult);
+        EXPECT_EQ(addresses.count, row.expectedCount);
     }
-    addresses.count = 4;
-    HBADisc_GetVirtualFunctionAddrs(name(3), &addresses);
-    EXPECT_EQ(addresses.addresses[2], name(33));
+    addresses.count = CAPACITY;
+    HBADisc_GetVirtualFunctionAddrs(nameWith(NIC_PORT), &addresses);
+    EXPECT_EQ(addresses.addresses[2], nameWith(33));
 }
 
 class DiscoveryLists : public ClientTest {};
 
-TEST_F(DiscoveryLists, TellWhatWasPushed)
+TEST_F(DiscoveryLists, ContainPortsWithAllDetails)
 {
-    ScriptedDaemon daemon(portsOfEveryKind());
+    ScriptedDaemon daemon(portsOfAllKinds());
     ASSERT_TRUE(HBADisc_Startup(0));
     EXPECT_EQ(listedPorts(), (std::vector{1, 2, 3, 4, 5}));
-    checkPorts();
+    checkDetails();
 
-    // Both lengths of the record in one iteration, and nothing beyond the shorter one.
+    // One iteration can use both types of the record. The short one must not be written beyond its end.
     struct {
         hba_discovery_info info;
-        char behind = 'x';
-    } record;
+        char nextByte = 'x';
+    } shortRecord;
     hba_discovery_info_V3 longRecord;
-    EXPECT_EQ(HBADisc_GetFirstHba(&record.info), 5);
-    EXPECT_EQ(record.info.targetCount, 3u);
+    EXPECT_EQ(HBADisc_GetFirstHba(&shortRecord.info), 5);
+    EXPECT_EQ(shortRecord.info.targetCount, 3u);
     EXPECT_EQ(HBADisc_GetNextHbaV3(&longRecord), 1);
-    EXPECT_EQ(longRecord.specialFeatures, MULTI_FUNCTION | ISCSI);
-    EXPECT_EQ(HBADisc_GetNextHba(&record.info), 1);
-    EXPECT_EQ(record.info.info.wwpn, name(3));
-    EXPECT_EQ(record.behind, 'x');
+    EXPECT_EQ(longRecord.specialFeatures, CONVERGED | ISCSI);
+    EXPECT_EQ(HBADisc_GetNextHba(&shortRecord.info), 1);
+    EXPECT_EQ(shortRecord.info.info.wwpn, nameWith(NIC_PORT));
+    EXPECT_EQ(shortRecord.nextByte, 'x');
 }
 
-TEST_F(DiscoveryLists, IterationKeepsItsListThroughPushesAndTheEnd)
+TEST_F(DiscoveryLists, IterationKeepsItsListAfterPushAndEndOfClient)
 {
-    ScriptedDaemon daemon(portsOfEveryKind());
-    start(daemon, 4);
+    ScriptedDaemon daemon(portsOfAllKinds());
+    restartClient(daemon, DISC_REASON_CHANGED);
     hba_discovery_info_V3 info;
     ASSERT_EQ(HBADisc_GetFirstHbaV3(&info), 5);
 
-    std::atomic<int> calls = 0;
-    HBADisc_RegisterCallBack([](uint32_t, void* calls) { ++*static_cast<std::atomic<int>*>(calls); }, 4, &calls);
+    // A push replaces the list. This callback only counts, because listing the ports would begin another iteration.
+    std::atomic<int> callbackCount = 0;
+    const auto countCallback = [](uint32_t, void* count) { ++*static_cast<std::atomic<int>*>(count); };
+    HBADisc_RegisterCallBack(countCallback, DISC_REASON_CHANGED, &callbackCount);
     ASSERT_TRUE(daemon.waitForRegistrations(2));
     daemon.setPorts({portBytes(1)});
-    daemon.push(5);
-    while (calls < 2)
+    daemon.push(CYCLE_WITH_CHANGE);
+    while (callbackCount < 2)
         std::this_thread::yield();
-    checkPorts();
+    checkDetails();
     HBADisc_Terminate();
-    checkPorts();
+    checkDetails();
     EXPECT_EQ(HBADisc_GetNextHbaV3(&info), 1);
-    EXPECT_EQ(info.info.wwpn, name(2));
+    EXPECT_EQ(info.info.wwpn, nameWith(ISCSI_PORT));
 
+    // After the end, the next iteration has no ports.
     info.targetCount = 77;
     EXPECT_EQ(HBADisc_GetFirstHbaV3(&info), 0);
-    EXPECT_EQ(info.targetCount, 77u);
+    EXPECT_EQ(info.targetCount, 77u) << "the record must stay unchanged";
     EXPECT_EQ(HBADisc_GetNextHbaV3(&info), 0);
     uint32_t count = 5;
-    EXPECT_EQ(HBADisc_GetTargetMappings(name(1), nullptr, &count), 0);
+    EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(FC_PORT), nullptr, &count), 0);
     EXPECT_EQ(count, 0u);
 }
 
-// The daemon has a table of addresses of its own.
-TEST_F(DiscoveryLists, TellTheHostsOfPortsAsThisProcessKnowsThem)
+// A process refers to the IP addresses of remote hosts by names from its own lookup table. The daemon has another
+// table, so the client must replace the daemon's names by names of this process.
+TEST_F(DiscoveryLists, ConvertHostNamesToLookupTableOfThisProcess)
 {
-    const auto address = [](uint8_t number) {
+    const auto ipAddress = [](uint8_t number) {
         return RM_IP_INFO{.address = {0xFD, number}, .port = DEFAULT_OOB_PORT, .flags = RM_IP_V6};
     };
-    HBA_NAME another, wanted;
-    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&another, address(1)), 0u);
-    const HBA_NAME ipv4{{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}};
-    const auto portOn = [](uint8_t number, const HBA_NAME& host, const RM_IP_INFO* ip) {
-        std::string port = portBytes(number).replace(220, 8, bytesOf(host));
-        return ip ? port.replace(312, 4, bytesOf(1u)).replace(316, 20, bytesOf(*ip)) : port;
+    // Returns a port that was found through this host, with or without the IP address of the host.
+    const auto portOnHost = [](uint8_t number, const HBA_NAME& proxyHost, const RM_IP_INFO* proxyIp) {
+        constexpr size_t PROXY_HOST = 220, HAS_PROXY_IP = 312, PROXY_IP = 316;  // offsets in the record
+        std::string port = portBytes(number).replace(PROXY_HOST, 8, bytesOf(proxyHost));
+        if (proxyIp)
+            port.replace(HAS_PROXY_IP, 4, bytesOf(1u)).replace(PROXY_IP, 20, bytesOf(*proxyIp));
+        return port;
     };
-    const RM_IP_INFO second = address(2);
-    const ScriptedDaemon daemon({portOn(1, another, &second), portOn(2, another, &second), portOn(3, another, nullptr),
-                                 portOn(4, ipv4, nullptr)});
+
+    // In this process, the name that the daemon uses for address 2 belongs to address 1.
+    HBA_NAME daemonsName;
+    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&daemonsName, ipAddress(1)), RM_STATUS_OK);
+    const RM_IP_INFO address2 = ipAddress(2);
+    const HBA_NAME ipv4Name{{HOST_OUT_OF_BAND, 0, 0x25, 0x5B, 10, 1, 2, 3}};  // contains the address itself
+    const ScriptedDaemon daemon({portOnHost(1, daemonsName, &address2), portOnHost(2, daemonsName, &address2),
+                                 portOnHost(3, daemonsName, nullptr), portOnHost(4, ipv4Name, nullptr)});
     ASSERT_TRUE(HBADisc_Startup(0));
 
     hba_discovery_info info;
     hba_discovery_info_V3 longInfo;
+    HBA_NAME expectedName;
     ASSERT_EQ(HBADisc_GetFirstHba(&info), 4);
-    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&wanted, second), 0u);
-    EXPECT_EQ(info.proxyHost, wanted);
+    ASSERT_EQ(RM_AddOOBAddressToLookupTable(&expectedName, address2), RM_STATUS_OK);
+    EXPECT_EQ(info.proxyHost, expectedName);
     ASSERT_EQ(HBADisc_GetNextHbaV3(&longInfo), 1);
-    EXPECT_EQ(longInfo.proxyHost, wanted);
+    EXPECT_EQ(longInfo.proxyHost, expectedName);
     ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
-    EXPECT_EQ(info.proxyHost, HBA_NAME{}) << "nobody knows its address";
+    EXPECT_EQ(info.proxyHost, HBA_NAME{}) << "without its address, the host cannot be named";
     ASSERT_EQ(HBADisc_GetNextHba(&info), 1);
-    EXPECT_EQ(info.proxyHost, ipv4);
+    EXPECT_EQ(info.proxyHost, ipv4Name);
 }
 
-// As the functions of an adapter can have.
-TEST_F(DiscoveryLists, PortsOfOneName)
+// The functions of an adapter can have the same WWPN.
+TEST_F(DiscoveryLists, DistinguishPortsWithSameName)
 {
     ScriptedDaemon daemon({portBytes(1, {.targets = 1}) + targetBytes("sda"),
                            portBytes(1, {.targets = 1}) + targetBytes("sdb"), portBytes(2)});
     ASSERT_TRUE(HBADisc_Startup(0));
+
+    // During an iteration, the WWPN means the port that was read last.
     RM_NodeInfoEntry target;
     hba_discovery_info_V3 info;
-    int more = HBADisc_GetFirstHbaV3(&info);
-    for (const char* expected : {"sda", "sdb", "sdb"}) {
-        ASSERT_TRUE(more);
+    int isFound = HBADisc_GetFirstHbaV3(&info);
+    for (const char* expectedTarget : {"sda", "sdb", "sdb"}) {
+        ASSERT_TRUE(isFound);
         uint32_t count = 1;
-        EXPECT_EQ(HBADisc_GetTargetMappings(name(1), &target, &count), 0);
-        EXPECT_STREQ(target.OSDeviceName, expected);
-        more = HBADisc_GetNextHbaV3(&info);
+        EXPECT_EQ(HBADisc_GetTargetMappings(nameWith(1), &target, &count), 0);
+        EXPECT_STREQ(target.OSDeviceName, expectedTarget);
+        isFound = HBADisc_GetNextHbaV3(&info);
     }
 }
 

@@ -2,6 +2,8 @@
 // run: threads
 #include <gmock/gmock.h>
 
+#include <filesystem>
+#include <fstream>
 #include <functional>
 
 #include "clients/scanclient/tests/ClientTest.h"
@@ -10,95 +12,137 @@
 
 namespace {
 
+// Copies a text to a field, which has no terminating NUL if the text fills it.
 template <size_t SIZE>
 void setText(char (&field)[SIZE], const char* text)
 {
     strncpy(field, text, SIZE);
 }
 
-struct Case {
-    const char* name;
-    std::function<int()> call;
-    std::string sent;
-    int result;      // the daemon answers 5
-    int unanswered;  // it closes instead
-};
-
-TEST(DiscoveryRequests, ReachTheDaemonAndReturnItsAnswer)
+TEST(DiscoveryRequests, AreSentToDaemonAndReturnItsReply)
 {
-    CIMCredentials cim{};
-    setText(cim.address, "10.0.0.1");
-    cim.port = 5988;
-    setText(cim.password, "secret");
+    CIMCredentials cimHost{};
+    setText(cimHost.address, "10.0.0.1");
+    cimHost.port = 5988;
+    setText(cimHost.password, "secret");
     const HBA_NAME port = {{1, 2, 3, 4, 5, 6, 7, 8}};
     char host[] = "10.0.0.2";
-    const std::string hostBytes = bytesOf(9) + std::string("10.0.0.2\0", 9);
-    const auto nothing = [](auto call) {
-        call();
-        return 0;
-    };
-    const Case cases[] = {
-        {"cycle", [] { return HBADisc_StartDiscoveryCycle(); }, bytesOf(2), 5, 0},
-        {"interval", [&] { return nothing([] { HBADisc_ChangeDiscoveryInterval(30); }); }, bytesOf(5) + bytesOf(30), 0,
-         0},
-        {"oob interval", [&] { return nothing([] { HBADisc_ChangeOOBDiscoveryInterval(31); }); },
-         bytesOf(6) + bytesOf(31), 0, 0},
-        {"add host", [&] { return HBADisc_AddOOBHostA(host); }, bytesOf(7) + hostBytes, 5, 2},
-        {"remove host", [&] { return HBADisc_RemoveOOBHostA(host); }, bytesOf(8) + hostBytes, 5, 0},
-        {"add CIM host", [&] { return HBADisc_AddCimHost(&cim); }, bytesOf(11) + bytesOf(cim), 5, 2},
-        {"remove CIM host", [&] { return HBADisc_RemoveCimHost(&cim); }, bytesOf(12) + bytesOf(cim), 5, 2},
-        {"directed", [&] { return HBADisc_DirectedDiscoveryUpdate(port, 3); }, bytesOf(13) + bytesOf(port) + bytesOf(3),
-         1, 1},
+    const std::string hostBytes = bytesOf(9) + std::string("10.0.0.2\0", 9);  // the length, then the text
+
+    constexpr int REPLY = 5;         // the status that the daemon sends
+    constexpr int NO_RESULT = 0;     // for functions without a result
+    constexpr int CIM_NO_REPLY = 2;  // the functions for CIM hosts did not get a reply, or have not sent the request
+    const struct {
+        const char* name;
+        std::function<int()> function;
+        std::string expectedRequest;
+        int expectedResult;
+        int resultWithoutReply;  // if the daemon closes the connection instead
+    } rows[] = {
+        {.name = "HBADisc_StartDiscoveryCycle",
+         .function = HBADisc_StartDiscoveryCycle,
+         .expectedRequest = bytesOf(ScriptedDaemon::START_CYCLE),
+         .expectedResult = REPLY,
+         .resultWithoutReply = 0},
+        {.name = "HBADisc_ChangeDiscoveryInterval",
+         .function =
+             [] {
+                 HBADisc_ChangeDiscoveryInterval(30);
+                 return NO_RESULT;
+             },
+         .expectedRequest = bytesOf(ScriptedDaemon::CHANGE_INTERVAL) + bytesOf(30),
+         .expectedResult = NO_RESULT,
+         .resultWithoutReply = NO_RESULT},
+        {.name = "HBADisc_ChangeOOBDiscoveryInterval",
+         .function =
+             [] {
+                 HBADisc_ChangeOOBDiscoveryInterval(31);
+                 return NO_RESULT;
+             },
+         .expectedRequest = bytesOf(ScriptedDaemon::CHANGE_OOB_INTERVAL) + bytesOf(31),
+         .expectedResult = NO_RESULT,
+         .resultWithoutReply = NO_RESULT},
+        {.name = "HBADisc_AddOOBHostA",
+         .function = [&] { return HBADisc_AddOOBHostA(host); },
+         .expectedRequest = bytesOf(ScriptedDaemon::ADD_OOB_HOST) + hostBytes,
+         .expectedResult = REPLY,
+         .resultWithoutReply = OOB_HOST_NO_ANSWER},
+        {.name = "HBADisc_RemoveOOBHostA",
+         .function = [&] { return HBADisc_RemoveOOBHostA(host); },
+         .expectedRequest = bytesOf(ScriptedDaemon::REMOVE_OOB_HOST) + hostBytes,
+         .expectedResult = REPLY,
+         .resultWithoutReply = 0},
+        {.name = "HBADisc_AddCimHost",
+         .function = [&] { return HBADisc_AddCimHost(&cimHost); },
+         .expectedRequest = bytesOf(ScriptedDaemon::ADD_CIM_HOST) + bytesOf(cimHost),
+         .expectedResult = REPLY,
+         .resultWithoutReply = CIM_NO_REPLY},
+        {.name = "HBADisc_RemoveCimHost",
+         .function = [&] { return HBADisc_RemoveCimHost(&cimHost); },
+         .expectedRequest = bytesOf(ScriptedDaemon::REMOVE_CIM_HOST) + bytesOf(cimHost),
+         .expectedResult = REPLY,
+         .resultWithoutReply = CIM_NO_REPLY},
+        // The daemon never replies to this request.
+        {.name = "HBADisc_DirectedDiscoveryUpdate",
+         .function = [&] { return HBADisc_DirectedDiscoveryUpdate(port, 3); },
+         .expectedRequest = bytesOf(ScriptedDaemon::DIRECTED_DISCOVERY) + bytesOf(port) + bytesOf(3),
+         .expectedResult = 1,
+         .resultWithoutReply = 1},
     };
     ScriptedDaemon daemon;
-    for (const Case& row : cases) {
+    for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
-        daemon.setAnswer(5);
-        EXPECT_EQ(row.call(), row.result);
-        EXPECT_EQ(daemon.nextRequest(), row.sent);
+        daemon.setAnswer(REPLY);
+        EXPECT_EQ(row.function(), row.expectedResult);
+        EXPECT_EQ(daemon.nextRequest(), row.expectedRequest);
         daemon.setAnswer(std::nullopt);
-        EXPECT_EQ(row.call(), row.unanswered);
-        EXPECT_EQ(daemon.nextRequest(), row.sent);
+        EXPECT_EQ(row.function(), row.resultWithoutReply);
+        EXPECT_EQ(daemon.nextRequest(), row.expectedRequest);
     }
-    EXPECT_EQ(HBADisc_AddCimHost(nullptr), 2);
+    EXPECT_EQ(HBADisc_AddCimHost(nullptr), CIM_NO_REPLY);
 }
 
-// Or the daemon would have nobody to tell the outcome.
-TEST(DiscoveryRequests, DirectedUpdateComesAfterARegistrationUnderWay)
+// The daemon reports the end of a directed update only to registered clients. So the request must not overtake a
+// registration.
+TEST(DiscoveryRequests, DirectedUpdateIsSentAfterRegistration)
 {
     Callbacks callbacks;
     for (int round = 0; round < 50; ++round) {
+        SCOPED_TRACE(testing::Message() << "round " << round);
         ScriptedDaemon daemon;
         ASSERT_TRUE(HBADisc_Startup(0));
         HBADisc_RegisterCallBack(Callbacks::callback, DISC_REASON_DIRECTED, &callbacks);
         EXPECT_EQ(HBADisc_DirectedDiscoveryUpdate({}, 0), 1);
-        std::string codes;
-        for (int request = 0; request < 2; ++request)
-            codes += daemon.nextRequest().substr(0, 4);
+        const int32_t firstCode = daemon.nextRequestCode(), secondCode = daemon.nextRequestCode();
         HBADisc_Terminate();
-        ASSERT_EQ(codes, bytesOf(3) + bytesOf(13)) << round;
+        ASSERT_EQ(std::pair(firstCode, secondCode),
+                  std::pair(int32_t{ScriptedDaemon::REGISTER}, int32_t{ScriptedDaemon::DIRECTED_DISCOVERY}));
     }
 }
 
 TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
 {
-    constexpr char LOG[] = "/tmp/client.log";
+    constexpr char LOG_FILE[] = "/tmp/client.log", LINK_OF_OTHER_USER[] = "/tmp/foreign";
+    constexpr uid_t OTHER_USER = 1234;
     replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", "1");
     ScriptedDaemon daemon;
-    ASSERT_EQ(symlink(LOG, "/tmp/foreign"), 0);
-    ASSERT_EQ(lchown("/tmp/foreign", 1234, 1234), 0);
-    replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", "/tmp/foreign");
+
+    // The client must not write to a file that another user has selected by a symbolic link.
+    ASSERT_EQ(symlink(LOG_FILE, LINK_OF_OTHER_USER), 0);
+    ASSERT_EQ(lchown(LINK_OF_OTHER_USER, OTHER_USER, OTHER_USER), 0);
+    replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LINK_OF_OTHER_USER);
     ASSERT_TRUE(HBADisc_Startup(0));
-    EXPECT_FALSE(std::filesystem::exists(LOG)) << "a link of somebody else was followed";
-    replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG);
+    EXPECT_FALSE(std::filesystem::exists(LOG_FILE));
+
+    replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", LOG_FILE);
     ASSERT_TRUE(HBADisc_Startup(0));
-    CIMCredentials cim{};
-    memset(cim.userName, 'u', sizeof cim.userName);
-    setText(cim.password, "secret");
-    EXPECT_EQ(HBADisc_AddCimHost(&cim), 1);
+    CIMCredentials cimHost{};
+    memset(cimHost.userName, 'u', sizeof cimHost.userName);  // without a terminating NUL
+    setText(cimHost.password, "secret");
+    EXPECT_EQ(HBADisc_AddCimHost(&cimHost), 1);
     HBADisc_ChangeDiscoveryInterval(30);
 
-    const std::string log = contentOf(LOG);
+    const std::string log = contentOf(LOG_FILE);
     EXPECT_THAT(log, testing::HasSubstr(") HCD: Inside HBADisc_AddCimHost()\n"));
     EXPECT_THAT(log, testing::HasSubstr("user = " + std::string(64, 'u') + ","));
     EXPECT_THAT(log, testing::ContainsRegex("ChangeDiscoveryInterval: writen on socket [0-9]+ trying to write "
@@ -106,28 +150,33 @@ TEST(DiscoveryRequests, AreLoggedWithoutPasswords)
     EXPECT_THAT(log, testing::Not(testing::HasSubstr("secret")));
 }
 
-TEST(DiscoveryRequests, AreLoggedAsTheSettingsSayAtEachStart)
+TEST(DiscoveryRequests, EachStartReadsLogSettingsAgain)
 {
+    const char* const LOG_FILE1 = "/tmp/first.log";
+    const char* const LOG_FILE2 = "/tmp/second.log";
     const struct {
-        const char *mode, *path;
-        std::vector<std::string> written;
-    } starts[] = {{"1", "/tmp/first.log", {"/tmp/first.log"}},
-                  {"1", "/tmp/second.log", {"/tmp/second.log"}},
-                  {"0", "/tmp/second.log", {}},
-                  {"1", "/tmp/first.log", {"/tmp/first.log"}},
-                  {"1", "/tmp/missing/file.log", {}}};
+        const char *logMode, *logPath;
+        std::vector<std::string> expectedLogs;  // the files that are not empty after the start
+    } rows[] = {
+        {.logMode = "1", .logPath = LOG_FILE1, .expectedLogs = {LOG_FILE1}},
+        {.logMode = "1", .logPath = LOG_FILE2, .expectedLogs = {LOG_FILE2}},
+        {.logMode = "0", .logPath = LOG_FILE2, .expectedLogs = {}},
+        {.logMode = "1", .logPath = LOG_FILE1, .expectedLogs = {LOG_FILE1}},
+        {.logMode = "1", .logPath = "/tmp/missing/file.log", .expectedLogs = {}},
+    };
     ScriptedDaemon daemon;
-    for (const auto& start : starts) {
-        SCOPED_TRACE(testing::Message() << start.mode << ' ' << start.path);
-        replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", start.mode);
-        replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", start.path);
-        std::ofstream("/tmp/first.log"), std::ofstream("/tmp/second.log");
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "LOG_MODE " << row.logMode << ", LOG_PATH " << row.logPath);
+        replaceKeyValue(DISC_SETTINGS_FILE, "LOG_MODE", row.logMode);
+        replaceKeyValue(DISC_SETTINGS_FILE, "LOG_PATH", row.logPath);
+        for (const char* log : {LOG_FILE1, LOG_FILE2})
+            std::ofstream emptyFile(log);
         ASSERT_TRUE(HBADisc_Startup(0));
-        std::vector<std::string> written;
-        for (const char* log : {"/tmp/first.log", "/tmp/second.log"})
+        std::vector<std::string> logs;
+        for (const char* log : {LOG_FILE1, LOG_FILE2})
             if (!contentOf(log).empty())
-                written.push_back(log);
-        EXPECT_EQ(written, start.written);
+                logs.push_back(log);
+        EXPECT_EQ(logs, row.expectedLogs);
     }
 }
 

@@ -1,5 +1,8 @@
-// Stands in for the discovery daemon: it speaks its protocol, pushes what a test tells it, and keeps what it was asked.
-// The bytes are written out here, not with the product's own code: shared mistakes would cancel out.
+// A replacement for the discovery daemon, in the process of the test. It sends the lists of ports that the test sets,
+// and records the requests of the clients.
+//
+// All numbers and offsets of the protocol are written out here. They are not taken from the product's headers, because
+// then a test could not find a mistake in these headers.
 #pragma once
 
 #include <linux/sockios.h>
@@ -8,6 +11,7 @@
 #include <sys/un.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <condition_variable>
 #include <cstdint>
 #include <cstring>
@@ -21,41 +25,49 @@
 
 #include "common/Files.h"
 
+// Returns the bytes of a number or a struct, as they are in memory.
 template <typename Number>
 std::string bytesOf(Number number)
 {
     return std::string(reinterpret_cast<const char*>(&number), sizeof number);
 }
 
-// A name of 8 bytes that ends with the number.
+// Returns a WWN that ends with the number.
 inline std::string nameBytes(uint8_t number)
 {
     return std::string("\x10\x00\x00\x00\xC9\x01\x02", 7) + char(number);
 }
 
-// A target whose device name is the text.
-inline std::string targetBytes(const std::string& text)
+// Returns the record of a target with this device name.
+inline std::string targetBytes(const std::string& deviceName)
 {
-    std::string bytes(568, 0);
-    return bytes.replace(4, text.size(), text);
+    constexpr size_t RECORD_SIZE = 568, DEVICE_NAME = 4;
+    std::string record(RECORD_SIZE, 0);
+    return record.replace(DEVICE_NAME, deviceName.size(), deviceName);
 }
 
 struct PortCounts {
-    uint32_t targets = 0, vports = 0, features = 0, virtualFunctions = 0;
+    uint32_t targets = 0, vports = 0;
+    uint32_t features = 0;  // flags of RM_FunctionFlag
+    uint32_t virtualFunctions = 0;
 };
 
-// The record of a port; what belongs to the port follows it.
+// Returns the record of a port whose WWPN ends with the number. The caller appends the records of the port's targets,
+// virtual ports and virtual functions.
 inline std::string portBytes(uint8_t number, const PortCounts& counts = {})
 {
-    std::string bytes(340, 0);
-    bytes.replace(4, 8, nameBytes(number));
-    bytes.replace(212, 4, bytesOf(counts.targets));
-    bytes.replace(304, 4, bytesOf(counts.vports));
-    bytes.replace(308, 4, bytesOf(counts.features));
-    bytes.replace(336, 4, bytesOf(counts.virtualFunctions));
-    return bytes;
+    constexpr size_t RECORD_SIZE = 340, WWPN = 4, TARGET_COUNT = 212, VPORT_COUNT = 304, FEATURES = 308,
+                     VIRTUAL_FUNCTION_COUNT = 336;
+    std::string record(RECORD_SIZE, 0);
+    record.replace(WWPN, 8, nameBytes(number));
+    record.replace(TARGET_COUNT, 4, bytesOf(counts.targets));
+    record.replace(VPORT_COUNT, 4, bytesOf(counts.vports));
+    record.replace(FEATURES, 4, bytesOf(counts.features));
+    record.replace(VIRTUAL_FUNCTION_COUNT, 4, bytesOf(counts.virtualFunctions));
+    return record;
 }
 
+// Returns the record of a virtual port whose WWPN ends with the number. Its WWNN is empty.
 inline std::string vportBytes(uint8_t number, uint32_t targets)
 {
     return nameBytes(number) + std::string(8, 0) + bytesOf(targets);
@@ -63,9 +75,26 @@ inline std::string vportBytes(uint8_t number, uint32_t targets)
 
 class ScriptedDaemon {
 public:
-    static constexpr std::chrono::minutes PATIENCE{5};  // it only ends the wait for what never comes
+    // The code at the beginning of a request.
+    enum RequestCode : int32_t {
+        GET_LIST = 1,
+        START_CYCLE = 2,
+        REGISTER = 3,
+        UNREGISTER = 4,
+        CHANGE_INTERVAL = 5,
+        CHANGE_OOB_INTERVAL = 6,
+        ADD_OOB_HOST = 7,
+        REMOVE_OOB_HOST = 8,
+        ADD_CIM_HOST = 11,
+        REMOVE_CIM_HOST = 12,
+        DIRECTED_DISCOVERY = 13,
+    };
 
-    // The reason goes with each list that a client asks for; 0: the first cycle goes on.
+    // The limit of all functions that wait. It is only reached if a test fails.
+    static constexpr std::chrono::minutes PATIENCE{5};
+
+    // The reason (HbaDiscReason flags) is sent with each list that a client requests. 0 means that the first discovery
+    // cycle is still running.
     explicit ScriptedDaemon(std::vector<std::string> ports = {}, uint32_t reason = 0)
         : m_ports(std::move(ports)), m_reason(reason)
     {
@@ -77,35 +106,36 @@ public:
             abort();
         m_thread = std::thread([this] { serve(); });
     }
-    // All connections are closed, and nobody listens any more.
+    // Closes all connections. Clients can no longer connect.
     ~ScriptedDaemon()
     {
         shutdown(m_listener.get(), SHUT_RDWR);
         m_thread.join();
     }
 
+    // Sets the list of ports. Registered clients do not get it before the next push().
     void setPorts(std::vector<std::string> ports)
     {
         std::lock_guard lock(m_lock);
         m_ports = std::move(ports);
     }
 
-    // What answers the requests that have a status; nothing: the connection is closed.
+    // Sets the status that the daemon sends in reply to requests. Without a status, it closes the connection instead.
     void setAnswer(std::optional<int32_t> answer)
     {
         std::lock_guard lock(m_lock);
-        m_answer = answer;
+        m_replyStatus = answer;
     }
 
-    // The list, to every registration. Only its first bytes when a limit is given.
+    // Sends the list of ports to all registered clients, or only the first bytes of the list if there is a limit.
     void push(uint32_t reason, size_t limit = std::string::npos)
     {
         std::lock_guard lock(m_lock);
         for (const auto& [id, connection] : m_registrations)
-            write(connection, list(reason).substr(0, limit));
+            write(connection, makeList(reason).substr(0, limit));
     }
 
-    // Waits until the clients have read the last push. They are then done with those before it.
+    // Waits until all registered clients have read the last push. They have then processed all earlier pushes.
     void waitUntilRead()
     {
         std::lock_guard lock(m_lock);
@@ -114,23 +144,25 @@ public:
                 usleep(1000);
     }
 
-    // The next list that is asked for is made then, but waits.
+    // Delays the reply to the next client that requests the list. The reply will contain the ports of the time of the
+    // request, and is sent by sendHeldList().
     void holdNextList()
     {
         std::lock_guard lock(m_lock);
         m_isNextListHeld = true;
     }
-    // False when nobody asks for it, which takes long.
+    // Waits until a client has requested the held list. Returns false after PATIENCE.
     bool waitForHeldList()
     {
         std::unique_lock lock(m_lock);
-        return m_change.wait_for(lock, PATIENCE, [&] { return bool(m_asker); });
+        return m_change.wait_for(lock, PATIENCE, [&] { return bool(m_heldListConnection); });
     }
-    // Only its first bytes when a limit is given. False when the client does not wait for it any more.
+    // Sends the held list, or only its first bytes if there is a limit. Returns false if the client has closed the
+    // connection.
     bool sendHeldList(size_t limit = std::string::npos)
     {
         std::lock_guard lock(m_lock);
-        return write(std::exchange(m_asker, Descriptor()), m_heldList.substr(0, limit));
+        return write(std::exchange(m_heldListConnection, Descriptor()), m_heldList.substr(0, limit));
     }
 
     void closeRegistrations()
@@ -139,21 +171,21 @@ public:
         m_registrations.clear();
     }
 
-    // Waits until as many registrations have been made since the start; false when that takes too long.
+    // Waits until clients have registered this many times since the start of this daemon. Returns false after PATIENCE.
     bool waitForRegistrations(uint64_t count)
     {
         std::unique_lock lock(m_lock);
         return m_change.wait_for(lock, PATIENCE, [&] { return m_lastId - FIRST_ID >= count; });
     }
-    // Waits until all of them have been ended by the client; false when that takes too long.
+    // Waits until the clients have ended all registrations. Returns false after PATIENCE.
     bool waitForEnd()
     {
         std::unique_lock lock(m_lock);
         return m_change.wait_for(lock, PATIENCE, [&] { return m_registrations.empty(); });
     }
 
-    // The next request, whole, that was not taken yet; empty when that takes too long. Clients ask for the list at any
-    // time, so that does not count.
+    // Waits for the next request, removes it from the recorded requests, and returns all of its bytes. Returns an empty
+    // text after PATIENCE. GET_LIST is not recorded, because clients can send it at any time.
     std::string nextRequest()
     {
         std::unique_lock lock(m_lock);
@@ -163,9 +195,18 @@ public:
         m_requests.erase(m_requests.begin());
         return request;
     }
+    // Like nextRequest(), but returns only the code of the request, or 0 after PATIENCE.
+    int32_t nextRequestCode() { return codeOf(nextRequest()); }
 
 private:
     static constexpr uint64_t FIRST_ID = 0x1122334455667788;
+
+    static int32_t codeOf(const std::string& request)
+    {
+        int32_t code = 0;
+        memcpy(&code, request.data(), std::min(request.size(), sizeof code));
+        return code;
+    }
 
     void serve()
     {
@@ -173,56 +214,67 @@ private:
             Descriptor connection(accept4(m_listener.get(), nullptr, nullptr, SOCK_CLOEXEC));
             if (!connection)
                 return;
-            std::string request = read(connection, 4);
-            if (request.size() < 4)
+            std::string request = read(connection, sizeof(int32_t));
+            if (request.size() < sizeof(int32_t))
                 continue;
-            int32_t code = 0;
-            memcpy(&code, request.data(), request.size());
-            request += readFields(connection, code);
+            const int32_t code = codeOf(request);
+            const std::string fields = readFields(connection, code);
             std::lock_guard lock(m_lock);
-            if (code != 1)
-                m_requests.push_back(request);
-            answer(std::move(connection), code, request.substr(4));
+            if (code != GET_LIST)
+                m_requests.push_back(request + fields);
+            reply(std::move(connection), code, fields);
             m_change.notify_all();
         }
     }
 
+    // Reads the part of a request that follows the code.
     static std::string readFields(const Descriptor& connection, int32_t code)
     {
-        static const std::map<int32_t, size_t> SIZES = {{4, 8}, {5, 4}, {6, 4}, {11, 324}, {12, 324}, {13, 12}};
-        if (code != 7 && code != 8)
+        static const std::map<int32_t, size_t> SIZES = {
+            {UNREGISTER, 8},     {CHANGE_INTERVAL, 4},   {CHANGE_OOB_INTERVAL, 4},
+            {ADD_CIM_HOST, 324}, {REMOVE_CIM_HOST, 324}, {DIRECTED_DISCOVERY, 12},
+        };
+        if (code != ADD_OOB_HOST && code != REMOVE_OOB_HOST)
             return SIZES.count(code) ? read(connection, SIZES.at(code)) : "";
-        const std::string length = read(connection, 4);
+        const std::string length = read(connection, sizeof(int32_t));
         int32_t size = 0;
         memcpy(&size, length.data(), length.size());
         return length + read(connection, size);
     }
 
-    void answer(Descriptor connection, int32_t code, const std::string& fields)
+    static bool hasStatusReply(int32_t code)
     {
-        if (code == 1 && std::exchange(m_isNextListHeld, false)) {
-            m_heldList = list(m_reason);
-            m_asker = std::move(connection);
-        } else if (code == 1) {
-            write(connection, list(m_reason));
-        } else if (code == 3) {
-            write(connection, bytesOf(++m_lastId));
+        return code == START_CYCLE || code == ADD_OOB_HOST || code == REMOVE_OOB_HOST || code == ADD_CIM_HOST ||
+               code == REMOVE_CIM_HOST;
+    }
+
+    // Carries out a request. The connection is closed afterwards, unless it belongs to a registration or a held list.
+    void reply(Descriptor connection, int32_t code, const std::string& fields)
+    {
+        if (code == GET_LIST && std::exchange(m_isNextListHeld, false)) {
+            m_heldList = makeList(m_reason);
+            m_heldListConnection = std::move(connection);
+        } else if (code == GET_LIST) {
+            write(connection, makeList(m_reason));
+        } else if (code == REGISTER) {
+            ++m_lastId;
+            write(connection, bytesOf(m_lastId));
             m_registrations[m_lastId] = std::move(connection);
-        } else if (code == 4) {
+        } else if (code == UNREGISTER) {
             uint64_t id = 0;
             memcpy(&id, fields.data(), fields.size());
             m_registrations.erase(id);
-        } else if (m_answer && (code == 2 || code == 7 || code == 8 || code == 11 || code == 12)) {
-            write(connection, bytesOf(*m_answer));
+        } else if (m_replyStatus && hasStatusReply(code)) {
+            write(connection, bytesOf(*m_replyStatus));
         }
     }
 
-    std::string list(uint32_t reason) const
+    std::string makeList(uint32_t reason) const
     {
-        std::string bytes = bytesOf(reason) + bytesOf(uint32_t(m_ports.size()));
+        std::string list = bytesOf(reason) + bytesOf(uint32_t(m_ports.size()));
         for (const std::string& port : m_ports)
-            bytes += port;
-        return bytes;
+            list += port;
+        return list;
     }
 
     static std::string read(const Descriptor& connection, size_t size)
@@ -241,13 +293,14 @@ private:
     Descriptor m_listener;
     std::mutex m_lock;
     std::condition_variable m_change;
-    std::vector<std::string> m_ports, m_requests;
+    std::vector<std::string> m_ports;  // the record of each port, with the records that belong to the port
+    std::vector<std::string> m_requests;
     const uint32_t m_reason;
-    std::map<uint64_t, Descriptor> m_registrations;
+    std::map<uint64_t, Descriptor> m_registrations;  // the key is the id of the registration
     uint64_t m_lastId = FIRST_ID;
-    std::optional<int32_t> m_answer = 1;
+    std::optional<int32_t> m_replyStatus = 1;
     bool m_isNextListHeld = false;
     std::string m_heldList;
-    Descriptor m_asker;  // who waits for it
+    Descriptor m_heldListConnection;  // to the client that waits for m_heldList
     std::thread m_thread;
 };

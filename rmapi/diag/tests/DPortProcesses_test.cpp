@@ -1,67 +1,74 @@
 // run: simhost --scenario out_of_service.scn --speed 20
 //
-// A link test goes on while nobody holds its port: what other processes see of it, and what becomes of it when its own
-// is killed.
+// A D_Port test runs on the adapter, and no process holds the port's semaphore meanwhile. These tests check what other
+// processes can do with the port, and what happens after the process that started the D_Port test was killed.
 #include "RmPortControl.h"
 #include "platform/testing/KillSweep.h"
 #include "rmapi/diag/tests/DiagTest.h"
 
 namespace {
 
-class LinkTest : public AdapterTest {
+class DPortProcesses : public AdapterTest {
 protected:
-    ~LinkTest() override { sim::withdrawAll(); }
+    ~DPortProcesses() override { sim::withdrawAll(); }
 
-    uint32_t start() const
+    uint32_t startDPortTest() const
     {
         uint32_t handle = 0;
-        EXPECT_EQ(RM_DiagDPortTest(HERE, name, 0, &handle), 0u);
+        EXPECT_EQ(RM_DiagDPortTest(HERE, m_name, 0, &handle), RM_STATUS_OK);
         return handle;
     }
-    RM_STATUS finalStatus(uint32_t handle, int phases = 4) const
+    // Waits until the D_Port test has finished, and returns its status. A successful test must have run all phases.
+    RM_STATUS waitForStatus(uint32_t handle, int expectedPhases = 4) const
     {
-        _RM_DIAG_RESULTS_DPORT record{};
-        RM_STATUS status = 60;
-        eventually([&] { return (status = RM_DiagGetResultsDPort(HERE, name, handle, &record)) != 60; });
-        EXPECT_EQ(record.NumPhases, status == RM_STATUS_OK ? phases : 0);
+        _RM_DIAG_RESULTS_DPORT results{};
+        RM_STATUS status = RM_STATUS_ERROR_TEST_RUNNING;
+        eventually([&] {
+            status = RM_DiagGetResultsDPort(HERE, m_name, handle, &results);
+            return status != RM_STATUS_ERROR_TEST_RUNNING;
+        });
+        EXPECT_EQ(results.NumPhases, status == RM_STATUS_OK ? expectedPhases : 0);
         return status;
     }
-    RM_STATUS startAndCancel() const
+    RM_STATUS runDPortTest() const { return waitForStatus(startDPortTest()); }
+    RM_STATUS startAndCancelDPortTest() const
     {
-        const uint32_t handle = start();
-        EXPECT_TRUE(eventually([&] { return isUnderTest(); }));
-        EXPECT_EQ(RM_DiagCancelDiagnostic(HERE, name, handle), 0u);
-        return finalStatus(handle, 0);
-    }
-    bool isInService() const
-    {
-        std::lock_guard lock(own);
-        return sim::isOnline(own) && !sim::linkTestsOf(own).isHeld;
-    }
-    bool isUnderTest() const
-    {
-        std::lock_guard lock(own);
-        return sim::linkTestsOf(own).dport.running;
+        const uint32_t handle = startDPortTest();
+        EXPECT_TRUE(eventually([&] { return isInDPortTest(); }));
+        EXPECT_EQ(RM_DiagCancelDiagnostic(HERE, m_name, handle), RM_STATUS_OK);
+        return waitForStatus(handle, 0);
     }
 
-    sim::Port& own = port(0xE300);
-    const HBA_NAME name = nameOf(own);
+    // Returns whether the port is online and neither in loopback nor in a D_Port test.
+    bool isInService() const
+    {
+        std::lock_guard lock(m_port);
+        return sim::isOnline(m_port) && !sim::linkTestsOf(m_port).isHeld;
+    }
+    bool isInDPortTest() const
+    {
+        std::lock_guard lock(m_port);
+        return sim::linkTestsOf(m_port).dport.running;
+    }
+
+    sim::Port& m_port = port(0xE300);
+    const HBA_NAME m_name = nameOf(m_port);
 };
 
 }  // namespace
 
-TEST_F(LinkTest, KilledAtAnyStepLeavesThePortToTheNextHolder)
+TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillAtAnyStep)
 {
     for (const bool isCanceled : {false, true}) {
-        SCOPED_TRACE(isCanceled ? "canceled" : "to its end");
+        SCOPED_TRACE(isCanceled ? "the D_Port test is canceled" : "the D_Port test runs to its end");
         const size_t kills = sim::sweepKills({
             .prepare = [&] { store().reset(); },
-            .operation = [&] { return isCanceled ? startAndCancel() : finalStatus(start()); },
+            .operation = [&] { return isCanceled ? startAndCancelDPortTest() : runDPortTest(); },
             .check =
                 [&](const sim::Outcome& outcome) {
-                    EXPECT_EQ(outcome.status, 0u);
+                    EXPECT_EQ(outcome.status, RM_STATUS_OK);
                     EXPECT_TRUE(isInService());
-                    EXPECT_EQ(finalStatus(start()), 0u);
+                    EXPECT_EQ(runDPortTest(), RM_STATUS_OK);
                     EXPECT_TRUE(isInService());
                 },
         });
@@ -69,48 +76,52 @@ TEST_F(LinkTest, KilledAtAnyStepLeavesThePortToTheNextHolder)
     }
 }
 
-TEST_F(LinkTest, KilledWhereTheDriverTellsOfItLeavesThePortToTheNextHolder)
+// Some drivers report a port in a D_Port test as "in diagnostics" instead of as a port without a link.
+TEST_F(DPortProcesses, NextProcessRestoresPortAfterKillIfDriverReportsDiagnostics)
 {
-    own.changeSetting("shows-diagnostics", "1");
-    Actor killed([&] {
+    m_port.changeSetting("shows-diagnostics", "1");
+    Actor killedProcess([&] {
         RM_InitLib();
-        start();
+        startDPortTest();
         pause();
     });
-    ASSERT_TRUE(eventually([&] { return isUnderTest(); }));
-    killed.end(SIGKILL);
-    EXPECT_TRUE(Actor([&] {
-                    RM_InitLib();
-                    EXPECT_EQ(sim::sweeping::readAttributes(own->board), 0u);
-                }).endsWell());
+    ASSERT_TRUE(eventually([&] { return isInDPortTest(); }));
+    killedProcess.end(SIGKILL);
+
+    Actor nextProcess([&] {
+        RM_InitLib();
+        EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
+    });
+    EXPECT_TRUE(nextProcess.endsWell());
     EXPECT_TRUE(isInService());
 }
 
-TEST_F(LinkTest, OfTheLivingIsLeftAloneButForAReset)
+TEST_F(DPortProcesses, OnlyResetByOtherProcessEndsRunningTest)
 {
-    own.changeSetting("dport-questions", "1000000");
-    Actor tester([&] {
+    m_port.changeSetting("dport-questions", "1000000");  // the adapter never reports that the test has finished
+    Actor testingProcess([&] {
         RM_InitLib();
-        EXPECT_EQ(finalStatus(start()), 28u);
+        EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_INTERNAL_CALL) << "the reset has removed the results";
     });
-    ASSERT_TRUE(eventually([&] { return isUnderTest(); }));
+    ASSERT_TRUE(eventually([&] { return isInDPortTest(); }));
 
-    Actor other([&] {
+    Actor otherProcess([&] {
         RM_InitLib();
-        EXPECT_EQ(sim::sweeping::readAttributes(own->board), 0u);
-        EXPECT_EQ(finalStatus(start()), 64u);
-        EXPECT_TRUE(isUnderTest());
+        EXPECT_EQ(sim::sweeping::readAttributes(m_port->board), RM_STATUS_OK);
+        EXPECT_EQ(runDPortTest(), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_TRUE(isInDPortTest());
         sim::resetCallCounts();
-        EXPECT_EQ(RM_ResetHBA(HERE, name), 0u);
+        EXPECT_EQ(RM_ResetHBA(HERE, m_name), RM_STATUS_OK);
     });
-    EXPECT_TRUE(other.endsWell());
-    EXPECT_TRUE(tester.endsWell());
+    EXPECT_TRUE(otherProcess.endsWell());
+    EXPECT_TRUE(testingProcess.endsWell());
     EXPECT_TRUE(isInService());
-    EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), 1u);
+    EXPECT_EQ(sim::callCount(m_port->board, "KDL_ResetAdapter"), 1u);
 
-    own.changeSetting("dport-questions", "2");
-    EXPECT_TRUE(Actor([&] {
-                    RM_InitLib();
-                    EXPECT_EQ(finalStatus(start()), 0u);
-                }).endsWell());
+    m_port.changeSetting("dport-questions", "2");
+    Actor nextProcess([&] {
+        RM_InitLib();
+        EXPECT_EQ(runDPortTest(), RM_STATUS_OK);
+    });
+    EXPECT_TRUE(nextProcess.endsWell());
 }

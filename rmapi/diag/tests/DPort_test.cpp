@@ -10,207 +10,302 @@
 
 namespace {
 
-constexpr int LINK_STATE = 12 << 8 | 0x22, MODE = 12 << 8 | 0x27, RESULTS = 12 << 8 | 0x28;
-
 class DPort : public DiagTest {
 protected:
-    uint32_t start()
+    uint32_t startDPortTest()
     {
         uint32_t handle = 0;
-        EXPECT_EQ(_IntDiagRunDPort(name, &handle), 0u);
+        EXPECT_EQ(_IntDiagRunDPort(m_name, &handle), RM_STATUS_OK);
         return handle;
     }
-    RM_STATUS poll(uint32_t handle) { return RM_DiagGetResultsDPort(HERE, name, handle, &record); }
-    RM_STATUS finalStatus(uint32_t handle)
+    // Reads the results into m_results. Returns RM_STATUS_ERROR_TEST_RUNNING until the D_Port test has finished.
+    RM_STATUS readDPortResults(uint32_t handle) { return RM_DiagGetResultsDPort(HERE, m_name, handle, &m_results); }
+    // Reads the results until the D_Port test has finished, and returns its status.
+    RM_STATUS waitForStatus(uint32_t handle)
     {
-        RM_STATUS status = 60;
-        eventually([&] { return status != 60 || (status = poll(handle)) != 60; });
+        RM_STATUS status = RM_STATUS_ERROR_TEST_RUNNING;
+        eventually([&] {
+            if (status == RM_STATUS_ERROR_TEST_RUNNING)
+                status = readDPortResults(handle);
+            return status != RM_STATUS_ERROR_TEST_RUNNING;
+        });
         return status;
     }
-    void expectQuietAndInService(uint32_t handle, RM_STATUS status)
+    // Checks that the port is in service again, and that the finished test keeps its status without a call of the
+    // driver.
+    void expectFinished(uint32_t handle, RM_STATUS status)
     {
-        EXPECT_TRUE(isInService(own));
-        EXPECT_FALSE(IsSameTestRunning(own->board, RM_DIAG_TEST_DPORT));
-        // Without the questions for its name, which may come at any time.
-        const auto calls = [&] { return sim::callCount(own->board) - sim::callCount(own->board, "KDL_GetDrvInfo"); };
-        const uint32_t before = calls();
-        EXPECT_EQ(cancel(own, handle), 0u);
-        EXPECT_EQ(poll(handle), status);
-        EXPECT_EQ(calls(), before) << "after the final answer";
-    }
+        EXPECT_TRUE(isInService(m_port));
+        EXPECT_FALSE(IsSameTestRunning(m_port->board, RM_DIAG_TEST_DPORT));
 
-    sim::Port& own = port(0xE300);
-    const HBA_NAME name = nameOf(own);
-    _RM_DIAG_RESULTS_DPORT record{};
+        // KDL_GetDrvInfo does not count, because other threads may call it at any time.
+        const auto countCalls = [&] {
+            return sim::callCount(m_port->board) - sim::callCount(m_port->board, "KDL_GetDrvInfo");
+        };
+        const uint32_t callsBefore = countCalls();
+        EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+        EXPECT_EQ(readDPortResults(handle), status);
+        EXPECT_EQ(countCalls(), callsBefore) << "a finished test must not call the driver";
+    }
+    uint32_t countResets() const { return sim::callCount(m_port->board, "KDL_ResetAdapter"); }
+
+    // Makes the adapter report without end that a D_Port test is still running.
+    void neverFinishDPortTests() { m_port.changeSetting("dport-questions", "1000000"); }
+
+    sim::Port& m_port = port(0xE300);
+    const HBA_NAME m_name = nameOf(m_port);
+    _RM_DIAG_RESULTS_DPORT m_results{};
 };
 
 }  // namespace
 
-TEST_F(DPort, RunsOnTheAdapterUntilItsResultsAreFetched)
+TEST_F(DPort, RunsOnAdapterUntilResultsAreRead)
 {
     uint32_t handle = 0;
-    ASSERT_EQ(RM_DiagDPortTest(HERE, name, 0, &handle), 0u);
-    waitFor(own, handle);
-    EXPECT_EQ(poll(handle), 60u);
-    EXPECT_FALSE(isInService(own));
-    EXPECT_EQ(finalStatus(start()), 64u) << "a second one";
+    ASSERT_EQ(RM_DiagDPortTest(HERE, m_name, 0, &handle), RM_STATUS_OK);
+    waitForResults(m_port, handle);
+    EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
+    EXPECT_FALSE(isInService(m_port));
+    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_HBA_BUSY) << "a second D_Port test of the same port";
+
+    // Other tests can run meanwhile. There are more of them than handles, but none gets the handle of the D_Port test.
     for (int i = 0; i < 40; ++i) {
-        uint32_t other = 0;
-        ASSERT_EQ(RM_DiagPciLoopBackTest(HERE, name, 1, 0, &other), 0u);
-        ASSERT_NE(other, handle) << "its slot stays taken";
-        waitFor(own, other);
-        EXPECT_EQ(poll(other), 61u);
+        uint32_t otherHandle = 0;
+        ASSERT_EQ(RM_DiagPciLoopBackTest(HERE, m_name, 1, CONTINUE_ON_ERROR, &otherHandle), RM_STATUS_OK);
+        ASSERT_NE(otherHandle, handle);
+        waitForResults(m_port, otherHandle);
+        EXPECT_EQ(readDPortResults(otherHandle), RM_STATUS_ERROR_NO_SUCH_TEST) << "not a D_Port test";
     }
 
-    ASSERT_EQ(finalStatus(handle), 0u);
-    EXPECT_EQ(record.OverallTestResult, 1);
-    EXPECT_EQ(record.NumPhases, 4);
-    EXPECT_EQ(record.LinkDistance, 20u);
-    EXPECT_EQ(record.phases[3].RemDetErrs, 3u);
-    EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), 0u);
-    record = {};
-    expectQuietAndInService(handle, 0);
-    EXPECT_EQ(record.NumPhases, 4);
+    ASSERT_EQ(waitForStatus(handle), RM_STATUS_OK);
+    EXPECT_EQ(m_results.OverallTestResult, 1);
+    EXPECT_EQ(m_results.NumPhases, 4);
+    EXPECT_EQ(m_results.LinkDistance, 20u);
+    EXPECT_EQ(m_results.phases[3].RemDetErrs, 3u);
+    EXPECT_EQ(countResets(), 0u);
+
+    m_results = {};
+    expectFinished(handle, RM_STATUS_OK);
+    EXPECT_EQ(m_results.NumPhases, 4) << "the results can be read again";
 }
 
-TEST_F(DPort, WhicheverCallFailsThePortComesBack)
+TEST_F(DPort, RestoresPortWhicheverDriverCallFails)
 {
     uint32_t handle = 0;
-    for (const bool lasting : {false, true}) {
+    for (const bool isLasting : {false, true}) {
         sim::sweep({
             .operation =
                 [&] {
-                    record = {};
-                    return finalStatus(handle = start());
+                    m_results = {};
+                    handle = startDPortTest();
+                    return waitForStatus(handle);
                 },
             .check =
                 [&](const sim::Outcome& outcome) {
-                    if (outcome.status == 0 && record.OverallTestResult == 0) {
-                        EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), 1u) << "it ended without results";
+                    if (outcome.status == RM_STATUS_OK && m_results.OverallTestResult == 0) {
+                        EXPECT_EQ(countResets(), 1u) << "a test without results must end with a reset";
                     }
-                    expectQuietAndInService(handle, outcome.status);
+                    expectFinished(handle, outcome.status);
                 },
-            .lasting = lasting,
+            .lasting = isLasting,
         });
     }
 }
 
-TEST_F(DPort, TellsWhyItDidNotRun)
+TEST_F(DPort, ReportsWhyItDidNotRun)
 {
+    // The statuses by which the adapter refuses a configuration command.
+    struct Refusal {
+        uint32_t responseStatus, additionalStatus;
+    };
+    constexpr Refusal COMMAND_NOT_SUPPORTED = {2, 30}, TEST_IS_RUNNING = {DPORT_TEST_IS_RUNNING, 0},
+                      SWITCH_NOT_SUPPORTED = {1, 28}, NO_SWITCH = {1, 167}, HARDWARE_NOT_SUPPORTED = {3, 0};
+    const auto refuse = [](int command, Refusal refusal, uint32_t acceptedBefore = 0) {
+        return sim::Fault{.command = command,
+                          .skip = acceptedBefore,
+                          .result = KDL_MAILBOX_FAILED,
+                          .status = CONFIG_COMMAND_FAILED,
+                          .response = refusal.responseStatus,
+                          .additional = refusal.additionalStatus};
+    };
+    sim::Fault noDiagnosticState = refuse(FCOE_SET_LINK_DIAG_STATE, COMMAND_NOT_SUPPORTED);
+    noDiagnosticState.times = 0;  // always
+    const sim::Fault timeoutAfterEffect = {.command = FCOE_SET_LINK_DIAG_STATE,
+                                           .result = MAILBOX_STATUS_TIMEOUT,
+                                           .status = MAILBOX_STATUS_TIMEOUT,
+                                           .execute = true};
     const struct {
+        const char* reason;
         sim::Fault fault;
-        RM_STATUS status;
-        uint32_t resets;
+        RM_STATUS expectedStatus;
+        uint32_t expectedResets;
     } rows[] = {
-        {{.command = LINK_STATE, .times = 0, .result = 2, .status = 1, .response = 2, .additional = 30}, 28, 0},
-        {{.command = LINK_STATE, .result = 0xFE, .status = 0xFE, .execute = true}, 28, 0},
-        {{.command = MODE, .skip = 1, .result = 2, .status = 1, .response = 126}, 28, 0},
-        {{.command = RESULTS, .result = 2, .status = 1, .response = 1, .additional = 28}, 204, 1},
-        {{.command = RESULTS, .result = 2, .status = 1, .response = 1, .additional = 167}, 15, 1},
-        {{.command = RESULTS, .result = 2, .status = 1, .response = 3}, 248, 1},
+        {.reason = "the adapter has no diagnostic state for links",
+         .fault = noDiagnosticState,
+         .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
+         .expectedResets = 0},
+        {.reason = "the command for the diagnostic state times out, but takes effect",
+         .fault = timeoutAfterEffect,
+         .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
+         .expectedResets = 0},
+        // The first command only reads the mode. The second one starts the test.
+        {.reason = "the adapter already runs a D_Port test",
+         .fault = refuse(FCOE_SET_DPORT_MODE, TEST_IS_RUNNING, 1),
+         .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
+         .expectedResets = 0},
+        {.reason = "the switch does not support the test",
+         .fault = refuse(FCOE_GET_DPORT_RESULTS, SWITCH_NOT_SUPPORTED),
+         .expectedStatus = RM_STATUS_ERROR_SWITCH_NOT_SUPPORTED,
+         .expectedResets = 1},
+        {.reason = "the port is not connected to a switch",
+         .fault = refuse(FCOE_GET_DPORT_RESULTS, NO_SWITCH),
+         .expectedStatus = RM_STATUS_ERROR_NO_SWITCH_CONNECTION,
+         .expectedResets = 1},
+        {.reason = "the adapter does not support the test",
+         .fault = refuse(FCOE_GET_DPORT_RESULTS, HARDWARE_NOT_SUPPORTED),
+         .expectedStatus = RM_STATUS_ERROR_HW_NOT_SUPPORTED,
+         .expectedResets = 1},
     };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.reason);
         sim::resetCallCounts();
         sim::inject(row.fault);
-        const uint32_t handle = start();
-        EXPECT_EQ(finalStatus(handle), row.status);
-        EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), row.resets) << row.status;
+        const uint32_t handle = startDPortTest();
+        EXPECT_EQ(waitForStatus(handle), row.expectedStatus);
+        EXPECT_EQ(countResets(), row.expectedResets);
         sim::withdrawAll();
-        expectQuietAndInService(handle, row.status);
+        expectFinished(handle, row.expectedStatus);
     }
 
-    own->speed = 4;
-    EXPECT_EQ(finalStatus(start()), 16u) << "a transceiver that is not certified";
-    own.changeSetting("transceiver", "none");
-    EXPECT_EQ(finalStatus(start()), 13u);
-    uint8_t dynamic = 1;
-    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(own->board, 1, 1, nullptr, &dynamic), 0u);
+    m_port->speed = 4;
+    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_SFP_NOT_SUPPORTED)
+        << "the transceiver of a 4 Gbit/s port is not certified";
+    m_port.changeSetting("transceiver", "none");
+    EXPECT_EQ(waitForStatus(startDPortTest()), RM_STATUS_ERROR_TRANSCEIVER_UNREADABLE);
+
+    uint8_t isDynamic = 1;
+    ASSERT_EQ(SC_Perform_FcoeSetDPortMode(m_port->board, DPORT_MODE_SET_DYNAMIC, 1, nullptr, &isDynamic), RM_STATUS_OK);
     uint32_t handle = 0;
-    EXPECT_EQ(_IntDiagRunDPort(name, &handle), 205u);
+    EXPECT_EQ(_IntDiagRunDPort(m_name, &handle), RM_STATUS_ERROR_DYNAMIC_DPORT);
 }
 
-TEST_F(DPort, IsCancelledWhileItWaits)
+TEST_F(DPort, CanBeCanceledWhileItWaitsForAdapter)
 {
-    std::optional<AdapterLock> held(own->board);
-    const uint32_t handle = start();
-    EXPECT_EQ(poll(handle), 60u);
-    EXPECT_EQ(cancel(own, handle), 0u);
-    EXPECT_EQ(poll(handle), 0u);
-    EXPECT_EQ(record.results.DiagState, 5u);
-    held.reset();
-    expectQuietAndInService(handle, 0);
-    EXPECT_EQ(sim::callCount(own->board, "", LINK_STATE), 0u);
+    std::optional<AdapterLock> semaphore(m_port->board);
+    const uint32_t handle = startDPortTest();
+    EXPECT_EQ(readDPortResults(handle), RM_STATUS_ERROR_TEST_RUNNING);
+    EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+    EXPECT_EQ(readDPortResults(handle), RM_STATUS_OK);
+    EXPECT_EQ(m_results.results.DiagState, RM_DIAG_STATE_CANCELED);
+
+    semaphore.reset();
+    expectFinished(handle, RM_STATUS_OK);
+    EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE), 0u);
 }
 
-TEST_F(DPort, IsCancelledWhileItStartsOrRuns)
+TEST_F(DPort, CanBeCanceledWhileItStartsOrRuns)
 {
-    own.changeSetting("dport-questions", "1000000");
+    neverFinishDPortTests();
     for (const bool isStarting : {true, false}) {
+        SCOPED_TRACE(isStarting ? "canceled while it starts" : "canceled while it runs");
         sim::resetCallCounts();
-        sim::inject({.command = LINK_STATE, .delayMs = isStarting ? 3000u : 0u, .execute = true});
-        const uint32_t handle = start();
+        sim::inject({.command = FCOE_SET_LINK_DIAG_STATE, .delayMs = isStarting ? 3000u : 0u, .execute = true});
+        const uint32_t handle = startDPortTest();
         if (isStarting)
-            ASSERT_TRUE(eventually([&] { return sim::callCount(own->board, "", LINK_STATE) > 0; }));
+            ASSERT_TRUE(eventually([&] { return sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE) > 0; }));
         else
-            waitFor(own, handle);
-        EXPECT_EQ(cancel(own, handle), 0u);
-        waitFor(own, handle);
-        EXPECT_FALSE(isUnderDPortTest(own));
-        EXPECT_EQ(poll(handle), 0u);
-        EXPECT_EQ(record.results.DiagState, 5u);
-        EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), 1u);
-        expectQuietAndInService(handle, 0);
+            waitForResults(m_port, handle);
+
+        EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+
+        waitForResults(m_port, handle);
+        EXPECT_FALSE(isInDPortTest(m_port));
+        EXPECT_EQ(readDPortResults(handle), RM_STATUS_OK);
+        EXPECT_EQ(m_results.results.DiagState, RM_DIAG_STATE_CANCELED);
+        EXPECT_EQ(countResets(), 1u);
+        expectFinished(handle, RM_STATUS_OK);
     }
 }
 
-TEST_F(DPort, EndsWhenSomebodyResetsThePort)
+TEST_F(DPort, FinishesWhenPortIsReset)
 {
-    own.changeSetting("dport-questions", "1000000");
-    for (const bool isCanceled : {false, true}) {
-        const uint32_t handle = start();
-        waitFor(own, handle);
-        EXPECT_EQ(isCanceled ? cancel(own, handle) : 0u, 0u);
-        ASSERT_EQ(RM_ResetHBA(HERE, name), 0u);
+    neverFinishDPortTests();
+    const struct {
+        bool isCanceled;
+        RM_STATUS expectedStatus;
+        uint32_t expectedState;
+        uint32_t expectedDiagStatus;
+    } rows[] = {
+        {.isCanceled = false,
+         .expectedStatus = RM_STATUS_ERROR_INTERNAL_CALL,
+         .expectedState = RM_DIAG_STATE_RUNNING,
+         .expectedDiagStatus = RM_DIAG_STATUS_ERROR},
+        {.isCanceled = true,
+         .expectedStatus = RM_STATUS_OK,
+         .expectedState = RM_DIAG_STATE_CANCELED,
+         .expectedDiagStatus = RM_DIAG_STATUS_OK},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.isCanceled ? "canceled before the reset" : "not canceled");
+        const uint32_t handle = startDPortTest();
+        waitForResults(m_port, handle);
+        if (row.isCanceled) {
+            EXPECT_EQ(cancel(m_port, handle), RM_STATUS_OK);
+        }
+
+        ASSERT_EQ(RM_ResetHBA(HERE, m_name), RM_STATUS_OK);
+
         sim::resetCallCounts();
-        const RM_STATUS status = isCanceled ? 0 : 28;
-        EXPECT_EQ(_IntDPortGetResults(name, handle, &record), status);
-        EXPECT_EQ(record.results.DiagState, isCanceled ? 5u : 2u);
-        EXPECT_EQ(record.results.DiagStatus, isCanceled ? 0u : 1u);
-        for (const int command : {LINK_STATE, MODE})
-            EXPECT_EQ(sim::callCount(own->board, "", command), 0u);
-        EXPECT_EQ(sim::callCount(own->board, "KDL_ResetAdapter"), 0u);
-        expectQuietAndInService(handle, status);
+        EXPECT_EQ(_IntDPortGetResults(m_name, handle, &m_results), row.expectedStatus);
+        EXPECT_EQ(m_results.results.DiagState, row.expectedState);
+        EXPECT_EQ(m_results.results.DiagStatus, row.expectedDiagStatus);
+        for (const int command : {FCOE_SET_LINK_DIAG_STATE, FCOE_SET_DPORT_MODE})
+            EXPECT_EQ(sim::callCount(m_port->board, "", command), 0u) << "the reset has already ended the test";
+        EXPECT_EQ(countResets(), 0u);
+        expectFinished(handle, row.expectedStatus);
     }
 }
 
-TEST_F(DPort, CallersWhoPollAtOnceEndItOnce)
+TEST_F(DPort, IsEndedOnlyOnceWhenSeveralThreadsReadResults)
 {
-    const uint32_t handle = start();
-    const auto ask = [&] {
-        _RM_DIAG_RESULTS_DPORT own{};
-        eventually([&] { return RM_DiagGetResultsDPort(HERE, name, handle, &own) != 60; });
-        EXPECT_EQ(own.NumPhases, 4);
+    const uint32_t handle = startDPortTest();
+    const auto readResultsOnThread = [&] {
+        _RM_DIAG_RESULTS_DPORT results{};
+        eventually(
+            [&] { return RM_DiagGetResultsDPort(HERE, m_name, handle, &results) != RM_STATUS_ERROR_TEST_RUNNING; });
+        EXPECT_EQ(results.NumPhases, 4);
     };
     {
-        std::jthread callers[] = {std::jthread(ask), std::jthread(ask), std::jthread(ask)};
+        std::jthread readers[] = {std::jthread(readResultsOnThread), std::jthread(readResultsOnThread),
+                                  std::jthread(readResultsOnThread)};
     }
-    EXPECT_EQ(sim::callCount(own->board, "", LINK_STATE), 2u);
+    EXPECT_EQ(sim::callCount(m_port->board, "", FCOE_SET_LINK_DIAG_STATE), 2u)
+        << "one command enters the diagnostic state, and one leaves it";
 }
 
-TEST_F(DPort, OnlyCertifiedTransceiversTakeIt)
+TEST_F(DPort, RequiresCertifiedTransceiver)
 {
-    const std::pair<TransceiverLabel, bool> rows[] = {
-        {{"DOVOVE OPTICS   ", "DO-16G-LR  ", "B1"}, true},
-        {{"DOVOVE OPTICS   ", "DO-16G-LR  ", "C"}, true},
-        {{"DOVOVE OPTICS   ", "DO-16G-LR  ", "A9"}, false},
-        {{"DOVOVE OPTICS   ", "DO-16G-LR  ", ""}, false},
-        {{"OTHER", "DO-16G-LR", "B"}, false},
-        {{"VELTRUNE", "VT-1600S", "C1", "", 0x0C}, true},  // only the first character counts; by the second row
-        {{"VELTRUNE", "VT-1600S", "C2", "", 0x0B}, false},
-        {{"OTHER", "ZQ-32S-7", "A", "DOVOVE.CERTIFIED"}, true},
-        {{"OTHER", "ZQ-32S-7", "A", "DOVOVE CERTIFIE "}, false},
-        {{"OTHER", "ZQ-8S", "A", "DOVOVE CERTIFIED"}, false},
+    const struct {
+        TransceiverLabel label;
+        bool isCertified;
+    } rows[] = {
+        // This part is certified from revision B on. Only the first character of a revision counts.
+        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "B1"}, true},
+        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "C"}, true},
+        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = "A9"}, false},
+        {{.vendor = "DOVOVE OPTICS   ", .part = "DO-16G-LR  ", .revision = ""}, false},
+        {{.vendor = "OTHER", .part = "DO-16G-LR", .revision = "B"}, false},
+
+        // This part is certified from revision C on, and only with the identification 0x0A or 0x0C.
+        {{.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C1", .identification = 0x0C}, true},
+        {{.vendor = "VELTRUNE", .part = "VT-1600S", .revision = "C2", .identification = 0x0B}, false},
+
+        // Parts that several vendors sell must have one of two texts.
+        {{.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE.CERTIFIED"}, true},
+        {{.vendor = "OTHER", .part = "ZQ-32S-7", .revision = "A", .vendorText = "DOVOVE CERTIFIE "}, false},
+        {{.vendor = "OTHER", .part = "ZQ-8S", .revision = "A", .vendorText = "DOVOVE CERTIFIED"}, false},
     };
-    for (const auto& [label, isCertified] : rows)
-        EXPECT_EQ(isCertifiedForDPort(label), isCertified) << label.part << " " << label.revision;
+    for (const auto& row : rows)
+        EXPECT_EQ(isCertifiedForDPort(row.label), row.isCertified)
+            << row.label.vendor << " " << row.label.part << ", revision " << row.label.revision;
 }

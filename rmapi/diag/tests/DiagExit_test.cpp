@@ -9,75 +9,90 @@
 
 namespace {
 
+// The tests of this fixture start diagnostics in a child process, and then end the library or the process.
 class DiagExit : public DiagTest {
 protected:
-    // In a process of its own: one port is left in an endless loopback, the other in a D_Port test that never ends.
-    bool leaveTestsRunning()
+    void SetUp() override
     {
-        uint32_t handle = 0;
-        if (RM_InitLib() != 0 || _IntDiagRunDPort(nameOf(second), &handle) != 0)
-            return false;
-        endlessLoopback(first);
-        startLoopback(first, RM_DIAG_UNTIL_CANCELED);
-        return eventually([&] { return resultsOf(second, handle).DiagState == 6; }) && !isInService(first) &&
-               isUnderDPortTest(second);
+        slowDownLoopbacks();
+        m_dportPort.changeSetting("dport-questions", "1000000");  // its D_Port test never finishes
     }
 
-    void expectPortsAreBack()
+    // Starts the library, an endless loopback on one port, and an endless D_Port test on the other port. Another
+    // loopback waits for the first one. Returns whether both tests run.
+    bool startEndlessTests()
     {
-        for (const sim::Port* port : {&first, &second}) {
+        uint32_t dportTest = 0;
+        if (RM_InitLib() != RM_STATUS_OK || _IntDiagRunDPort(nameOf(m_dportPort), &dportTest) != RM_STATUS_OK)
+            return false;
+        startEndlessLoopback(m_loopbackPort);
+        startLoopback(m_loopbackPort, RM_DIAG_UNTIL_CANCELED);
+        return eventually([&] { return readResults(m_dportPort, dportTest).DiagState == RM_DIAG_STATE_COMPLETE; }) &&
+               !isInService(m_loopbackPort) && isInDPortTest(m_dportPort);
+    }
+
+    // Checks that both ports are in service, and that their semaphores are free.
+    void expectPortsAreRestored()
+    {
+        for (const sim::Port* port : {&m_loopbackPort, &m_dportPort}) {
             EXPECT_TRUE(isInService(*port));
             EXPECT_TRUE(AdapterLock((*port)->board));
         }
-        EXPECT_EQ(sim::callCount(first->board, "KDL_ConfigLoopback"), 1u) << "the test that waited has not begun";
+        EXPECT_EQ(sim::callCount(m_loopbackPort->board, "KDL_ConfigLoopback"), 1u)
+            << "the waiting loopback must not start";
     }
 
-    void SetUp() override
-    {
-        slowCycles();
-        second.changeSetting("dport-questions", "1000000");
-    }
-
-    sim::Port& first = store().port(0);
-    sim::Port& second = store().port(1);
+    sim::Port& m_loopbackPort = store().port(0);
+    sim::Port& m_dportPort = store().port(1);
 };
 
 }  // namespace
 
-TEST_F(DiagExit, TheEndOfTheLibraryBringsThePortsBack)
+TEST_F(DiagExit, EndOfLibraryRestoresPorts)
 {
-    int pair[2];
-    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, pair), 0);
-    Descriptor own(pair[0]), other(pair[1]);
+    int sockets[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, sockets), 0);
+    Descriptor parentSocket(sockets[0]), childSocket(sockets[1]);
     const pid_t child = fork();
     if (child == 0) {
-        char done = leaveTestsRunning() && RM_ExitLib() == 0;
-        if (write(other.get(), &done, 1) != 1 || read(other.get(), &done, 1) != 1 || RM_InitLib() != 0)
+        char isDone = startEndlessTests() && RM_ExitLib() == RM_STATUS_OK;
+        if (write(childSocket.get(), &isDone, 1) != 1 || read(childSocket.get(), &isDone, 1) != 1)
             _exit(1);
-        _exit(waitFor(first, startLoopback(first, 2)).ComplCycles == 2 && RM_ExitLib() == 0 ? 0 : 1);
+
+        // The parent has checked the ports. Diagnostics must work again after another start of the library.
+        if (RM_InitLib() != RM_STATUS_OK)
+            _exit(1);
+        const uint32_t completedCycles = waitForResults(m_loopbackPort, startLoopback(m_loopbackPort, 2)).ComplCycles;
+        _exit(completedCycles == 2 && RM_ExitLib() == RM_STATUS_OK ? 0 : 1);
     }
-    other.reset();
-    char done = 0;
-    ASSERT_EQ(read(own.get(), &done, 1), 1);
-    EXPECT_TRUE(done);
-    expectPortsAreBack();  // while that process lives
-    ASSERT_EQ(write(own.get(), &done, 1), 1);
-    int status = -1;
-    waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0) << "tests run again after a new start";
+    childSocket.reset();
+
+    char isDone = 0;
+    ASSERT_EQ(read(parentSocket.get(), &isDone, 1), 1);
+    EXPECT_TRUE(isDone);
+    expectPortsAreRestored();  // while the child process is still running
+
+    ASSERT_EQ(write(parentSocket.get(), &isDone, 1), 1);
+    int exitStatus = -1;
+    waitpid(child, &exitStatus, 0);
+    EXPECT_EQ(exitStatus, 0) << "the loopback after another start of the library has failed";
 }
 
-TEST_F(DiagExit, SoDoesTheEndOfTheProcess)
+TEST_F(DiagExit, EndOfProcessRestoresPorts)
 {
     fflush(nullptr);
-    EXPECT_TRUE(inOtherProcess([&]() -> bool { exit(leaveTestsRunning() ? 0 : 1); }));
-    expectPortsAreBack();
+    EXPECT_TRUE(inOtherProcess([&]() -> bool { exit(startEndlessTests() ? 0 : 1); }));
+    expectPortsAreRestored();
 }
 
-TEST_F(DiagExit, AlsoWhenTheAdapterDoesNotStopItsDPortTest)
+TEST_F(DiagExit, RestoresPortIfAdapterDoesNotStopDPortTest)
 {
-    sim::inject(
-        {.board = second->board, .command = 12 << 8 | 0x28, .times = 0, .result = 2, .status = 1, .response = 126});
-    EXPECT_TRUE(inOtherProcess([&] { return leaveTestsRunning() && RM_ExitLib() == 0; }));
-    expectPortsAreBack();
+    sim::inject({.board = m_dportPort->board,
+                 .command = FCOE_GET_DPORT_RESULTS,
+                 .times = 0,
+                 .result = KDL_MAILBOX_FAILED,
+                 .status = CONFIG_COMMAND_FAILED,
+                 .response = DPORT_TEST_IS_RUNNING});
+    EXPECT_TRUE(inOtherProcess([&] { return startEndlessTests() && RM_ExitLib() == RM_STATUS_OK; }));
+    expectPortsAreRestored();
 }

@@ -8,152 +8,188 @@
 
 namespace {
 
+constexpr uint8_t TEST_SLOTS = 32;  // the largest number of unfinished tests of a port
+
 class DiagQueue : public DiagTest {
 protected:
-    DiagQueue() { slowCycles(); }
+    DiagQueue() { slowDownLoopbacks(); }
 
-    sim::Port& first = store().port(0);
-    sim::Port& second = store().port(1);
+    static uint32_t startPciLoopback(const sim::Port& port, uint32_t cycles)
+    {
+        uint32_t handle = 0;
+        EXPECT_EQ(RM_DiagPciLoopBackTest(HERE, nameOf(port), cycles, CONTINUE_ON_ERROR, &handle), RM_STATUS_OK);
+        return handle;
+    }
+
+    sim::Port& firstPort = store().port(0);
+    sim::Port& secondPort = store().port(1);
 };
 
 }  // namespace
 
-TEST_F(DiagQueue, EightPortsRunAtOnceAndEachOneTestAtATime)
+TEST_F(DiagQueue, RunsTestsOnEightPortsAtOnceAndOneTestOnEachPort)
 {
-    constexpr int PORTS = 9;
-    uint32_t running[PORTS], waiting[PORTS];
+    constexpr int PORTS = 9, WORKERS = 8;
+    const auto port = [](int index) -> sim::Port& { return store().port(index); };
+
+    // Each port gets two tests. The first test of the ninth port must wait until a worker is free.
+    uint32_t firstTests[PORTS], secondTests[PORTS];
     for (int i = 0; i < PORTS; ++i) {
-        running[i] = i < 8 ? endlessLoopback(store().port(i)) : startLoopback(store().port(i), 3);
-        EXPECT_EQ(RM_DiagPciLoopBackTest(HERE, nameOf(store().port(i)), 3, 0, &waiting[i]), 0u);
+        firstTests[i] = i < WORKERS ? startEndlessLoopback(port(i)) : startLoopback(port(i), 3);
+        secondTests[i] = startPciLoopback(port(i), 3);
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    EXPECT_EQ(resultsOf(store().port(8), running[8]).DiagState, 1u) << "there is no ninth worker";
+    EXPECT_EQ(readResults(port(8), firstTests[8]).DiagState, RM_DIAG_STATE_WAITING) << "there is no ninth worker";
     for (int i = 0; i < PORTS; ++i)
-        EXPECT_EQ(resultsOf(store().port(i), waiting[i]).DiagState, 1u);
+        EXPECT_EQ(readResults(port(i), secondTests[i]).DiagState, RM_DIAG_STATE_WAITING);
 
-    EXPECT_EQ(cancel(first, running[0]), 0u);
-    EXPECT_EQ(waitFor(store().port(8), waiting[8]).ComplCycles, 3u);
-    for (int i = 1; i < 8; ++i)
-        EXPECT_EQ(cancel(store().port(i), running[i]), 0u);
+    // The end of one endless loopback lets the ninth port run its tests.
+    EXPECT_EQ(cancel(port(0), firstTests[0]), RM_STATUS_OK);
+    EXPECT_EQ(waitForResults(port(8), secondTests[8]).ComplCycles, 3u);
+
+    for (int i = 1; i < WORKERS; ++i)
+        EXPECT_EQ(cancel(port(i), firstTests[i]), RM_STATUS_OK);
     for (int i = 0; i < PORTS; ++i) {
-        EXPECT_EQ(waitFor(store().port(i), waiting[i]).ComplCycles, 3u);
-        EXPECT_EQ(resultsOf(store().port(i), running[i]).DiagState, i < 8 ? 5u : 6u);
-        EXPECT_TRUE(isInService(store().port(i)));
+        EXPECT_EQ(waitForResults(port(i), secondTests[i]).ComplCycles, 3u);
+        EXPECT_EQ(readResults(port(i), firstTests[i]).DiagState,
+                  i < WORKERS ? RM_DIAG_STATE_CANCELED : RM_DIAG_STATE_COMPLETE);
+        EXPECT_TRUE(isInService(port(i)));
     }
 }
 
-TEST_F(DiagQueue, RandomStartsAndCancelsLeaveAllSlotsUsable)
+TEST_F(DiagQueue, KeepsAllSlotsUsableAfterRandomStartsAndCancels)
 {
-    const auto play = [&](unsigned seed) {
+    // Several threads start and cancel tests of the same port.
+    const auto startAndCancelTests = [&](unsigned seed) {
         std::minstd_rand random(seed);
         for (int round = 0; round < 150; ++round) {
             uint32_t handle = 0;
             rm_diag_results results;
-            if (RM_DiagLoopBackTest(HERE, nameOf(first), 1, 1 + random() % 2, 0, &handle) != 0)
-                handle = SlotToDiagHandle(nameOf(first), uint8_t(random() % 32));
+            const uint32_t cycles = 1 + random() % 2;
+            if (RM_DiagLoopBackTest(HERE, nameOf(firstPort), RM_DIAG_LB_INTERNAL, cycles, CONTINUE_ON_ERROR, &handle) !=
+                RM_STATUS_OK)
+                handle = SlotToDiagHandle(nameOf(firstPort), uint8_t(random() % TEST_SLOTS));
             std::this_thread::sleep_for(std::chrono::microseconds(random() % 3000));
             if (random() % 4) {
-                EXPECT_EQ(cancel(first, handle), 0u);
+                EXPECT_EQ(cancel(firstPort, handle), RM_STATUS_OK);
             }
-            RM_DiagGetResults(HERE, nameOf(first), handle, &results);
-            EXPECT_EQ(results.DiagStatus, 0u) << "it met another test on the port";
+            RM_DiagGetResults(HERE, nameOf(firstPort), handle, &results);
+            EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_OK) << "two tests have run on the port at the same time";
         }
     };
     {
-        std::jthread players[] = {std::jthread(play, 1), std::jthread(play, 2), std::jthread(play, 3)};
+        std::jthread threads[] = {std::jthread(startAndCancelTests, 1), std::jthread(startAndCancelTests, 2),
+                                  std::jthread(startAndCancelTests, 3)};
     }
-    for (uint8_t slot = 0; slot < 32; ++slot)
-        EXPECT_EQ(cancel(first, SlotToDiagHandle(nameOf(first), slot)), 0u);
-    for (uint8_t slot = 0; slot < 32; ++slot)
-        waitFor(first, SlotToDiagHandle(nameOf(first), slot));
+    for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
+        EXPECT_EQ(cancel(firstPort, SlotToDiagHandle(nameOf(firstPort), slot)), RM_STATUS_OK);
+    for (uint8_t slot = 0; slot < TEST_SLOTS; ++slot)
+        waitForResults(firstPort, SlotToDiagHandle(nameOf(firstPort), slot));
 
-    const uint32_t endless = endlessLoopback(first);
-    uint32_t last = 0, refused = 0;
-    for (int i = 1; i < 32; ++i)
-        last = startLoopback(first, 1);
-    EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(first), 1, 1, 0, &refused), 63u);
-    EXPECT_EQ(cancel(first, last), 0u);
-    EXPECT_EQ(startLoopback(first, 7), last) << "the only free slot";
-    EXPECT_EQ(cancel(first, endless), 0u);
-    EXPECT_EQ(waitFor(first, last).ComplCycles, 7u);
+    // All slots can be used, and the next test is refused.
+    const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
+    uint32_t lastLoopback = 0, refusedLoopback = 0;
+    for (int i = 1; i < TEST_SLOTS; ++i)
+        lastLoopback = startLoopback(firstPort, 1);
+    EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(firstPort), RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &refusedLoopback),
+              RM_STATUS_ERROR_NO_DIAGNOSTICS);
+
+    // A canceled test frees its slot for another one.
+    EXPECT_EQ(cancel(firstPort, lastLoopback), RM_STATUS_OK);
+    EXPECT_EQ(startLoopback(firstPort, 7), lastLoopback) << "the new test must use the only free slot";
+    EXPECT_EQ(cancel(firstPort, endlessLoopback), RM_STATUS_OK);
+    EXPECT_EQ(waitForResults(firstPort, lastLoopback).ComplCycles, 7u);
 }
 
-TEST_F(DiagQueue, ATestThatComesAsTheWorkerGoesIdleIsRun)
+TEST_F(DiagQueue, RunsTestThatStartsWhileWorkerBecomesIdle)
 {
     for (int round = 0; round < 300; ++round) {
+        const sim::Port& port = round % 3 ? firstPort : secondPort;
         uint32_t handle = 0;
-        ASSERT_EQ(RM_DiagPciLoopBackTest(HERE, nameOf(round % 3 ? first : second), 1, 0, &handle), 0u);
-        for (int look = 0; resultsOf(round % 3 ? first : second, handle).DiagState != 6 && look < 2000; ++look)
+        ASSERT_EQ(RM_DiagPciLoopBackTest(HERE, nameOf(port), 1, CONTINUE_ON_ERROR, &handle), RM_STATUS_OK);
+
+        // Checks the state without a pause at first, so that the next round begins right after the end of this test.
+        for (int check = 0; readResults(port, handle).DiagState != RM_DIAG_STATE_COMPLETE && check < 2000; ++check)
             std::this_thread::yield();
-        ASSERT_EQ(waitFor(round % 3 ? first : second, handle).DiagState, 6u);
-        RM_BEACON_STATE state;
-        ASSERT_EQ(RM_DiagBeaconState(HERE, nameOf(round % 3 ? first : second), &state), 0u)
-            << "a test that has ended does not run";
+        ASSERT_EQ(waitForResults(port, handle).DiagState, RM_DIAG_STATE_COMPLETE);
+        RM_BEACON_STATE beacon;
+        ASSERT_EQ(RM_DiagBeaconState(HERE, nameOf(port), &beacon), RM_STATUS_OK)
+            << "a completed test must not count as running";
     }
 }
 
-TEST_F(DiagQueue, ATestThatNoWorkerWouldRunIsNotStarted)
+TEST_F(DiagQueue, RefusesTestIfNoWorkerCanBeStarted)
 {
-    const uint32_t endless = endlessLoopback(first);
+    const uint32_t endlessLoopback = startEndlessLoopback(firstPort);
     uint32_t handle = 0;
     {
-        const NoMoreThreads none;
-        EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(second), 1, 1, 0, &handle), 1u);
+        const NoMoreThreads noMoreThreads;
+        EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(secondPort), RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &handle),
+                  RM_STATUS_ERROR);
     }
-    EXPECT_EQ(waitFor(second, startLoopback(second, 1)).ComplCycles, 1u);
-    EXPECT_EQ(cancel(first, endless), 0u);
+    EXPECT_EQ(waitForResults(secondPort, startLoopback(secondPort, 1)).ComplCycles, 1u);
+    EXPECT_EQ(cancel(firstPort, endlessLoopback), RM_STATUS_OK);
 }
 
-TEST_F(DiagQueue, ATestWaitsForTheSemaphoreAndCanBeCancelledMeanwhile)
+TEST_F(DiagQueue, CancelsTestThatWaitsForSemaphore)
 {
-    std::optional<AdapterLock> held(first->board);
-    const uint32_t withdrawn = startLoopback(first, 1), kept = startLoopback(first, 2);
+    std::optional<AdapterLock> semaphore(firstPort->board);
+    const uint32_t canceledTest = startLoopback(firstPort, 1);
+    const uint32_t otherTest = startLoopback(firstPort, 2);
     std::this_thread::sleep_for(std::chrono::milliseconds(50));
     rm_diag_results results;
-    EXPECT_EQ(RM_DiagGetResults(HERE, nameOf(first), withdrawn, &results), 60u);
-    EXPECT_EQ(cancel(first, withdrawn), 0u);
-    EXPECT_EQ(resultsOf(first, withdrawn).DiagState, 5u);
-    held.reset();
-    EXPECT_EQ(waitFor(first, kept).ComplCycles, 2u);
-    EXPECT_EQ(sim::callCount(first->board, "KDL_RunLoopbackTest"), 2u);
+    EXPECT_EQ(RM_DiagGetResults(HERE, nameOf(firstPort), canceledTest, &results), RM_STATUS_ERROR_TEST_RUNNING);
+
+    EXPECT_EQ(cancel(firstPort, canceledTest), RM_STATUS_OK);
+    EXPECT_EQ(readResults(firstPort, canceledTest).DiagState, RM_DIAG_STATE_CANCELED);
+    semaphore.reset();
+
+    EXPECT_EQ(waitForResults(firstPort, otherTest).ComplCycles, 2u);
+    EXPECT_EQ(sim::callCount(firstPort->board, "KDL_RunLoopbackTest"), 2u) << "the canceled test must not run";
 }
 
-TEST_F(DiagQueue, ASemaphoreThatCannotBeHadAtAllEndsTheTest)
+TEST_F(DiagQueue, TestFailsIfThereIsNoSemaphore)
 {
     closeHbaSemaphore();
-    const rm_diag_results results = waitFor(first, startLoopback(first, 1));
-    EXPECT_EQ(results.DiagState, 6u);
-    EXPECT_EQ(results.DiagStatus, 1u);
-    EXPECT_EQ(sim::callCount(first->board, "KDL_ConfigLoopback"), 0u);
+    const rm_diag_results results = waitForResults(firstPort, startLoopback(firstPort, 1));
+    EXPECT_EQ(results.DiagState, RM_DIAG_STATE_COMPLETE);
+    EXPECT_EQ(results.DiagStatus, RM_DIAG_STATUS_ERROR);
+    EXPECT_EQ(sim::callCount(firstPort->board, "KDL_ConfigLoopback"), 0u);
 }
 
-TEST_F(DiagQueue, HandlesBelongToTheirPort)
+TEST_F(DiagQueue, AcceptsHandleOnlyForItsPort)
 {
-    const uint32_t handle = endlessLoopback(first);
+    const uint32_t handle = startEndlessLoopback(firstPort);
     rm_diag_results results;
     RM_PCI_REGISTERS registers;
-    EXPECT_EQ(RM_DiagGetResults(HERE, nameOf(second), handle, &results), 61u);
-    EXPECT_EQ(cancel(second, handle), 3u);
-    for (const uint32_t slot : {1, 32}) {
-        EXPECT_EQ(RM_DiagGetResults(HERE, nameOf(first), handle + slot, &results), 61u);
-        EXPECT_EQ(cancel(first, handle + slot), 61u);
+    EXPECT_EQ(RM_DiagGetResults(HERE, nameOf(secondPort), handle, &results), RM_STATUS_ERROR_NO_SUCH_TEST);
+    EXPECT_EQ(cancel(secondPort, handle), RM_STATUS_ERROR_INVALID_HANDLE);
+    for (const uint32_t unusedSlot : {1, 32}) {
+        EXPECT_EQ(RM_DiagGetResults(HERE, nameOf(firstPort), handle + unusedSlot, &results),
+                  RM_STATUS_ERROR_NO_SUCH_TEST);
+        EXPECT_EQ(cancel(firstPort, handle + unusedSlot), RM_STATUS_ERROR_NO_SUCH_TEST);
     }
-    EXPECT_EQ(gMainDiagnostic().PauseDiagnostic(nameOf(first), handle), 1u);
-    EXPECT_EQ(gMainDiagnostic().ResumeDiagnostic(nameOf(first), handle), 0u);
-    EXPECT_EQ(RM_DiagReadPCIRegisters(HERE, nameOf(first), &registers), 60u);
-    EXPECT_EQ(RM_DiagReadPCIRegisters(HERE, nameOf(second), &registers), 0u);
+
+    EXPECT_EQ(gMainDiagnostic().PauseDiagnostic(nameOf(firstPort), handle), RM_STATUS_ERROR) << "no test can pause";
+    EXPECT_EQ(gMainDiagnostic().ResumeDiagnostic(nameOf(firstPort), handle), RM_STATUS_OK);
+
+    EXPECT_EQ(RM_DiagReadPCIRegisters(HERE, nameOf(firstPort), &registers), RM_STATUS_ERROR_TEST_RUNNING);
+    EXPECT_EQ(RM_DiagReadPCIRegisters(HERE, nameOf(secondPort), &registers), RM_STATUS_OK);
 }
 
-TEST_F(DiagQueue, ADownloadThatHasBegunGoesOn)
+TEST_F(DiagQueue, DoesNotCancelFirmwareDownloadThatHasStarted)
 {
     uint32_t handle = 0;
-    EXPECT_EQ(_IntDiagDownloadFW(nameOf(first), nullptr, 0, &handle), 4u);
-    ASSERT_EQ(_IntDiagDownloadFW(nameOf(first), "/nowhere.grp", 0, &handle), 0u);
-    ASSERT_TRUE(eventually([&] { return resultsOf(first, handle).DiagState != 1; }));
-    const RM_STATUS canceled = cancel(first, handle);
-    EXPECT_TRUE(canceled == 1 || resultsOf(first, handle).DiagState == 6);
-    const rm_diag_results results = waitFor(first, handle);
-    EXPECT_EQ(results.DiagState, 6u);
-    EXPECT_NE(results.AddlErrInfo, 0u);
-    EXPECT_EQ(cancel(first, handle), 0u);
+    EXPECT_EQ(_IntDiagDownloadFW(nameOf(firstPort), nullptr, 0, &handle), RM_STATUS_ERROR_INVALID_ARG);
+    ASSERT_EQ(_IntDiagDownloadFW(nameOf(firstPort), "/nowhere.grp", 0, &handle), RM_STATUS_OK);
+    ASSERT_TRUE(eventually([&] { return readResults(firstPort, handle).DiagState != RM_DIAG_STATE_WAITING; }));
+
+    // The download fails quickly, because there is no such file. So it may already have finished.
+    const RM_STATUS cancelStatus = cancel(firstPort, handle);
+    EXPECT_TRUE(cancelStatus == RM_STATUS_ERROR || readResults(firstPort, handle).DiagState == RM_DIAG_STATE_COMPLETE);
+
+    const rm_diag_results results = waitForResults(firstPort, handle);
+    EXPECT_EQ(results.DiagState, RM_DIAG_STATE_COMPLETE);
+    EXPECT_NE(results.AddlErrInfo, RM_STATUS_OK) << "the status of the download";
+    EXPECT_EQ(cancel(firstPort, handle), RM_STATUS_OK);
 }

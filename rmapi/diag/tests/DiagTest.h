@@ -1,4 +1,4 @@
-// The fixture of tests that run diagnostics, through the public calls.
+// The fixture for tests that run diagnostics through the public functions.
 #pragma once
 
 #include <chrono>
@@ -10,76 +10,100 @@
 #include "platform/testing/LocalAdapters.h"
 #include "rmapi/diag/Diagnostics.h"
 
-inline constexpr HBA_NAME HERE{};
+inline constexpr HBA_NAME HERE{};  // the address of this host
 
-// False when it does not come true, however busy the machine is. The time is counted in looks: the clock may run fast.
+// Waits until the condition is true, and returns whether it is. The limit is a number of checks and not a time, because
+// the clock of a simulated host may run fast.
 template <typename Condition>
 bool eventually(Condition condition)
 {
-    for (int look = 0; look < 200'000 && !condition(); ++look)
+    constexpr int MAX_CHECKS = 200'000;
+    for (int check = 0; check < MAX_CHECKS && !condition(); ++check)
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     return condition();
 }
 
 class DiagTest : public StartedAdapterTest {
 protected:
+    // Arguments of the functions that start a diagnostic test.
+    enum ErrorHandling : uint8_t { CONTINUE_ON_ERROR = 0, STOP_ON_ERROR = 1 };
+    enum Duration : uint8_t { FINITE = 0, INFINITE = 1 };
+    static constexpr const char* DEFAULT_PATTERN = nullptr;
+
+    // Configuration commands, as sim::Fault and sim::callCount() identify them: subsystem << 8 | opcode.
+    enum ConfigCommand : int {
+        COMMON_GET_BEACON = 0x146,
+        COMMON_READ_OBJECT = 0x1AB,
+        FCOE_SET_LINK_DIAG_STATE = 0xC22,
+        FCOE_SET_DPORT_MODE = 0xC27,
+        FCOE_GET_DPORT_RESULTS = 0xC28,
+    };
+    static constexpr uint32_t CONFIG_COMMAND_FAILED = 1;    // mailbox status; the response status contains the reason
+    static constexpr uint32_t DPORT_TEST_IS_RUNNING = 126;  // response status
+
     ~DiagTest() override
     {
         sim::withdrawAll();
         stopDiagnostics();
     }
 
-    static uint32_t startLoopback(const sim::Port& port, uint32_t cycles, uint8_t stop = 0)
+    // Starts an internal loopback and returns its handle.
+    static uint32_t startLoopback(const sim::Port& port, uint32_t cycles, uint8_t stopOnError = CONTINUE_ON_ERROR)
     {
         uint32_t handle = 0;
-        EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(port), 1, cycles, stop, &handle), 0u);
+        EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(port), RM_DIAG_LB_INTERNAL, cycles, stopOnError, &handle),
+                  RM_STATUS_OK);
         return handle;
     }
-    // It has made its first cycle.
-    static uint32_t endlessLoopback(const sim::Port& port)
+    // Starts an internal loopback that runs until it is canceled. Returns its handle after the first cycle.
+    static uint32_t startEndlessLoopback(const sim::Port& port)
     {
         const uint32_t handle = startLoopback(port, RM_DIAG_UNTIL_CANCELED);
-        EXPECT_TRUE(eventually([&] { return resultsOf(port, handle).ComplCycles > 0; }));
+        EXPECT_TRUE(eventually([&] { return readResults(port, handle).ComplCycles > 0; }));
         return handle;
     }
-    // So that endless tests leave the processors to others.
-    static void slowCycles()
+    // Makes each loopback cycle take 2 ms, so that endless loopbacks do not use all processor time.
+    static void slowDownLoopbacks()
     {
         sim::inject({.call = "KDL_RunLoopbackTest", .times = 0, .delayMs = 2, .execute = true});
     }
 
-    static rm_diag_results resultsOf(const sim::Port& port, uint32_t handle)
+    static rm_diag_results readResults(const sim::Port& port, uint32_t handle)
     {
         rm_diag_results results{};
         RM_DiagGetResults(HERE, nameOf(port), handle, &results);
         return results;
     }
-    static rm_diag_results waitFor(const sim::Port& port, uint32_t handle)
+    // Waits until the diagnostic test has finished, and returns its results. A D_Port test counts as finished when the
+    // adapter has started it.
+    static rm_diag_results waitForResults(const sim::Port& port, uint32_t handle)
     {
         EXPECT_TRUE(eventually([&] {
-            const uint32_t state = resultsOf(port, handle).DiagState;
+            const uint32_t state = readResults(port, handle).DiagState;
             return state == 0 || state >= RM_DIAG_STATE_CANCELED;
         }));
-        return resultsOf(port, handle);
+        return readResults(port, handle);
     }
     static RM_STATUS cancel(const sim::Port& port, uint32_t handle)
     {
         return RM_DiagCancelDiagnostic(HERE, nameOf(port), handle);
     }
 
+    // Returns whether the port is online and neither in loopback nor in a D_Port test.
     static bool isInService(const sim::Port& port)
     {
         std::lock_guard lock(port);
         return sim::isOnline(port) && !sim::linkTestsOf(port).isHeld;
     }
-    static bool isUnderDPortTest(const sim::Port& port)
+    static bool isInDPortTest(const sim::Port& port)
     {
         std::lock_guard lock(port);
         return sim::linkTestsOf(port).dport.running;
     }
-    static HBA_NAME targetOf(sim::Port& port, size_t place)
+    // Returns the WWPN of a target that the port sees.
+    static HBA_NAME targetOf(sim::Port& port, size_t index)
     {
         std::lock_guard lock(port);
-        return loadLe<HBA_NAME>(sim::targets(port)[place].wwpn);
+        return loadLe<HBA_NAME>(sim::targets(port)[index].wwpn);
     }
 };

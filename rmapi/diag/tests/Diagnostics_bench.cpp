@@ -1,4 +1,5 @@
-// What the diagnostics cost beside the driver library. Run on a simulated host with 64 ports:
+// Measures how much time the diagnostics take in addition to the driver library. Run it on a simulated host with 64
+// ports:
 //
 //     simhost --scenario many_ports.scn -- rmapi_diag_bench
 #include <benchmark/benchmark.h>
@@ -11,7 +12,7 @@
 #include "rmapi/diag/Diagnostics.h"
 
 static constexpr HBA_NAME HERE{};
-static constexpr uint32_t CYCLES = 10'000;
+static constexpr uint32_t CYCLES = 10'000;  // of each loopback
 
 static sim::Port& port(int index)
 {
@@ -19,14 +20,15 @@ static sim::Port& port(int index)
     return sim::Store::get()->port(index);
 }
 
-static uint32_t start(int index, uint32_t cycles)
+static uint32_t startLoopback(int index, uint32_t cycles)
 {
+    constexpr uint8_t CONTINUE_ON_ERROR = 0;
     uint32_t handle = 0;
-    RM_DiagLoopBackTest(HERE, sim::nameOf(port(index)), 1, cycles, 0, &handle);
+    RM_DiagLoopBackTest(HERE, sim::nameOf(port(index)), RM_DIAG_LB_INTERNAL, cycles, CONTINUE_ON_ERROR, &handle);
     return handle;
 }
 
-static void wait(benchmark::State& state, int index, uint32_t handle, uint32_t cycles)
+static void waitForLoopback(benchmark::State& state, int index, uint32_t handle, uint32_t cycles)
 {
     rm_diag_results results;
     while (RM_DiagGetResults(HERE, sim::nameOf(port(index)), handle, &results) == RM_STATUS_ERROR_TEST_RUNNING)
@@ -35,14 +37,16 @@ static void wait(benchmark::State& state, int index, uint32_t handle, uint32_t c
         state.SkipWithError("the loopback failed");
 }
 
-// With the two changes of the link that every loopback needs: a simulated host rewrites its sysfs for each.
-static void BareCycles(benchmark::State& state)
+// Runs the cycles by direct calls of the driver library, for comparison with Loopback. Entering and leaving loopback is
+// measured, too, because the simulated host rewrites its sysfs at each change of a link.
+static void DriverCallsOnly(benchmark::State& state)
 {
+    constexpr uint32_t DATA_SIZE = 4096, TIMEOUT = 15;  // in seconds
     const int board = port(0)->board;
-    std::vector<uint8_t> sent(4096, 7), received(4096);
-    KdlLoopbackRequest request{.length = 4096, .transmit = sent.data(), .receive = received.data()};
+    std::vector<uint8_t> sent(DATA_SIZE, 7), received(DATA_SIZE);
+    KdlLoopbackRequest request{.length = DATA_SIZE, .transmit = sent.data(), .receive = received.data()};
     for (auto _ : state) {
-        KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, 15);
+        KDL_ConfigLoopback(board, KDL_LOOPBACK_INTERNAL, TIMEOUT);
         for (uint32_t cycle = 0; cycle < CYCLES; ++cycle) {
             memset(received.data(), 0, received.size());
             if (KDL_RunLoopbackTest(board, &request) != KDL_OK ||
@@ -52,47 +56,50 @@ static void BareCycles(benchmark::State& state)
         KDL_EndLoopback(board);
     }
 }
-BENCHMARK(BareCycles)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(DriverCallsOnly)->Unit(benchmark::kMillisecond)->UseRealTime();
 
 static void Loopback(benchmark::State& state)
 {
     for (auto _ : state)
-        wait(state, 0, start(0, CYCLES), CYCLES);
+        waitForLoopback(state, 0, startLoopback(0, CYCLES), CYCLES);
 }
 BENCHMARK(Loopback)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// On so many adapters at once, each of which takes 5 ms for a cycle.
+// Runs loopbacks on several adapters at the same time. Each adapter takes 5 ms for a cycle. The argument is the number
+// of adapters, which have two ports each.
 static void SlowAdapters(benchmark::State& state)
 {
     constexpr uint32_t SLOW_CYCLES = 200;
-    port(0);
+    port(0);  // starts the library before the first call is delayed
     sim::inject({.call = "KDL_RunLoopbackTest", .times = 0, .delayMs = 5, .execute = true});
     std::vector<uint32_t> handles(size_t(state.range(0)));
     for (auto _ : state) {
         for (size_t i = 0; i < handles.size(); ++i)
-            handles[i] = start(int(2 * i), SLOW_CYCLES);
+            handles[i] = startLoopback(int(2 * i), SLOW_CYCLES);
         for (size_t i = 0; i < handles.size(); ++i)
-            wait(state, int(2 * i), handles[i], SLOW_CYCLES);
+            waitForLoopback(state, int(2 * i), handles[i], SLOW_CYCLES);
     }
     sim::withdrawAll();
 }
 BENCHMARK(SlowAdapters)->Arg(1)->Arg(8)->Unit(benchmark::kMillisecond)->UseRealTime();
 
-// With 1, while a worker waits for the port's semaphore.
-static void Questions(benchmark::State& state)
+// Reads the results of a loopback. If the argument is 0, the loopback has finished. If it is 1, the loopback still
+// waits for the port's semaphore.
+static void ReadResults(benchmark::State& state)
 {
+    const bool isWaiting = state.range(0) != 0;
     const HBA_NAME name = sim::nameOf(port(0));
-    std::optional<AdapterLock> held(port(0)->board);
-    const uint32_t handle = start(0, 1);
-    if (!state.range(0)) {
-        held.reset();
-        wait(state, 0, handle, 1);
+    std::optional<AdapterLock> semaphore(port(0)->board);
+    const uint32_t handle = startLoopback(0, 1);
+    if (!isWaiting) {
+        semaphore.reset();
+        waitForLoopback(state, 0, handle, 1);
     }
     rm_diag_results results;
     uint32_t version;
     for (auto _ : state)
         benchmark::DoNotOptimize(RM_DiagGetResults(HERE, name, handle, &results) + _IntDiagAvailable(name, &version));
-    held.reset();
-    wait(state, 0, handle, 1);
+    semaphore.reset();
+    waitForLoopback(state, 0, handle, 1);
 }
-BENCHMARK(Questions)->Arg(0)->Arg(1)->UseRealTime();
+BENCHMARK(ReadResults)->Arg(0)->Arg(1)->UseRealTime();

@@ -11,199 +11,289 @@ namespace {
 
 class Diagnostics : public DiagTest {
 protected:
-    static RM_BEACON_STATE beaconOf(const sim::Port& port, RM_STATUS expected = 0)
+    static RM_BEACON_STATE readBeacon(const sim::Port& port, RM_STATUS expectedStatus = RM_STATUS_OK)
     {
         RM_BEACON_STATE state = 0;
-        EXPECT_EQ(RM_DiagBeaconState(HERE, nameOf(port), &state), expected);
+        EXPECT_EQ(RM_DiagBeaconState(HERE, nameOf(port), &state), expectedStatus);
         return state;
     }
 
-    sim::Port& older = port(0xF100);
-    sim::Port& newer = port(0xE200);
+    static constexpr int CRITICAL_TEMPERATURE = 110;  // in degrees Celsius
+
+    sim::Port& sli3Port = port(0xF100);
+    sim::Port& sli4Port = port(0xE200);
     uint32_t handle = 0, version = 0;
 };
 
 }  // namespace
 
-TEST_F(Diagnostics, AreThereWhenTheDriverHasThem)
+TEST_F(Diagnostics, AreAvailableIfDriverSupportsThem)
 {
     RM_WAKEUP_PARAMS wakeup;
-    older->features &= ~KDL_FEATURE_DIAGNOSTICS;
-    const int fault = sim::inject({.board = newer->board, .call = "KDL_GetDrvInfo", .times = 0, .result = 1});
-    EXPECT_EQ(_IntDiagAvailable(nameOf(newer), &version), 148u);
-    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(newer), &handle), 251u);
-    EXPECT_EQ(_IntDiagAvailable(nameOf(port(0xE300)), &version), 0u) << "one silent driver is nothing to the others";
+    sli3Port->features &= ~KDL_FEATURE_DIAGNOSTICS;
+
+    // A driver that does not reply
+    const int fault =
+        sim::inject({.board = sli4Port->board, .call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    EXPECT_EQ(_IntDiagAvailable(nameOf(sli4Port), &version), RM_STATUS_ERROR_MAILBOX_FAILED);
+    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(_IntDiagAvailable(nameOf(port(0xE300)), &version), RM_STATUS_OK)
+        << "the failure must not affect the other ports";
     sim::withdraw(fault);
-    EXPECT_EQ(_IntDiagAvailable(nameOf(newer), &version), 0u);
+
+    // A driver that supports diagnostics
+    EXPECT_EQ(_IntDiagAvailable(nameOf(sli4Port), &version), RM_STATUS_OK);
     EXPECT_EQ(version, 4u);
-    EXPECT_EQ(_IntDiagAvailable(nameOf(older), &version), 63u);
-    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(older), &handle), 63u);
-    EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(older), RM_BEACON_ON), 63u);
-    EXPECT_EQ(RM_DiagGetWakeupParams(HERE, nameOf(older), &wakeup), 251u);
+
+    // A driver that does not support diagnostics
+    EXPECT_EQ(_IntDiagAvailable(nameOf(sli3Port), &version), RM_STATUS_ERROR_NO_DIAGNOSTICS);
+    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(sli3Port), &handle), RM_STATUS_ERROR_NO_DIAGNOSTICS);
+    EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(sli3Port), RM_BEACON_ON), RM_STATUS_ERROR_NO_DIAGNOSTICS);
+    EXPECT_EQ(RM_DiagGetWakeupParams(HERE, nameOf(sli3Port), &wakeup), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
 }
 
-TEST_F(Diagnostics, APortTakesOnlyWhatItIsCapableOf)
+TEST_F(Diagnostics, RefuseWhatPortDoesNotSupport)
 {
-    const HBA_NAME silvar = nameOf(port(0xE100));
-    RM_FLASHLOADLIST_PARAMS list;
+    const HBA_NAME silvarPort = nameOf(port(0xE100));
+    RM_FLASHLOADLIST_PARAMS loadList;
     _RM_LOOPMAP map{.count = 7};
-    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(newer), &handle), 251u);
-    EXPECT_EQ(RM_DiagLoopBackTest(HERE, silvar, 1, 1, 0, &handle), 251u);
-    EXPECT_EQ(RM_DiagEchoTest(HERE, silvar, nameOf(newer), 1, 0, &handle), 251u);
-    EXPECT_EQ(RM_DiagRunFTR(HERE, nameOf(older), nameOf(newer), &handle), 251u);
-    EXPECT_EQ(RM_DiagBeaconV2(HERE, nameOf(older), RM_BEACON_ON, 5), 248u);
-    EXPECT_EQ(RM_DiagGetLoadListParams(HERE, nameOf(newer), &list), 251u);
-    EXPECT_EQ(RM_DiagGetLoopMap(HERE, nameOf(newer), &map), 251u);
-    EXPECT_EQ(map.count, 7u);
-    EXPECT_EQ(handle, 0u);
+    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DiagLoopBackTest(HERE, silvarPort, RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &handle),
+              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DiagEchoTest(HERE, silvarPort, nameOf(sli4Port), 1, CONTINUE_ON_ERROR, &handle),
+              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DiagRunFTR(HERE, nameOf(sli3Port), nameOf(sli4Port), &handle), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DiagBeaconV2(HERE, nameOf(sli3Port), RM_BEACON_ON, 5), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DiagGetLoadListParams(HERE, nameOf(sli4Port), &loadList), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(RM_DiagGetLoopMap(HERE, nameOf(sli4Port), &map), RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(map.count, 7u) << "the map must stay unchanged";
+    EXPECT_EQ(handle, 0u) << "the handle must stay unchanged";
 }
 
-TEST_F(Diagnostics, AnInfiniteTestForgetsItsCycles)
+TEST_F(Diagnostics, InfiniteTestIgnoresNumberOfCycles)
 {
-    const HBA_NAME name = nameOf(newer), target = targetOf(newer, 0);
-    RM_LOOPBACK_PARAMS params{.type = RM_DIAG_LB_INTERNAL, .NumCycles = 5, .handle = &handle, .Infinite = 1};
-    const AdapterLock nothingRuns(newer->board);
-    const auto cyclesAfter = [&](RM_STATUS status) { return status ? 0 : resultsOf(newer, handle).RequestedCycles; };
-    EXPECT_EQ(cyclesAfter(RM_DiagLoopBackTestV2(HERE, name, 1, 5, 0, &handle, 0x100, nullptr)), ~0u);
-    EXPECT_EQ(cyclesAfter(RM_DiagLoopBackTestV3(HERE, name, 1, 5, 0, &handle, 1, nullptr)), ~0u);
-    EXPECT_EQ(cyclesAfter(RM_DiagLoopBackTestV4(HERE, name, &params)), ~0u);
-    EXPECT_EQ(cyclesAfter(RM_DiagPciLoopBackTestV2(HERE, name, 5, 0, &handle, 1, nullptr)), ~0u);
-    EXPECT_EQ(cyclesAfter(RM_DiagEchoTestV2(HERE, name, target, 5, 0, &handle, 1, nullptr)), ~0u);
-    EXPECT_EQ(cyclesAfter(RM_DiagTrunkedLoopBackTest(HERE, name, 1, 1, 5, 0, &handle, 1, nullptr)), 5u);
-    EXPECT_EQ(RM_DiagLoopBackTestV2(HERE, name, 1, 0, 0, &handle, 1, nullptr), 4u);
-    EXPECT_EQ(RM_DiagEchoTest(HERE, name, {}, 5, 0, &handle), 4u);
+    constexpr uint32_t CYCLES = 5;
+    constexpr int32_t INFINITE_WITHOUT_LOW_BYTE = 0x100;  // each value except 0 means infinite
+    const HBA_NAME name = nameOf(sli4Port), target = targetOf(sli4Port, 0);
+    RM_LOOPBACK_PARAMS params{
+        .type = RM_DIAG_LB_INTERNAL, .NumCycles = CYCLES, .handle = &handle, .Infinite = INFINITE};
+    const struct {
+        const char* function;
+        std::function<RM_STATUS()> start;
+        uint32_t expectedCycles;
+    } rows[] = {
+        {.function = "RM_DiagLoopBackTestV2",
+         .start =
+             [&] {
+                 return RM_DiagLoopBackTestV2(HERE, name, RM_DIAG_LB_INTERNAL, CYCLES, CONTINUE_ON_ERROR, &handle,
+                                              INFINITE_WITHOUT_LOW_BYTE, DEFAULT_PATTERN);
+             },
+         .expectedCycles = RM_DIAG_UNTIL_CANCELED},
+        {.function = "RM_DiagLoopBackTestV3",
+         .start =
+             [&] {
+                 return RM_DiagLoopBackTestV3(HERE, name, RM_DIAG_LB_INTERNAL, CYCLES, CONTINUE_ON_ERROR, &handle,
+                                              INFINITE, DEFAULT_PATTERN);
+             },
+         .expectedCycles = RM_DIAG_UNTIL_CANCELED},
+        {.function = "RM_DiagLoopBackTestV4",
+         .start = [&] { return RM_DiagLoopBackTestV4(HERE, name, &params); },
+         .expectedCycles = RM_DIAG_UNTIL_CANCELED},
+        {.function = "RM_DiagPciLoopBackTestV2",
+         .start =
+             [&] {
+                 return RM_DiagPciLoopBackTestV2(HERE, name, CYCLES, CONTINUE_ON_ERROR, &handle, INFINITE,
+                                                 DEFAULT_PATTERN);
+             },
+         .expectedCycles = RM_DIAG_UNTIL_CANCELED},
+        {.function = "RM_DiagEchoTestV2",
+         .start =
+             [&] {
+                 return RM_DiagEchoTestV2(HERE, name, target, CYCLES, CONTINUE_ON_ERROR, &handle, INFINITE,
+                                          DEFAULT_PATTERN);
+             },
+         .expectedCycles = RM_DIAG_UNTIL_CANCELED},
+        // This test cannot be infinite.
+        {.function = "RM_DiagTrunkedLoopBackTest",
+         .start =
+             [&] {
+                 return RM_DiagTrunkedLoopBackTest(HERE, name, RM_DIAG_LB_INTERNAL, 1, CYCLES, CONTINUE_ON_ERROR,
+                                                   &handle, INFINITE, DEFAULT_PATTERN);
+             },
+         .expectedCycles = CYCLES},
+    };
+    const AdapterLock semaphore(sli4Port->board);  // so that no test runs
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.function);
+        const RM_STATUS status = row.start();
+        EXPECT_EQ(status == RM_STATUS_OK ? readResults(sli4Port, handle).RequestedCycles : 0, row.expectedCycles);
+    }
+
+    // Invalid arguments
+    EXPECT_EQ(RM_DiagLoopBackTestV2(HERE, name, RM_DIAG_LB_INTERNAL, 0, CONTINUE_ON_ERROR, &handle, INFINITE,
+                                    DEFAULT_PATTERN),
+              RM_STATUS_ERROR_INVALID_ARG)
+        << "no cycles";
+    EXPECT_EQ(RM_DiagEchoTest(HERE, name, {}, 5, CONTINUE_ON_ERROR, &handle), RM_STATUS_ERROR_INVALID_ARG)
+        << "no destination";
     stopDiagnostics();
 }
 
-TEST_F(Diagnostics, TheBeaconIsSetAndReadBack)
+TEST_F(Diagnostics, BeaconIsSetAndReadBack)
 {
-    for (const sim::Port* port : {&older, &newer}) {
-        EXPECT_EQ(beaconOf(*port), RM_BEACON_OFF);
-        EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(*port), RM_BEACON_ON), 0u);
+    constexpr RM_BEACON_STATE UNKNOWN_STATE = 0x100 | RM_BEACON_ON;  // switches the beacon off
+    for (const sim::Port* port : {&sli3Port, &sli4Port}) {
+        EXPECT_EQ(readBeacon(*port), RM_BEACON_OFF);
+        EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(*port), RM_BEACON_ON), RM_STATUS_OK);
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, port->index() + 1);
-        EXPECT_EQ(beaconOf(*port), RM_BEACON_ON);
-        EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(*port), 0x103), 0u);
+        EXPECT_EQ(readBeacon(*port), RM_BEACON_ON);
+        EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(*port), UNKNOWN_STATE), RM_STATUS_OK);
         EXPECT_EQ(sim::sharedStateOf(*port).beacon, 0);
 
-        sim::inject({.command = port == &older ? 0x2A : 1 << 8 | 0x46, .result = 2});
-        EXPECT_EQ(beaconOf(*port, 1), RM_BEACON_UNKNOWN);
+        const int readCommand = port == &sli3Port ? int(MBX_BEACON) : int(COMMON_GET_BEACON);
+        sim::inject({.command = readCommand, .result = KDL_MAILBOX_FAILED});
+        EXPECT_EQ(readBeacon(*port, RM_STATUS_ERROR), RM_BEACON_UNKNOWN);
     }
-    EXPECT_EQ(RM_DiagBeaconV2(HERE, nameOf(newer), RM_BEACON_ON, 3600), 0u);
-    EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(port(0xE200, 1)), RM_BEACON_ON), 147u);
-    EXPECT_EQ(RM_DiagBeaconV2(HERE, nameOf(newer), RM_BEACON_ON, 1), 0u);
-    EXPECT_TRUE(eventually([&] { return beaconOf(newer) == RM_BEACON_OFF; }));
+
+    // With a duration
+    EXPECT_EQ(RM_DiagBeaconV2(HERE, nameOf(sli4Port), RM_BEACON_ON, 3600), RM_STATUS_OK);
+    EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(port(0xE200, 1)), RM_BEACON_ON), RM_STATUS_ERROR_BEACON_ONE_PORT)
+        << "the beacon of the adapter's other port is on";
+    EXPECT_EQ(RM_DiagBeaconV2(HERE, nameOf(sli4Port), RM_BEACON_ON, 1), RM_STATUS_OK);
+    EXPECT_TRUE(eventually([&] { return readBeacon(sli4Port) == RM_BEACON_OFF; }));
 }
 
-TEST_F(Diagnostics, RegistersComeInTheFormOfTheirAdapter)
+TEST_F(Diagnostics, PciRegistersHaveLayoutOfAdapterGeneration)
 {
+    constexpr uint8_t UNWRITTEN = 0x5A;
     const struct {
-        uint16_t device;
-        int32_t kind;
-    } rows[] = {{0xF900, 0}, {0xF100, 5}, {0xE200, 6}, {0xF400, 8}, {0xE100, 0}};
+        uint16_t deviceId;
+        int32_t expressKind;
+    } rows[] = {
+        {.deviceId = 0xF900, .expressKind = 0}, {.deviceId = 0xF100, .expressKind = 5},
+        {.deviceId = 0xE200, .expressKind = 6}, {.deviceId = 0xF400, .expressKind = 8},
+        {.deviceId = 0xE100, .expressKind = 0},
+    };
     for (const auto& row : rows) {
-        const sim::Port& port = this->port(row.device);
+        SCOPED_TRACE(testing::Message() << "device id 0x" << std::hex << row.deviceId);
+        const sim::Port& port = this->port(row.deviceId);
         RM_PCI_REGISTERS_V2 registers;
-        memset(&registers, 0x5A, sizeof registers);
-        ASSERT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(port), &registers), 0u);
-        EXPECT_EQ(registers.words[0], uint32_t(row.device) << 16 | port->vendorId);
-        EXPECT_EQ(registers.expressKind, row.kind) << std::hex << row.device;
-        EXPECT_NE(registers.words[78], 0x5A5A5A5Au);
+        memset(&registers, UNWRITTEN, sizeof registers);
+        ASSERT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(port), &registers), RM_STATUS_OK);
+        EXPECT_EQ(registers.words[0], uint32_t(row.deviceId) << 16 | port->vendorId);
+        EXPECT_EQ(registers.expressKind, row.expressKind);
+        EXPECT_NE(registers.words[78], UNWRITTEN * 0x01010101u) << "the last word must be written, too";
     }
 
+    // If the driver cannot read the whole configuration space, its conventional part is read. If that fails, too, the
+    // registers are read as for the first generation.
     RM_PCI_REGISTERS_V2 registers;
-    sim::inject({.call = "KDL_ReadPciCfg", .result = 1});
-    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(newer), &registers), 0u);
-    EXPECT_EQ(registers.expressKind, 6) << "the conventional part was read";
-    sim::inject({.call = "KDL_ReadPciCfg", .times = 2, .result = 1});
-    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(newer), &registers), 0u);
-    EXPECT_EQ(registers.expressKind, 0) << "as in the first generation";
-    EXPECT_EQ(_IntDiagReadPCIRegisters(nameOf(newer), 0, &registers, 260), 4u);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(nameOf(newer), 0, &registers, 60), 4u);
-    EXPECT_EQ(_IntDiagReadPCIRegistersV2(nameOf(newer), 4, &registers, 64), 2u);
-    sim::setTemperature(newer, 110, true);
-    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(newer), &registers), 231u);
+    sim::inject({.call = "KDL_ReadPciCfg", .result = KDL_FAILED});
+    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(sli4Port), &registers), RM_STATUS_OK);
+    EXPECT_EQ(registers.expressKind, 6);
+    sim::inject({.call = "KDL_ReadPciCfg", .times = 2, .result = KDL_FAILED});
+    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(sli4Port), &registers), RM_STATUS_OK);
+    EXPECT_EQ(registers.expressKind, 0);
+
+    // Sizes and offsets that are not allowed
+    EXPECT_EQ(_IntDiagReadPCIRegisters(nameOf(sli4Port), 0, &registers, 260), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(nameOf(sli4Port), 0, &registers, 60), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(_IntDiagReadPCIRegistersV2(nameOf(sli4Port), 4, &registers, 64), RM_STATUS_ERROR_NOT_SUPPORTED);
+
+    sim::setTemperature(sli4Port, CRITICAL_TEMPERATURE, true);
+    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(sli4Port), &registers), RM_STATUS_ERROR_HBA_OVERHEAT);
 }
 
-TEST_F(Diagnostics, TheLoadListMarksWhatTheAdapterStartsWith)
+TEST_F(Diagnostics, LoadListMarksProgramsThatAdapterStarts)
 {
     RM_FLASHLOADLIST_PARAMS list{};
     RM_WAKEUP_PARAMS wakeup{};
-    ASSERT_EQ(RM_DiagGetLoadListParams(HERE, nameOf(older), &list), 0u);
-    ASSERT_EQ(RM_DiagGetWakeupParams(HERE, nameOf(older), &wakeup), 0u);
+    ASSERT_EQ(RM_DiagGetLoadListParams(HERE, nameOf(sli3Port), &list), RM_STATUS_OK);
+    ASSERT_EQ(RM_DiagGetWakeupParams(HERE, nameOf(sli3Port), &wakeup), RM_STATUS_OK);
     EXPECT_EQ(wakeup.hasExpansionRom, 1u);
-    int marked = 0;
+    int wakeupImages = 0;
     for (const RM_FLASHLOADLIST_ENTRY& entry : std::span(list.entries, list.count)) {
         EXPECT_STRNE(entry.type, "");
         if (entry.isWakeupImage) {
-            ++marked;
+            ++wakeupImages;
             EXPECT_THAT(wakeup.words, testing::Contains(entry.programId[0])) << entry.type;
         }
     }
-    EXPECT_GT(marked, 0);
-    EXPECT_LT(marked, int(list.count));
+    EXPECT_GT(wakeupImages, 0);
+    EXPECT_LT(wakeupImages, int(list.count));
 
-    RM_FLASHLOADLIST_PARAMS again{};
-    sim::sweep({.prepare = [] {},
-                .operation = [&] { return RM_DiagGetLoadListParams(HERE, nameOf(older), &again); },
-                .check =
-                    [&](const sim::Outcome& outcome) {
-                        EXPECT_TRUE(outcome.status || memcmp(&again, &list, sizeof list) == 0);
-                    }});
+    // Whichever driver call fails, the function either fails or returns the whole list.
+    RM_FLASHLOADLIST_PARAMS listAfterFailure{};
+    sim::sweep({
+        .prepare = [] {},
+        .operation = [&] { return RM_DiagGetLoadListParams(HERE, nameOf(sli3Port), &listAfterFailure); },
+        .check =
+            [&](const sim::Outcome& outcome) {
+                EXPECT_TRUE(outcome.status != RM_STATUS_OK || memcmp(&listAfterFailure, &list, sizeof list) == 0);
+            },
+    });
 }
 
-TEST_F(Diagnostics, TheLoopMapTellsThisPortFromTheOthers)
+TEST_F(Diagnostics, LoopMapDistinguishesThisPortFromOthers)
 {
-    older->fcId = 0xE8;
-    older.changeSetting("loop-map", "EF FF E8 01");
+    sli3Port->fcId = 0xE8;
+    sli3Port.changeSetting("loop-map", "EF FF E8 01");  // FF means that there is no port
     _RM_LOOPMAP map;
-    ASSERT_EQ(RM_DiagGetLoopMap(HERE, nameOf(older), &map), 0u);
+    ASSERT_EQ(RM_DiagGetLoopMap(HERE, nameOf(sli3Port), &map), RM_STATUS_OK);
     ASSERT_EQ(map.count, 3u);
-    const RM_LOOPMAP_ENTRY expected[] = {{1, 0xEF}, {2, 0xE8}, {1, 0x01}};
+    const RM_LOOPMAP_ENTRY expected[] = {
+        {.kind = RM_LOOPMAP_OTHER_PORT, .alpa = 0xEF, .reserved = 0},
+        {.kind = RM_LOOPMAP_THIS_PORT, .alpa = 0xE8, .reserved = 0},
+        {.kind = RM_LOOPMAP_OTHER_PORT, .alpa = 0x01, .reserved = 0},
+    };
     EXPECT_EQ(memcmp(map.entries, expected, sizeof expected), 0);
 }
 
-TEST_F(Diagnostics, NoEnclosureIsFound)
+TEST_F(Diagnostics, FindsNoEnclosure)
 {
-    HBA_NAME found{};
-    EXPECT_EQ(RM_GetAdapterFiSpySwitch(nameOf(newer), &found), 1u);
-    EXPECT_EQ(sim::callCount(newer->board, "HBA_GetDiscoveredPortAttributes"), 0u) << "it is in a fabric";
-    newer.changeSetting("fabric", "none");
-    EXPECT_EQ(RM_GetAdapterFiSpySwitch(nameOf(newer), &found), 1u);
-    EXPECT_EQ(sim::callCount(newer->board, "HBA_GetDiscoveredPortAttributes"), 1u);
+    HBA_NAME enclosure{};
+    EXPECT_EQ(RM_GetAdapterFiSpySwitch(nameOf(sli4Port), &enclosure), RM_STATUS_ERROR);
+    EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 0u)
+        << "a port in a fabric is not connected to an enclosure";
+    sli4Port.changeSetting("fabric", "none");
+    EXPECT_EQ(RM_GetAdapterFiSpySwitch(nameOf(sli4Port), &enclosure), RM_STATUS_ERROR);
+    EXPECT_EQ(sim::callCount(sli4Port->board, "HBA_GetDiscoveredPortAttributes"), 1u);
 }
 
-TEST_F(Diagnostics, ATargetPortIsLeftAlone)
+TEST_F(Diagnostics, RefusePortInTargetMode)
 {
-    older.changeSetting("driver-type", "22");
+    sli3Port.changeSetting("driver-type", "22");  // a driver for target mode
     startLocalAdapters();
     RM_PCI_REGISTERS_V2 registers;
-    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(older), &handle), 9u);
-    EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(older), 1, 1, 0, &handle), 9u);
-    EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(older), RM_BEACON_ON), 9u);
-    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(older), &registers), 9u);
+    EXPECT_EQ(RM_DiagRunPOST(HERE, nameOf(sli3Port), &handle), RM_STATUS_ERROR_TARGET_MODE);
+    EXPECT_EQ(RM_DiagLoopBackTest(HERE, nameOf(sli3Port), RM_DIAG_LB_INTERNAL, 1, CONTINUE_ON_ERROR, &handle),
+              RM_STATUS_ERROR_TARGET_MODE);
+    EXPECT_EQ(RM_DiagBeacon(HERE, nameOf(sli3Port), RM_BEACON_ON), RM_STATUS_ERROR_TARGET_MODE);
+    EXPECT_EQ(RM_DiagReadPCIRegistersV2(HERE, nameOf(sli3Port), &registers), RM_STATUS_ERROR_TARGET_MODE);
 }
 
-TEST_F(Diagnostics, MostBladesHaveNoLightAndNoneTakesADPortTest)
+TEST_F(Diagnostics, BladeHasBeaconOnlyInSomeModelsAndNoDPortTest)
 {
-    sim::Port& blade = port(0xE300);
-    blade->subsystemId = 0xE374;
-    older->subsystemId = 0xF124;
-    newer->subsystemId = 0xE21C;
+    constexpr uint16_t BLADE_WITHOUT_BEACON = 0xF124, BLADE_WITH_BEACON = 0xE21C, G6_BLADE = 0xE374;
+    sim::Port& g6Port = port(0xE300);
+    g6Port->subsystemId = G6_BLADE;
+    sli3Port->subsystemId = BLADE_WITHOUT_BEACON;
+    sli4Port->subsystemId = BLADE_WITH_BEACON;
     startLocalAdapters();
-    EXPECT_EQ(beaconOf(older), RM_BEACON_UNKNOWN);
-    EXPECT_EQ(beaconOf(newer), RM_BEACON_OFF);
+    EXPECT_EQ(readBeacon(sli3Port), RM_BEACON_UNKNOWN);
+    EXPECT_EQ(readBeacon(sli4Port), RM_BEACON_OFF);
 
-    _RM_DIAG_RESULTS_DPORT record{};
-    ASSERT_EQ(RM_DiagDPortTest(HERE, nameOf(blade), 0, &handle), 0u);
-    waitFor(blade, handle);
-    EXPECT_EQ(RM_DiagGetResultsDPort(HERE, nameOf(blade), handle, &record), 248u);
-    EXPECT_TRUE(isInService(blade));
+    _RM_DIAG_RESULTS_DPORT results{};
+    ASSERT_EQ(RM_DiagDPortTest(HERE, nameOf(g6Port), 0, &handle), RM_STATUS_OK);
+    waitForResults(g6Port, handle);
+    EXPECT_EQ(RM_DiagGetResultsDPort(HERE, nameOf(g6Port), handle, &results), RM_STATUS_ERROR_HW_NOT_SUPPORTED);
+    EXPECT_TRUE(isInService(g6Port));
 }
 
-TEST_F(Diagnostics, AFibreChannelPortPassesNoTestOfACopperCable)
+TEST_F(Diagnostics, CopperCableTestsFailOnFibreChannelPort)
 {
-    for (const auto start : {&CRizDiagnostics::DiagRunMDIOSelfTest, &CRizDiagnostics::DiagRunTDRTest}) {
-        ASSERT_EQ((gMainDiagnostic().*start)(nameOf(newer), &handle), 0u);
-        EXPECT_EQ(waitFor(newer, handle).DiagStatus, 1u);
+    for (const auto startTest : {&CRizDiagnostics::DiagRunMDIOSelfTest, &CRizDiagnostics::DiagRunTDRTest}) {
+        ASSERT_EQ((gMainDiagnostic().*startTest)(nameOf(sli4Port), &handle), RM_STATUS_OK);
+        EXPECT_EQ(waitForResults(sli4Port, handle).DiagStatus, RM_DIAG_STATUS_ERROR);
     }
 }

@@ -5,99 +5,143 @@
 
 #include "platform/kdl/config/ObjectStore.h"
 #include "platform/testing/TestFolder.h"
+#include "rmapi/adapters/flash/ObjectStore.h"
 #include "rmapi/diag/tests/DiagTest.h"
 
 using testing::HasSubstr;
 
 namespace {
 
+// The commands of the console.
+enum Command {
+    COUNT_OBJECTS = 1,
+    READ_SIZE = 2,
+    LIST_USUAL_OBJECTS = 3,
+    LIST_DIRECTORY = 4,
+    READ_OBJECT = 5,
+    WRITE_OBJECT = 6,
+    DELETE_OBJECT = 7,
+    SET_LINK_STATE = 9,
+    SET_DPORT_MODE = 10,
+    READ_DPORT_RESULTS = 11,
+    UNKNOWN_COMMAND = 12,
+};
+
 class ObjectConsole : public DiagTest {
 protected:
-    RM_STATUS run(int command, const char* first = nullptr, const char* second = nullptr)
+    // Runs a command of the console, and stores the printed text in m_output.
+    RM_STATUS run(int command, const char* argument1 = nullptr, const char* argument2 = nullptr)
     {
         testing::internal::CaptureStdout();
         const RM_STATUS status =
-            CRM_DirezovTest(nameOf(own), command, first, second, nullptr, nullptr, nullptr, nullptr);
-        printed = testing::internal::GetCapturedStdout();
+            CRM_DirezovTest(nameOf(m_port), command, argument1, argument2, nullptr, nullptr, nullptr, nullptr);
+        m_output = testing::internal::GetCapturedStdout();
         return status;
     }
 
-    sim::Port& own = port(0xE200);
-    TestFolder folder;
-    const std::string file = folder.path("object");
-    std::string printed;
+    sim::Port& m_port = port(0xE200);
+    TestFolder m_folder;
+    const std::string m_file = m_folder.path("object");
+    std::string m_output;
 };
 
 }  // namespace
 
-TEST_F(ObjectConsole, ADumpOfAnOddLengthReachesTheFileWhole)
+TEST_F(ObjectConsole, WritesWholeDumpOfOddLengthToFile)
 {
-    own.changeSetting("dump-size", "1025");
-    ASSERT_EQ(KDL_SetDumpEnv(own->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
-    std::vector<uint8_t> kept;
-    ASSERT_TRUE(own.readBlob("object/dbg/dump.bin", kept));
-    const std::string dump(kept.begin(), kept.end());
+    m_port.changeSetting("dump-size", "1025");
+    ASSERT_EQ(KDL_SetDumpEnv(m_port->board, KDL_ENV_FIRMWARE_DUMP), KDL_ENV_FIRMWARE_DUMP);
+    std::vector<uint8_t> dumpBytes;
+    ASSERT_TRUE(m_port.readBlob("object/dbg/dump.bin", dumpBytes));
+    const std::string dump(dumpBytes.begin(), dumpBytes.end());
 
-    EXPECT_EQ(run(5, sim::DUMP_OBJECT, file.c_str()), 0u);
-    EXPECT_THAT(printed, testing::EndsWith("ObjectSize: 1025 bytes\n1025 bytes read\n1025 bytes written\n"));
-    EXPECT_EQ(folder.read("object"), dump);
+    EXPECT_EQ(run(READ_OBJECT, sim::DUMP_OBJECT, m_file.c_str()), RM_STATUS_OK);
+    EXPECT_THAT(m_output, testing::EndsWith("ObjectSize: 1025 bytes\n1025 bytes read\n1025 bytes written\n"));
+    EXPECT_EQ(m_folder.read("object"), dump);
 
-    sim::inject({.command = 1 << 8 | 0xAB, .skip = 2, .result = 2, .status = 1, .response = 1});
-    EXPECT_EQ(run(5, sim::DUMP_OBJECT, file.c_str()), 1u);
-    EXPECT_EQ(folder.read("object"), dump) << "a read that fails leaves the file";
-    EXPECT_EQ(run(5, sim::DUMP_OBJECT, "/dev/full"), 179u);
+    sim::inject({.command = COMMON_READ_OBJECT,
+                 .skip = 2,
+                 .result = KDL_MAILBOX_FAILED,
+                 .status = CONFIG_COMMAND_FAILED,
+                 .response = 1});
+    EXPECT_EQ(run(READ_OBJECT, sim::DUMP_OBJECT, m_file.c_str()), RM_STATUS_ERROR);
+    EXPECT_EQ(m_folder.read("object"), dump) << "a failed read must not change the file";
+    EXPECT_EQ(run(READ_OBJECT, sim::DUMP_OBJECT, "/dev/full"), RM_STATUS_ERROR_WRITING_FILE);
 }
 
-TEST_F(ObjectConsole, AnObjectIsWrittenListedAndDeleted)
+TEST_F(ObjectConsole, WritesListsAndDeletesObject)
 {
-    folder.write("object", "12345678");
-    EXPECT_EQ(run(6, "/xrom/ntr.xrom", file.c_str()), 0u);
-    EXPECT_EQ(run(2, "/xrom/ntr.xrom"), 0u);
-    EXPECT_EQ(printed, "ObjectSize for /xrom/ntr.xrom is 8\n");
-    EXPECT_EQ(run(3), 0u);
-    EXPECT_THAT(printed, HasSubstr("\n8        \t/xrom/ntr.xrom\n"));
-    EXPECT_EQ(run(4, "/xrom"), 0u);
-    EXPECT_THAT(printed, HasSubstr("\t/xrom/ntr.xrom:\tType: 0x0 (Normal)    bytes: 8    \tRevName: "));
-    EXPECT_EQ(run(4, "/"), 0u);
-    EXPECT_THAT(printed, HasSubstr("\t/xrom:\tType: 0x1 (Directory) elements: "));
-    EXPECT_EQ(run(7, "/xrom/ntr.xrom"), 0u);
-    EXPECT_EQ(run(2, "/xrom/ntr.xrom"), 3u);
-    EXPECT_EQ(printed, "Error: Cannot find object: /xrom/ntr.xrom\n");
+    m_folder.write("object", "12345678");
+    EXPECT_EQ(run(WRITE_OBJECT, "/xrom/ntr.xrom", m_file.c_str()), RM_STATUS_OK);
+
+    EXPECT_EQ(run(READ_SIZE, "/xrom/ntr.xrom"), RM_STATUS_OK);
+    EXPECT_EQ(m_output, "ObjectSize for /xrom/ntr.xrom is 8\n");
+    EXPECT_EQ(run(LIST_USUAL_OBJECTS), RM_STATUS_OK);
+    EXPECT_THAT(m_output, HasSubstr("\n8        \t/xrom/ntr.xrom\n"));
+    EXPECT_EQ(run(LIST_DIRECTORY, "/xrom"), RM_STATUS_OK);
+    EXPECT_THAT(m_output, HasSubstr("\t/xrom/ntr.xrom:\tType: 0x0 (Normal)    bytes: 8    \tRevName: "));
+    EXPECT_EQ(run(LIST_DIRECTORY, "/"), RM_STATUS_OK);
+    EXPECT_THAT(m_output, HasSubstr("\t/xrom:\tType: 0x1 (Directory) elements: "));
+
+    EXPECT_EQ(run(DELETE_OBJECT, "/xrom/ntr.xrom"), RM_STATUS_OK);
+    EXPECT_EQ(run(READ_SIZE, "/xrom/ntr.xrom"), OBJECT_NOT_FOUND);
+    EXPECT_EQ(m_output, "Error: Cannot find object: /xrom/ntr.xrom\n");
 }
 
-TEST_F(ObjectConsole, ADPortTestIsDrivenByHand)
+TEST_F(ObjectConsole, RunsDPortTestStepByStep)
 {
-    own.changeSetting("dport-questions", "0");
-    EXPECT_EQ(run(9, "0x05"), 0u);
-    EXPECT_EQ(run(10, nullptr, "0"), 0u);
-    EXPECT_EQ(run(11), 0u);
-    EXPECT_THAT(printed,
+    const char *const ENTER_DIAGNOSTIC_STATE = "0x05", *const LEAVE_DIAGNOSTIC_STATE = "4", *const START = "0";
+    m_port.changeSetting("dport-questions", "0");  // the test finishes at once
+    EXPECT_EQ(run(SET_LINK_STATE, ENTER_DIAGNOSTIC_STATE), RM_STATUS_OK);
+    EXPECT_EQ(run(SET_DPORT_MODE, nullptr, START), RM_STATUS_OK);
+    EXPECT_EQ(run(READ_DPORT_RESULTS), RM_STATUS_OK);
+    EXPECT_THAT(m_output,
                 HasSubstr("RoundTripLatency:  4b0\n\nPass Err Phase PhaseResult PhaseLatency LocDetErrs RemDetErrs\n"));
-    EXPECT_THAT(printed, testing::EndsWith("   2   0     3           1           37\n"
-                                           "   3   1     4           1                       0          3\n"));
-    EXPECT_EQ(run(9, "4"), 0u);
-    EXPECT_TRUE(isInService(own));
+    EXPECT_THAT(m_output, testing::EndsWith("   2   0     3           1           37\n"
+                                            "   3   1     4           1                       0          3\n"));
+    EXPECT_EQ(run(SET_LINK_STATE, LEAVE_DIAGNOSTIC_STATE), RM_STATUS_OK);
+    EXPECT_TRUE(isInService(m_port));
 }
 
-TEST_F(ObjectConsole, BadArgumentsReachNoAdapter)
+TEST_F(ObjectConsole, RefusesInvalidArgumentsWithoutCallingDriver)
 {
-    const std::string tooLong(104, 'a');
+    const std::string tooLongName(104, 'a');
     const struct {
         int command;
-        const char *first, *second, *text;
+        const char *argument1, *argument2, *expectedOutput;
     } rows[] = {
-        {1, nullptr, nullptr, "Error:  Invalid ObjectName\nSyntax: ZozIro DirezovTest <wwpn> 1 <ObjectName>\n"},
-        {7, tooLong.c_str(), nullptr, "Error: ObjectName too big, limit 103\n"},
-        {5, "/a", "",
-         "Error:  Output FileName not specified\nSyntax: ZozIro DirezovTest <wwpn> 5 <ObjectName> <Output FileName>\n"},
-        {9, "0x10", nullptr, "Error: p1(Bits) must be 0x01 - 0x0F \n"},
-        {10, nullptr, "2", "Error: p1(Mode) must be 0; p2(Stop) must be 0 or 1\n"},
-        {12, nullptr, nullptr, ""},
+        {.command = COUNT_OBJECTS,
+         .argument1 = nullptr,
+         .argument2 = nullptr,
+         .expectedOutput = "Error:  Invalid ObjectName\nSyntax: ZozIro DirezovTest <wwpn> 1 <ObjectName>\n"},
+        {.command = DELETE_OBJECT,
+         .argument1 = tooLongName.c_str(),
+         .argument2 = nullptr,
+         .expectedOutput = "Error: ObjectName too big, limit 103\n"},
+        {.command = READ_OBJECT,
+         .argument1 = "/a",
+         .argument2 = "",
+         .expectedOutput = "Error:  Output FileName not specified\n"
+                           "Syntax: ZozIro DirezovTest <wwpn> 5 <ObjectName> <Output FileName>\n"},
+        {.command = SET_LINK_STATE,
+         .argument1 = "0x10",
+         .argument2 = nullptr,
+         .expectedOutput = "Error: p1(Bits) must be 0x01 - 0x0F \n"},
+        {.command = SET_DPORT_MODE,
+         .argument1 = nullptr,
+         .argument2 = "2",
+         .expectedOutput = "Error: p1(Mode) must be 0; p2(Stop) must be 0 or 1\n"},
+        {.command = UNKNOWN_COMMAND, .argument1 = nullptr, .argument2 = nullptr, .expectedOutput = ""},
     };
     for (const auto& row : rows) {
-        EXPECT_EQ(run(row.command, row.first, row.second), 4u);
-        EXPECT_EQ(printed, row.text);
+        SCOPED_TRACE(testing::Message() << "command " << row.command);
+        EXPECT_EQ(run(row.command, row.argument1, row.argument2), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(m_output, row.expectedOutput);
     }
-    EXPECT_EQ(sim::callCount(own->board), 0u);
-    EXPECT_EQ(CRM_DirezovTest(nameOf(port(0xE300)), 3, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), 2u);
+    EXPECT_EQ(sim::callCount(m_port->board), 0u);
+
+    EXPECT_EQ(
+        CRM_DirezovTest(nameOf(port(0xE300)), LIST_USUAL_OBJECTS, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr),
+        RM_STATUS_ERROR_NOT_SUPPORTED)
+        << "the adapter is of another kind";
 }

@@ -2,7 +2,9 @@
 #include <gmock/gmock.h>
 
 #include <filesystem>
+#include <span>
 
+#include "RmParams.h"
 #include "common/locks/Semaphores.h"
 #include "platform/testing/StorageTest.h"
 #include "rmapi/adapters/commands/Kdl.h"
@@ -14,163 +16,204 @@ namespace {
 
 using NodeList = ListWithRoom<RM_NodeInfo, 64>;
 
+constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
+
+// Nobody knows the meaning of these bits of a nodeState.
+constexpr uint32_t STATE_0x01 = 0x01, STATE_0x04 = 0x04, STATE_0x10 = 0x10;
+
 class NodeTest : public StorageTest {
 protected:
-    // A port with a disk target, an NVMe target, one that is both, one that the driver maps nothing to, and the two
-    // that every port has.
+    static constexpr size_t TARGETS = 6;
+
+    // The port sees six targets: the two that every port sees, a disk target, an NVMe target, a target for both
+    // protocols, and one without LUNs.
     NodeTest()
     {
         const std::vector<sim::Lun> disk{{.number = 0}};
+        const std::vector<sim::Lun> nvmeNamespace{{.number = 1, .isNamespace = 1}};
         addTarget(m_port, disk);
-        addTarget(m_port, {{.number = 1, .isNamespace = 1}}, "nqn.one");
+        addTarget(m_port, nvmeNamespace, "nqn.one");
         addTarget(m_port, disk, "nqn.two");
         addTarget(m_port, {});
-        m_port.changeSetting("target.3.flags", "0xA0");
-        m_port.changeSetting("target.4.flags", "0x85");
+        m_port.changeSetting("target.3.flags", "0xA0");  // KDL_REMOTE_NVME and _UNMAPPED
+        m_port.changeSetting("target.4.flags", "0x85");  // KDL_REMOTE_NVME, _MAPPED and _AUTOMAPPED
     }
 
-    std::string deviceOf(size_t place) const
+    std::string deviceNameOf(size_t targetIndex) const
     {
-        return m_device + "/device/rport-" + std::to_string(m_port->scsiHost) + ":0-" +
-               std::to_string(sim::targets(m_port)[place].number);
+        return m_hostDevice + "/device/rport-" + std::to_string(m_port->scsiHost) + ":0-" +
+               std::to_string(sim::targets(m_port)[targetIndex].number);
     }
 
-    // Names of the nodes in the order of the targets.
-    std::vector<size_t> places(NodeList& list) const
+    static std::span<RM_NodeInfoEntry> entriesOf(NodeList& list) { return {list->entries, list->NumberOfEntries}; }
+    // Returns the indices that the listed targets have among the targets of the port.
+    std::vector<size_t> targetIndices(NodeList& list) const
     {
-        std::vector<size_t> places;
-        const auto all = sim::targets(m_port);
-        for (const RM_NodeInfoEntry* node = list->entries; node < list->entries + list->NumberOfEntries; ++node)
-            places.push_back(std::find_if(all.begin(), all.end(),
-                                          [&](const sim::Target& each) { return nameOf(each.wwpn) == node->wwpn; }) -
-                             all.begin());
-        return places;
+        std::vector<size_t> indices;
+        const auto targets = sim::targets(m_port);
+        for (const RM_NodeInfoEntry& node : entriesOf(list)) {
+            const auto target = std::ranges::find_if(
+                targets, [&](const sim::Target& candidate) { return nameOf(candidate.wwpn) == node.wwpn; });
+            indices.push_back(target - targets.begin());
+        }
+        return indices;
     }
 
     sim::Port& m_port = port(0xF400);
     HBA_NAME m_name = nameOf(m_port);
-    std::string m_device = "/sys/class/scsi_host/host" + std::to_string(m_port->scsiHost);
+    std::string m_hostDevice = "/sys/class/scsi_host/host" + std::to_string(m_port->scsiHost);
     LocalAdapter m_adapter{m_name};
 };
 
 }  // namespace
 
-TEST_F(NodeTest, ListsEveryTargetWithItsDevice)
+TEST_F(NodeTest, ListsAllTargetsWithDeviceNames)
 {
     NodeList list;
-    list->NumberOfEntries = 5;
-    EXPECT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), 7u);
-    ASSERT_EQ(list->NumberOfEntries, 6u) << "without the fabric's own ports";
-    ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), 0u);
-    ASSERT_EQ(list->NumberOfEntries, 6u);
+    list->NumberOfEntries = TARGETS - 1;
+    EXPECT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_ERROR_MORE_DATA);
+    ASSERT_EQ(list->NumberOfEntries, TARGETS) << "the ports of the fabric itself do not count";
+    ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
+    ASSERT_EQ(list->NumberOfEntries, TARGETS);
 
     const RM_NodeInfoEntry& disk = list->entries[2];
-    const sim::Target& target = sim::targets(m_port)[2];
-    EXPECT_EQ(disk.wwpn, nameOf(target.wwpn));
-    EXPECT_EQ(disk.wwnn, nameOf(target.wwnn));
-    EXPECT_EQ(disk.d_id, target.fcId);
+    const sim::Target& diskTarget = sim::targets(m_port)[2];
+    EXPECT_EQ(disk.wwpn, nameOf(diskTarget.wwpn));
+    EXPECT_EQ(disk.wwnn, nameOf(diskTarget.wwnn));
+    EXPECT_EQ(disk.d_id, diskTarget.fcId);
     EXPECT_EQ(disk.targetID, 2u);
-    EXPECT_EQ(disk.Type, 2u);
-    EXPECT_EQ(disk.nodeState, 0x23u);
-    for (size_t i = 0; i < 6; ++i)
-        EXPECT_EQ(list->entries[i].OSDeviceName, deviceOf(i));
-    EXPECT_EQ(list->entries[3].Type, 8u);
-    EXPECT_EQ(list->entries[3].nodeState, 0x40u);
-    EXPECT_EQ(list->entries[5].Type, 8u);
+    EXPECT_EQ(disk.Type, NODE_BY_WWPN);
+    EXPECT_EQ(disk.nodeState, NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01);
+    for (size_t i = 0; i < TARGETS; ++i)
+        EXPECT_EQ(list->entries[i].OSDeviceName, deviceNameOf(i));
+    EXPECT_EQ(list->entries[3].Type, NODE_UNMAPPED);
+    EXPECT_EQ(list->entries[3].nodeState, NODE_STATE_NVME);
+    EXPECT_EQ(list->entries[5].Type, NODE_UNMAPPED);
     EXPECT_EQ(list->entries[5].targetID, 0u);
 
-    // What sysfs does not show.
-    m_port.changeSetting("target.1.flags", "0x08");  // no node
-    m_port.changeSetting("target.2.flags", "0x0C");
+    // Without remote ports in sysfs, the device names are shorter. Nobody knows the meaning of the driver's flag 0x08.
+    m_port.changeSetting("target.1.flags", "0x08");  // neither mapped nor unmapped, so the target is not listed
+    m_port.changeSetting("target.2.flags", "0x0C");  // 0x08 and KDL_REMOTE_MAPPED
     std::filesystem::rename("/sys/class/fc_remote_ports", "/sys/class/gone");
-    ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), 0u);
-    ASSERT_EQ(list->NumberOfEntries, 5u);
-    EXPECT_EQ(list->entries[0].OSDeviceName, m_device + "/device/target" + std::to_string(m_port->scsiHost) + ":0:0");
-    EXPECT_EQ(list->entries[1].OSDeviceName, m_device);
+    ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
+    ASSERT_EQ(list->NumberOfEntries, TARGETS - 1);
+    EXPECT_EQ(list->entries[0].OSDeviceName,
+              m_hostDevice + "/device/target" + std::to_string(m_port->scsiHost) + ":0:0");
+    EXPECT_EQ(list->entries[1].OSDeviceName, m_hostDevice);
     EXPECT_STREQ(list->entries[2].OSDeviceName, "Not Available");
     std::filesystem::rename("/sys/class/gone", "/sys/class/fc_remote_ports");
 
+    // An old driver has no device tree.
     strcpy(m_port->driverVersion, "7.4.1");
-    ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), 0u);
-    EXPECT_EQ(list->entries[3].OSDeviceName, m_device + "0,3");
+    ASSERT_EQ(GetAllNodeInfo(m_name, m_adapter.handle(), list), RM_STATUS_OK);
+    EXPECT_EQ(list->entries[3].OSDeviceName, m_hostDevice + "0,3");
 }
 
-TEST_F(NodeTest, SelectsByProtocol)
+TEST_F(NodeTest, ListsTargetsOfRequestedProtocol)
 {
-    const auto select = [&](int kind, uint32_t room = 6) {
+    constexpr int UNUSED_BIT = 0x100;  // only the lowest byte of the kind counts
+    const auto listTargets = [&](int kind, uint32_t capacity = TARGETS) {
         NodeList list;
-        list->NumberOfEntries = room;
-        EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), kind, list), 0u);
-        for (const RM_NodeInfoEntry* node = list->entries; node < list->entries + list->NumberOfEntries; ++node)
-            EXPECT_EQ(node->isNvme, (node->nodeState & NODE_STATE_NVME) ? 1u : 0u);
-        return places(list);
+        list->NumberOfEntries = capacity;
+        EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), kind, list), RM_STATUS_OK);
+        for (const RM_NodeInfoEntry& node : entriesOf(list))
+            EXPECT_EQ(node.isNvme, (node.nodeState & NODE_STATE_NVME) ? 1u : 0u);
+        return targetIndices(list);
     };
-    EXPECT_THAT(select(NODES_FCP), ElementsAre(0, 1, 2, 4, 5));
-    EXPECT_THAT(select(NODES_NVME, 2), ElementsAre(3, 4));
-    EXPECT_THAT(select(0x100 | NODES_ALL), ElementsAre(0, 1, 2, 3, 4, 5));
+    EXPECT_THAT(listTargets(NODES_FCP), ElementsAre(0, 1, 2, 4, 5));
+    EXPECT_THAT(listTargets(NODES_NVME, 2), ElementsAre(3, 4));
+    EXPECT_THAT(listTargets(UNUSED_BIT | NODES_ALL), ElementsAre(0, 1, 2, 3, 4, 5));
 
-    // More than the usual number.
+    // More targets than the function expects at first
     for (int i = 0; i < 10; ++i)
         addTarget(m_port, {{.number = 0}});
     NodeList list;
     list->NumberOfEntries = 14;
-    EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), 7u);
+    EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, 15u);
-    EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), 0u);
-    EXPECT_EQ(places(list).back(), 15u);
+    EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_FCP, list), RM_STATUS_OK);
+    EXPECT_EQ(targetIndices(list).back(), 15u);
 
-    for (int kind : {0, 4})
-        EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), kind, list), 4u);
-    EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), 186u);
-    const HBA_NAME old = nameOf(port(0xF100));
-    const LocalAdapter adapter(old);
-    EXPECT_EQ(GetAllNodeInfoV2(old, adapter.handle(), NODES_NVME, list), 251u);
-    EXPECT_EQ(GetAllNodeInfoV2(old, adapter.handle(), 0, list), 0u);
+    // Invalid arguments
+    for (const int unknownKind : {0, 4})
+        EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), unknownKind, list), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(GetAllNodeInfoV2(m_name, m_adapter.handle(), NODES_ALL, nullptr), RM_STATUS_ERROR_NULL_BUFFER);
+
+    // A port without NVMe ignores the kind, unless NVMe targets are requested.
+    const HBA_NAME portWithoutNvme = nameOf(port(0xF100));
+    const LocalAdapter adapter(portWithoutNvme);
+    EXPECT_EQ(GetAllNodeInfoV2(portWithoutNvme, adapter.handle(), NODES_NVME, list),
+              RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED);
+    EXPECT_EQ(GetAllNodeInfoV2(portWithoutNvme, adapter.handle(), 0, list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, 2u);
 }
 
-TEST_F(NodeTest, TellsWhyThereIsNoList)
+TEST_F(NodeTest, ReportsWhyTargetsCannotBeListed)
 {
+    constexpr uint32_t CAPACITY = 8;
     NodeList list;
-    list->NumberOfEntries = 8;
-    const auto read = [&] { return GetAllTgtNodes(m_name, m_adapter.handle(), NODES_ALL, list); };
+    list->NumberOfEntries = CAPACITY;
+    const auto listTargets = [&] { return GetAllTgtNodes(m_name, m_adapter.handle(), NODES_ALL, list); };
+
+    // Another caller holds the semaphore of the port.
     {
-        const AdapterLock lock(m_port->board);
-        EXPECT_EQ(GetSolarisAllNodeInfo(m_name, m_port->board, 5, list), 64u);
-        EXPECT_EQ(read(), 64u);
+        const AdapterLock semaphore(m_port->board);
+        EXPECT_EQ(GetSolarisAllNodeInfo(m_name, m_port->board, LINUX_FROM_8, list), RM_STATUS_ERROR_HBA_BUSY);
+        EXPECT_EQ(listTargets(), RM_STATUS_ERROR_HBA_BUSY);
         EXPECT_EQ(list->NumberOfEntries, 0u);
     }
-    list->NumberOfEntries = 8;
-    sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = 8});
-    EXPECT_EQ(read(), 0u) << "old data are read anew";
-    sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = 1});
-    EXPECT_EQ(read(), 1u);
-    EXPECT_EQ(AdapterLock(m_port->board).status(), 0u) << "the semaphore is free again";
-    sim::inject({.call = "HBA_GetAdapterAttributes", .times = 1, .result = 1});
-    EXPECT_EQ(read(), 185u) << "the type of the driver decides which names are told";
-    const int later = sim::inject({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = 1});
-    list->NumberOfEntries = 8;
-    EXPECT_EQ(read(), 0u);
-    EXPECT_EQ(list->entries[0].OSDeviceName, deviceOf(0));
-    sim::withdraw(later);
 
-    // A list that grows all the time: it says how much room it wanted last.
-    sim::inject({.call = "GetFcpBindList", .times = 0, .result = 7, .execute = true});
-    EXPECT_EQ(read(), 7u);
-    EXPECT_EQ(list->NumberOfEntries, 8u);
+    // Failures of the HBA API
+    list->NumberOfEntries = CAPACITY;
+    sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR_STALE_DATA});
+    EXPECT_EQ(listTargets(), RM_STATUS_OK) << "stale data must be refreshed";
+    sim::inject({.call = "HBA_GetAdapterPortAttributes", .times = 1, .result = HBA_STATUS_ERROR});
+    EXPECT_EQ(listTargets(), RM_STATUS_ERROR);
+    EXPECT_EQ(AdapterLock(m_port->board).status(), RM_STATUS_OK) << "the semaphore must be free again";
+    sim::inject({.call = "HBA_GetAdapterAttributes", .times = 1, .result = HBA_STATUS_ERROR});
+    EXPECT_EQ(listTargets(), RM_STATUS_ERROR_DRIVER_TYPE) << "the device names depend on the type of the driver";
+    const int secondCallFails =
+        sim::inject({.call = "HBA_GetAdapterAttributes", .skip = 1, .times = 1, .result = HBA_STATUS_ERROR});
+    list->NumberOfEntries = CAPACITY;
+    EXPECT_EQ(listTargets(), RM_STATUS_OK);
+    EXPECT_EQ(list->entries[0].OSDeviceName, deviceNameOf(0));
+    sim::withdraw(secondCallFails);
 
-    EXPECT_EQ(GetAllNodeInfo({{0x10, 0, 1}}, 0, list), 3u);
+    // The driver's list grows at each call. Then the function returns the number of entries that was needed last.
+    sim::inject({.call = "GetFcpBindList", .times = 0, .result = KDL_MORE_DATA, .execute = true});
+    EXPECT_EQ(listTargets(), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(list->NumberOfEntries, CAPACITY);
+
+    EXPECT_EQ(GetAllNodeInfo(UNKNOWN_PORT, 0, list), RM_STATUS_ERROR_INVALID_HANDLE);
 }
 
-TEST(NodeState, FollowsFromTheDriversFlags)
+TEST(NodeState, FollowsFromDriverFlags)
 {
-    const std::pair<uint32_t, uint32_t> STATES[] = {
-        {0x00, 0x20}, {0x01, 0x20}, {0x04, 0x33}, {0x05, 0x23}, {0x08, 0x29}, {0x10, 0x24}, {0x20, 0x20},
-        {0x40, 0x22}, {0x80, 0x40}, {0x81, 0x60}, {0x84, 0x53}, {0x85, 0x63}, {0xFD, 0x6F},
+    // Nobody knows the meaning of the flags that have no name here.
+    const struct {
+        uint32_t driverFlags;
+        uint32_t expectedState;
+    } rows[] = {
+        {0, NODE_STATE_FCP},
+        {KDL_REMOTE_AUTOMAPPED, NODE_STATE_FCP},
+        {KDL_REMOTE_MAPPED, NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01 | STATE_0x10},
+        {KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED, NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01},
+        {0x08, NODE_STATE_FCP | NODE_STATE_PORT_NAME | STATE_0x01},
+        {0x10, NODE_STATE_FCP | STATE_0x04},
+        {KDL_REMOTE_UNMAPPED, NODE_STATE_FCP},
+        {0x40, NODE_STATE_FCP | NODE_STATE_READY},
+        {KDL_REMOTE_NVME, NODE_STATE_NVME},
+        {KDL_REMOTE_NVME | KDL_REMOTE_AUTOMAPPED, NODE_STATE_NVME | NODE_STATE_FCP},
+        {KDL_REMOTE_NVME | KDL_REMOTE_MAPPED, NODE_STATE_NVME | NODE_STATE_READY | STATE_0x01 | STATE_0x10},
+        {KDL_REMOTE_NVME | KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED,
+         NODE_STATE_NVME | NODE_STATE_FCP | NODE_STATE_READY | STATE_0x01},
+        {KDL_REMOTE_NVME | KDL_REMOTE_UNMAPPED | KDL_REMOTE_MAPPED | KDL_REMOTE_AUTOMAPPED | 0x40 | 0x10 | 0x08,
+         NODE_STATE_NVME | NODE_STATE_FCP | NODE_STATE_PORT_NAME | NODE_STATE_READY | STATE_0x01 | STATE_0x04},
     };
-    for (const auto& [flags, expected] : STATES) {
-        uint32_t state = 0x100;
-        SetNodeState(flags, &state);
-        EXPECT_EQ(state, expected | 0x100) << std::hex << flags;
+    constexpr uint32_t PREVIOUS_STATE = 0x100;  // must be kept
+    for (const auto& row : rows) {
+        uint32_t state = PREVIOUS_STATE;
+        SetNodeState(row.driverFlags, &state);
+        EXPECT_EQ(state, row.expectedState | PREVIOUS_STATE) << "driver flags 0x" << std::hex << row.driverFlags;
     }
 }

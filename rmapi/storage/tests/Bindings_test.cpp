@@ -20,6 +20,8 @@ namespace {
 
 using BindingList = ListWithRoom<RM_BindingList, 300>;
 
+constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
+
 class BindingTest : public StorageTest {
 protected:
     sim::Port& m_port = port(0xF400);
@@ -29,103 +31,135 @@ protected:
 
 }  // namespace
 
-TEST_F(BindingTest, PersistentOnesAreListed)
+TEST_F(BindingTest, ListsPersistentBindings)
 {
+    // One binding of each kind
     const sim::Target& target = sim::targets(m_port)[1];
-    sim::Binding byPort{.by = sim::BindBy::Wwpn, .scsiId = 1};
-    std::copy_n(target.wwpn, 8, byPort.wwpn);
-    ASSERT_EQ(sim::addBinding(m_port, byPort), sim::BindResult::Done);
+    sim::Binding byWwpn{.by = sim::BindBy::Wwpn, .scsiId = 1};
+    std::copy_n(target.wwpn, 8, byWwpn.wwpn);
+    ASSERT_EQ(sim::addBinding(m_port, byWwpn), sim::BindResult::Done);
     sim::addBinding(m_port, {.by = sim::BindBy::Wwnn, .scsiId = 5, .wwnn = {9, 9}});
     sim::addBinding(m_port, {.by = sim::BindBy::FcId, .scsiId = 6, .fcId = 0x010203});
     sim::addBinding(m_port, {.by = sim::BindBy::Other, .scsiId = 7, .fcId = 0x040506});
 
+    // A list that is too small
     BindingList list;
     list->NumberOfEntries = 3;
-    EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), 7u);
+    EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_ERROR_MORE_DATA);
     EXPECT_EQ(list->NumberOfEntries, 4u);
-    EXPECT_EQ(list->entries[2].Type, 1u);
-    EXPECT_EQ(list->entries[3].Type, 0u) << "no room for it";
-    ASSERT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), 0u);
-    EXPECT_EQ(list->entries[0].Type, 2u);
+    EXPECT_EQ(list->entries[2].Type, NODE_BY_D_ID);
+    EXPECT_EQ(list->entries[3].Type, NODE_UNBOUND) << "the entry after the end of the list must not be written";
+
+    // A list with the right size
+    ASSERT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_OK);
+    EXPECT_EQ(list->entries[0].Type, NODE_BY_WWPN);
     EXPECT_EQ(list->entries[0].wwpn, nameOf(target.wwpn));
     EXPECT_EQ(list->entries[0].targetID, 1u);
-    EXPECT_EQ(list->entries[1].Type, 4u);
+    EXPECT_EQ(list->entries[1].Type, NODE_BY_WWNN);
     EXPECT_EQ(list->entries[1].wwnn, (HBA_NAME{{9, 9}}));
     EXPECT_EQ(list->entries[2].d_id, 0x010203u);
-    EXPECT_EQ(list->entries[3].Type, 32u);
+    EXPECT_EQ(list->entries[3].Type, NODE_BY_D_ID_AL_PA);
     EXPECT_EQ(list->entries[3].d_id, 0x040506u);
 
-    // More than the driver's usual list holds.
+    // More bindings than the function expects at first
     for (uint32_t id = 8; sim::bindings(m_port).size() < sim::MAX_BINDINGS; ++id)
         sim::addBinding(m_port, {.by = sim::BindBy::FcId, .scsiId = id, .fcId = id});
     list->NumberOfEntries = 300;
-    EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), 0u);
+    EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_OK);
     EXPECT_EQ(list->NumberOfEntries, sim::MAX_BINDINGS);
-    sim::inject({.call = "GetFcpBindList", .times = 1, .result = 1});
-    EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), 1u);
+
+    sim::inject({.call = "GetFcpBindList", .times = 1, .result = KDL_FAILED});
+    EXPECT_EQ(GetCurrentPersistentBindings(m_name, m_adapter.handle(), list), RM_STATUS_ERROR);
 }
 
-TEST_F(BindingTest, EachAddedOneHasItsOwnResult)
+TEST_F(BindingTest, ReportsResultOfEachAddedBinding)
 {
-    const HBA_NAME known = target(m_port, 1);
-    BindingList list;
-    list->NumberOfEntries = 9;
-    const RM_NodeInfoEntry entries[] = {
-        {.Type = 2, .targetID = 1, .wwpn = known},      {.Type = 8, .targetID = 20},
-        {.Type = 2, .targetID = 21, .wwpn = known},     {.Type = 1, .targetID = 0, .d_id = 0x010203},
-        {.Type = 1, .targetID = 22, .d_id = 0x010203},  {.Type = 4, .targetID = 23, .wwnn = {{9}}},
-        {.Type = 32, .targetID = 24, .d_id = 0x010204}, {.Type = 1, .targetID = 25, .d_id = 0x010205},
-        {.Type = 1, .targetID = 26, .d_id = 0x010206},
+    constexpr uint32_t OLD_RESULT = 0xEE;
+    const HBA_NAME target1 = target(m_port, 1);
+    const struct {
+        RM_NodeInfoEntry binding;
+        RM_STATUS expectedResult;
+    } rows[] = {
+        {.binding = {.Type = NODE_BY_WWPN, .targetID = 1, .wwpn = target1}, .expectedResult = RM_STATUS_OK},
+        {.binding = {.Type = NODE_UNMAPPED, .targetID = 20}, .expectedResult = RM_STATUS_ERROR_BIND_TYPE},
+        {.binding = {.Type = NODE_BY_WWPN, .targetID = 21, .wwpn = target1},
+         .expectedResult = RM_STATUS_ERROR_BOUND_ELSEWHERE},
+        {.binding = {.Type = NODE_BY_D_ID, .targetID = 0, .d_id = 0x010203},
+         .expectedResult = RM_STATUS_ERROR_SCSI_ID_BOUND},
+        {.binding = {.Type = NODE_BY_D_ID, .targetID = 22, .d_id = 0x010203}, .expectedResult = RM_STATUS_OK},
+        {.binding = {.Type = NODE_BY_WWNN, .targetID = 23, .wwnn = {{9}}}, .expectedResult = RM_STATUS_OK},
+        {.binding = {.Type = NODE_BY_D_ID_AL_PA, .targetID = 24, .d_id = 0x010204}, .expectedResult = RM_STATUS_OK},
+        // The driver refuses the last two bindings.
+        {.binding = {.Type = NODE_BY_D_ID, .targetID = 25, .d_id = 0x010205},
+         .expectedResult = RM_STATUS_ERROR_RESOURCE_ALLOCATION},
+        {.binding = {.Type = NODE_BY_D_ID, .targetID = 26, .d_id = 0x010206}, .expectedResult = RM_STATUS_ERROR},
     };
-    std::copy(std::begin(entries), std::end(entries), list->entries);
-    for (RM_NodeInfoEntry* entry = list->entries; entry < list->entries + 9; ++entry)
-        entry->nodeState = 0xEE;
-    sim::inject({.call = "AddBind", .skip = 6, .times = 1, .result = 1, .status = EIO});
-    sim::inject({.call = "AddBind", .skip = 6, .times = 1, .result = 1, .status = EPERM});
-    ASSERT_EQ(SetPersistentBindingsImmediate(m_name, list), 0u);
-    std::vector<uint32_t> results;
-    for (const RM_NodeInfoEntry* entry = list->entries; entry < list->entries + 9; ++entry)
-        results.push_back(entry->nodeState);
-    EXPECT_THAT(results, ElementsAre(0, 225, 227, 224, 0, 0, 0, 226, 1));
+    BindingList list;
+    list->NumberOfEntries = std::size(rows);
+    std::vector<uint32_t> expectedResults;
+    for (size_t i = 0; i < std::size(rows); ++i) {
+        list->entries[i] = rows[i].binding;
+        list->entries[i].nodeState = OLD_RESULT;
+        expectedResults.push_back(rows[i].expectedResult);
+    }
+    // The binding without a valid type does not reach the driver, so the driver gets the last two as the seventh and
+    // the eighth one.
+    sim::inject({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EIO});
+    sim::inject({.call = "AddBind", .skip = 6, .times = 1, .result = KDL_FAILED, .status = EPERM});
 
-    std::vector<uint32_t> added;
+    ASSERT_EQ(SetPersistentBindingsImmediate(m_name, list), RM_STATUS_OK);
+
+    std::vector<uint32_t> results;
+    for (size_t i = 0; i < std::size(rows); ++i)
+        results.push_back(list->entries[i].nodeState);
+    EXPECT_EQ(results, expectedResults);
+
+    std::vector<std::pair<sim::BindBy, uint32_t>> addedBindings;
     for (const sim::Binding& binding : sim::bindings(m_port))
-        added.push_back(static_cast<uint32_t>(binding.by) << 8 | binding.scsiId);
-    EXPECT_THAT(added, ElementsAre(0x201, 0x300 | 22, 0x100 | 23, 0x400 | 24));
-    EXPECT_EQ(SetPersistentBindingsImmediate({{0x10, 0, 1}}, list), 5u);
+        addedBindings.emplace_back(binding.by, binding.scsiId);
+    EXPECT_THAT(addedBindings, ElementsAre(std::pair(sim::BindBy::Wwpn, 1), std::pair(sim::BindBy::FcId, 22),
+                                           std::pair(sim::BindBy::Wwnn, 23), std::pair(sim::BindBy::Other, 24)));
+    EXPECT_EQ(SetPersistentBindingsImmediate(UNKNOWN_PORT, list), RM_STATUS_ERROR_WWN_FORMAT);
 }
 
-TEST_F(BindingTest, ThoseOfTheHbaApi)
+TEST_F(BindingTest, HbaApiBindingsCanBeSetReadAndRemoved)
 {
+    constexpr RM_STATUS SUCCESS = HBA_STATUS_OK;
     uint32_t capability = 0;
-    EXPECT_EQ(Riz_GetBindingCapability(m_adapter.handle(), m_name, &capability), 0u);
+    EXPECT_EQ(Riz_GetBindingCapability(m_adapter.handle(), m_name, &capability), SUCCESS);
     EXPECT_EQ(capability & BIND_TO_WWPN, uint32_t{BIND_TO_WWPN});
+
     HBA_FCPBINDING2 binding{.NumberOfEntries = 1, .entry = {}};
     binding.entry[0].type = HBA_BIND_TO_D_ID;
     binding.entry[0].FcpId.FcId = 0x010203;
     binding.entry[0].ScsiId.ScsiTargetNumber = 9;
-    EXPECT_EQ(Riz_SetPersistentBindingV2(m_adapter.handle(), m_name, &binding), 0u);
+    EXPECT_EQ(Riz_SetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
     binding.entry[0] = {};
-    EXPECT_EQ(Riz_GetPersistentBindingV2(m_adapter.handle(), m_name, &binding), 0u);
+    EXPECT_EQ(Riz_GetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(binding.entry[0].FcpId.FcId, 0x010203u);
-    EXPECT_EQ(Riz_RemovePersistentBinding(m_adapter.handle(), m_name, &binding), 0u);
+    EXPECT_EQ(Riz_RemovePersistentBinding(m_adapter.handle(), m_name, &binding), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
-    EXPECT_EQ(Riz_SetPersistentBindingV2(m_adapter.handle(), m_name, &binding), 0u);
-    EXPECT_EQ(Riz_RemoveAllPersistentBindings(m_adapter.handle(), m_name), 0u);
+
+    EXPECT_EQ(Riz_SetPersistentBindingV2(m_adapter.handle(), m_name, &binding), SUCCESS);
+    EXPECT_EQ(Riz_RemoveAllPersistentBindings(m_adapter.handle(), m_name), SUCCESS);
     EXPECT_EQ(sim::bindings(m_port).size(), 0u);
 }
 
-TEST_F(BindingTest, NumbersThatBindingsMayUse)
+TEST_F(BindingTest, ReadsRangeOfTargetNumbers)
 {
+    constexpr RM_BindingRange EXPECTED = {.maxTarget = 254};  // all other numbers are 0
     RM_BindingRange range{1, 1, 1, 1, 1, 1, 1};
-    ASSERT_EQ(GetRangeValue(m_name, m_adapter.handle(), &range), 0u);
-    EXPECT_EQ(memcmp(&range, (const uint32_t[]){0, 0, 0, 254, 0, 0, 0}, sizeof range), 0);
-    EXPECT_NE(GetRangeValue({{0x10, 0, 1}}, 0, &range), 0u);
+    ASSERT_EQ(GetRangeValue(m_name, m_adapter.handle(), &range), RM_STATUS_OK);
+    EXPECT_EQ(memcmp(&range, &EXPECTED, sizeof range), 0);
+    EXPECT_NE(GetRangeValue(UNKNOWN_PORT, 0, &range), RM_STATUS_OK);
 }
 
 // ---- The driver's configuration file
 
 namespace {
+
+// Values of the setting fcp_bind_method in the file.
+enum BindMethod { METHOD_WWNN = 1, METHOD_WWPN = 2, METHOD_D_ID = 3, METHOD_AL_PA = 4 };
 
 class BindingFileTest : public BindingTest {
 protected:
@@ -134,96 +168,116 @@ protected:
         getInstallDirPath(gInstallDir);
         initDirPaths();
         strcpy(m_port->driverVersion, "7.4.1");
-        link("frfc/frfc.conf");
-        write(lines(1, 2));
-        fs::remove(OLD);
+        linkFile("frfc/frfc.conf");
+        writeFile(fileWith(1, METHOD_WWPN));
+        fs::remove(PREVIOUS_FILE);
     }
 
-    static void link(const char* target)
+    // Makes the path of the configuration file a symbolic link to the target.
+    static void linkFile(const char* target)
     {
         fs::remove(FRFC_CONF_FILE);
         fs::create_symlink(target, FRFC_CONF_FILE);
     }
-    static void write(const std::string& text) { ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, text, 0644)); }
-    static std::string content(const char* path = FRFC_CONF_FILE)
+    static void writeFile(const std::string& text) { ASSERT_TRUE(replaceFile(FRFC_CONF_FILE, text, 0644)); }
+    static std::string readFile(const char* path = FRFC_CONF_FILE)
     {
         std::string text;
         EXPECT_TRUE(readWholeFile(path, text)) << path;
         return text;
     }
 
-    // The lines of this port among others that look like them.
-    std::string lines(int automap, int method) const
+    // Returns how the settings of this port begin, such as "frfc0".
+    std::string settingPrefix() const { return "frfc" + std::to_string(adapters[m_port->board].driverInstance); }
+
+    // Returns a file with both settings of this port, between lines that are similar but must not be changed: comments,
+    // settings of another port, a setting with a longer name, and a repeated setting.
+    std::string fileWith(int automap, int method) const
     {
-        const std::string key = "frfc" + std::to_string(adapters[m_port->board].driverInstance);
-        const std::string comment = "# int " + key + "_automap = 7; " + std::string(200, '#') + key + "_automap = 8;\n";
-        return comment + "int frfc99_automap = 1;\nint " + key + "_automap_late = 1;\nint " + key +
-               "_automap = " + std::to_string(automap) + ";\nint " + key +
-               "_fcp_bind_method = " + std::to_string(method) + ";\nint " + key + "_automap = 9;\n";
+        const std::string prefix = settingPrefix();
+        return "# int " + prefix + "_automap = 7; " + std::string(200, '#') + prefix + "_automap = 8;\n" +
+               "int frfc99_automap = 1;\n" +                                               //
+               "int " + prefix + "_automap_late = 1;\n" +                                  //
+               "int " + prefix + "_automap = " + std::to_string(automap) + ";\n" +         //
+               "int " + prefix + "_fcp_bind_method = " + std::to_string(method) + ";\n" +  //
+               "int " + prefix + "_automap = 9;\n";
     }
 
-    RM_STATUS set(uint32_t flags) { return SetLinuxBindingSupport(m_adapter.handle(), m_name, flags); }
+    RM_STATUS setBindingSupport(uint32_t flags) { return SetLinuxBindingSupport(m_adapter.handle(), m_name, flags); }
 
-    static constexpr char OLD[] = "/etc/frfc/frfc.conf.old";
+    static constexpr char PREVIOUS_FILE[] = "/etc/frfc/frfc.conf.old";
 };
 
 }  // namespace
 
-TEST_F(BindingFileTest, ASettingHoldsAfterTheNextStartOfTheDriver)
+TEST_F(BindingFileTest, DriverUsesNewSettingAfterRestart)
 {
     const struct {
         uint32_t flags;
-        int automap, method;
-    } ROWS[] = {{0x1001, 1, 3}, {0x2, 0, 2}, {0x1004, 1, 1}, {0x4000, 0, 4}, {0x1000, 1, 4}, {0, 0, 4}};
-    for (const auto& row : ROWS) {
-        SCOPED_TRACE(row.flags);
-        const std::string before = content();
-        ASSERT_EQ(set(row.flags), 0u);
-        EXPECT_EQ(content(), lines(row.automap, row.method));
-        EXPECT_EQ(content(OLD), before);
+        int expectedAutomap, expectedMethod;
+    } rows[] = {
+        {.flags = BIND_AUTOMAP | BIND_TO_D_ID, .expectedAutomap = 1, .expectedMethod = METHOD_D_ID},
+        {.flags = BIND_TO_WWPN, .expectedAutomap = 0, .expectedMethod = METHOD_WWPN},
+        {.flags = BIND_AUTOMAP | BIND_TO_WWNN, .expectedAutomap = 1, .expectedMethod = METHOD_WWNN},
+        {.flags = BIND_TO_AL_PA, .expectedAutomap = 0, .expectedMethod = METHOD_AL_PA},
+        // Without a method, the previous one is kept.
+        {.flags = BIND_AUTOMAP, .expectedAutomap = 1, .expectedMethod = METHOD_AL_PA},
+        {.flags = 0, .expectedAutomap = 0, .expectedMethod = METHOD_AL_PA},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "flags 0x" << std::hex << row.flags);
+        const std::string previousText = readFile();
+        ASSERT_EQ(setBindingSupport(row.flags), RM_STATUS_OK);
+        EXPECT_EQ(readFile(), fileWith(row.expectedAutomap, row.expectedMethod));
+        EXPECT_EQ(readFile(PREVIOUS_FILE), previousText);
     }
 
-    write("int frfc_automap = 0;\nint frfc_fcp_bind_method = 1;\n");
+    // Settings for all ports
+    writeFile("int frfc_automap = 0;\nint frfc_fcp_bind_method = 1;\n");
     sim::reloadDriver();
     uint32_t flags = 0;
-    EXPECT_EQ(GetCurrentBindingSupport(m_name, m_adapter.handle(), &flags), 0u);
+    EXPECT_EQ(GetCurrentBindingSupport(m_name, m_adapter.handle(), &flags), RM_STATUS_OK);
     EXPECT_EQ(flags, uint32_t{BIND_TO_WWNN});
-    const std::string key = "int frfc" + std::to_string(adapters[m_port->board].driverInstance);
-    write(key + "_automap = 0;\n" + key + "_fcp_bind_method = 1;\n");
-    ASSERT_EQ(set(BIND_AUTOMAP | BIND_TO_D_ID), 0u);
+
+    // Settings for this port
+    writeFile("int " + settingPrefix() + "_automap = 0;\nint " + settingPrefix() + "_fcp_bind_method = 1;\n");
+    ASSERT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_OK);
     sim::reloadDriver();
-    EXPECT_EQ(GetCurrentBindingSupport(m_name, m_adapter.handle(), &flags), 0u);
+    EXPECT_EQ(GetCurrentBindingSupport(m_name, m_adapter.handle(), &flags), RM_STATUS_OK);
     EXPECT_EQ(flags, uint32_t{BIND_AUTOMAP | BIND_TO_D_ID});
 }
 
-TEST_F(BindingFileTest, WhatCannotBeSetLeavesTheFile)
+TEST_F(BindingFileTest, FailedChangeLeavesFileUnchanged)
 {
-    for (uint32_t flags : {0x1003, 0x2000, 0x6, 0x8})
-        EXPECT_EQ(set(flags), 4u) << flags;
-    EXPECT_EQ(SetLinuxBindingSupport(0, {{0x10, 0, 1}}, 0), 3u);
-    EXPECT_EQ(content(), lines(1, 2));
-    EXPECT_FALSE(fs::exists(OLD));
+    constexpr uint32_t UNKNOWN_METHOD = 0x8;
+    const uint32_t invalidFlags[] = {BIND_AUTOMAP | BIND_TO_D_ID | BIND_TO_WWPN, BIND_CONFIGURED,
+                                     BIND_TO_WWPN | BIND_TO_WWNN, UNKNOWN_METHOD};
+    for (const uint32_t flags : invalidFlags)
+        EXPECT_EQ(setBindingSupport(flags), RM_STATUS_ERROR_INVALID_ARG) << "flags 0x" << std::hex << flags;
+    EXPECT_EQ(SetLinuxBindingSupport(0, UNKNOWN_PORT, 0), RM_STATUS_ERROR_INVALID_HANDLE);
+    EXPECT_EQ(readFile(), fileWith(1, METHOD_WWPN));
+    EXPECT_FALSE(fs::exists(PREVIOUS_FILE));
 
-    // A file system without room for a second copy.
+    // A file system without space for a second copy of the file
     fs::create_directories("/etc/full");
     ASSERT_EQ(mount("full", "/etc/full", "tmpfs", 0, "size=4k"), 0);
-    link("full/frfc.conf");
-    write(lines(1, 2));
-    EXPECT_EQ(set(0x1001), 1u);
-    EXPECT_EQ(content(), lines(1, 2));
+    linkFile("full/frfc.conf");
+    writeFile(fileWith(1, METHOD_WWPN));
+    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR);
+    EXPECT_EQ(readFile(), fileWith(1, METHOD_WWPN));
     umount("/etc/full");
-    EXPECT_EQ(set(0x1001), 1u) << "no file";
+    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR) << "the file does not exist";
 
     fs::remove(FRFC_CONF_FILE);
-    write(lines(1, 2));
-    EXPECT_EQ(set(0x1001), 1u) << "no link";
-    EXPECT_EQ(content(), lines(1, 2));
+    writeFile(fileWith(1, METHOD_WWPN));
+    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR) << "the path is not a symbolic link";
+    EXPECT_EQ(readFile(), fileWith(1, METHOD_WWPN));
 }
 
-TEST_F(BindingFileTest, AMissingLineIsNotAdded)
+TEST_F(BindingFileTest, DoesNotAddMissingSetting)
 {
-    const std::string key = "int frfc" + std::to_string(adapters[m_port->board].driverInstance);
-    write(key + "_fcp_bind_method = 2;\n");
-    EXPECT_EQ(set(0x1001), 1u);
-    EXPECT_EQ(content(), key + "_fcp_bind_method = 3;\n");
+    const std::string prefix = "int " + settingPrefix();
+    writeFile(prefix + "_fcp_bind_method = 2;\n");
+    EXPECT_EQ(setBindingSupport(BIND_AUTOMAP | BIND_TO_D_ID), RM_STATUS_ERROR) << "there is no line for automap";
+    EXPECT_EQ(readFile(), prefix + "_fcp_bind_method = 3;\n");
 }

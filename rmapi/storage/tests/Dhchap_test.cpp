@@ -3,19 +3,37 @@
 
 #include <gmock/gmock.h>
 
+#include "RmDhchap.h"
 #include "platform/testing/AdapterTest.h"
 
 class DhchapStatus : public AdapterTest {};
 
-TEST_F(DhchapStatus, DriverStatusesOfAuthentication)
+TEST_F(DhchapStatus, FollowsFromDriverStatus)
 {
-    constexpr std::pair<uint32_t, RM_STATUS> STATUSES[] = {
-        {0, 0},      {0x8001, 70}, {0x8002, 87}, {0x8003, 88}, {0x8004, 71}, {0x800B, 78}, {0x800C, 79}, {0x8011, 84},
-        {0x8012, 1}, {0x8030, 85}, {0x8032, 93}, {0x8033, 95}, {0x8034, 94}, {0x8040, 96}, {70, 1},
+    // The codes of the driver have no names, and neither have most of the codes from 70 to 96.
+    constexpr struct {
+        uint32_t driverStatus;
+        RM_STATUS expectedStatus;
+    } rows[] = {
+        {0, RM_STATUS_OK},
+        {0x8001, DHCHAP_STATUS_NOT_CONFIGURED},
+        {0x8002, 87},
+        {0x8003, 88},
+        {0x8004, 71},
+        {0x800B, 78},
+        {0x800C, 79},
+        {0x8011, 84},
+        {0x8012, RM_STATUS_ERROR},  // not a status of the driver
+        {0x8030, 85},
+        {0x8032, DHCHAP_STATUS_PARTLY_DONE},
+        {0x8033, 95},
+        {0x8034, 94},
+        {0x8040, 96},
+        {70, RM_STATUS_ERROR},  // not a status of the driver
     };
-    for (const auto& [driver, expected] : STATUSES) {
-        uint32_t status = driver;
+    for (const auto& row : rows) {
+        uint32_t status = row.driverStatus;
         mapDhchapStatus(&status);
-        EXPECT_EQ(status, expected) << std::hex << driver;
+        EXPECT_EQ(status, row.expectedStatus) << "driver status 0x" << std::hex << row.driverStatus;
     }
 }

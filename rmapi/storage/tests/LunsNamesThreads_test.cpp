@@ -7,18 +7,19 @@
 
 class LunNamesThreads : public StorageTest {};
 
-// The names of one port push those of the other out.
-TEST_F(LunNamesThreads, EachGetsTheNameThatItAskedFor)
+// The cache keeps the device names of only one port. So threads that read the names of two ports replace the cached
+// names all the time.
+TEST_F(LunNamesThreads, ThreadsGetRightDeviceNamesFromSharedCache)
 {
     std::vector<std::thread> threads;
-    for (const uint16_t device : {0xE200, 0xF500, 0xE200, 0xF500}) {
-        sim::Port& port = this->port(device);
+    for (const uint16_t deviceId : {0xE200, 0xF500, 0xE200, 0xF500}) {
+        sim::Port& port = this->port(deviceId);
         const std::string expected = std::string("/dev/") + sim::luns(port, sim::targets(port)[1])[1].device;
         threads.emplace_back([=, name = nameOf(port), target = target(port, 1)] {
             for (int i = 0; i < 25; ++i) {
-                char found[256];
-                EXPECT_EQ(getOSDeviceName(name, target, fcpLun(1), found), 0u);
-                EXPECT_EQ(found, expected);
+                char deviceName[256];
+                EXPECT_EQ(getOSDeviceName(name, target, fcpLun(1), deviceName), RM_STATUS_OK);
+                EXPECT_EQ(deviceName, expected);
             }
         });
     }

@@ -6,12 +6,13 @@
 #include "platform/testing/StorageTest.h"
 #include "rmapi/storage/Luns.h"
 
-// Somebody may set the wall clock back, which a simulated host cannot.
-static time_t gSetBack;
+// The wall clock of a simulated host cannot be set. So this function replaces time() of the C library, and subtracts
+// the seconds by which a test has set the clock back.
+static time_t gClockSetBackBy;
 
 extern "C" time_t time(time_t* copy) noexcept
 {
-    const time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - gSetBack;
+    const time_t now = std::chrono::system_clock::to_time_t(std::chrono::system_clock::now()) - gClockSetBackBy;
     if (copy)
         *copy = now;
     return now;
@@ -19,77 +20,88 @@ extern "C" time_t time(time_t* copy) noexcept
 
 namespace {
 
+constexpr size_t DEVICE_NAME_SIZE = 256;
+
 class LunNamesTest : public StorageTest {
 protected:
-    std::string find(sim::Port& port, const HBA_NAME& target, uint32_t lun, RM_STATUS expected = 0)
+    std::string readDeviceName(sim::Port& port, const HBA_NAME& target, uint32_t lun,
+                               RM_STATUS expectedStatus = RM_STATUS_OK)
     {
-        char name[256] = "old";
-        EXPECT_EQ(getOSDeviceName(nameOf(port), target, fcpLun(lun), name), expected);
+        char name[DEVICE_NAME_SIZE] = "old";
+        EXPECT_EQ(getOSDeviceName(nameOf(port), target, fcpLun(lun), name), expectedStatus);
         return name;
     }
 
-    // How often the names were read since the last time.
-    uint32_t reads()
+    // Returns how often the names were read from the HBA API since the last call of this function.
+    uint32_t takeReadCount()
     {
         const uint32_t count = sim::callCount(-1, "HBA_GetFcpTargetMapping");
         sim::resetCallCounts();
         return count;
     }
 
-    static std::string device(sim::Port& port, size_t place, size_t lun)
+    static std::string expectedDeviceName(sim::Port& port, size_t targetIndex, size_t lunIndex)
     {
-        return std::string("/dev/") + sim::luns(port, sim::targets(port)[place])[lun].device;
+        return std::string("/dev/") + sim::luns(port, sim::targets(port)[targetIndex])[lunIndex].device;
     }
 };
 
 }  // namespace
 
-TEST_F(LunNamesTest, AreReadOnceForAllLunsOfAPort)
+TEST_F(LunNamesTest, DeviceNamesOfOnePortAreCachedForFiveMinutes)
 {
-    sim::Port& one = port(0xE200);
-    sim::Port& other = port(0xF500);
-    EXPECT_EQ(find(one, target(one, 0), 0), device(one, 0, 0));
-    EXPECT_EQ(reads(), 1u);
-    EXPECT_EQ(find(one, target(one, 1), 1), device(one, 1, 1));
-    EXPECT_EQ(reads(), 0u);
-    EXPECT_EQ(find(other, target(other, 0), 0), device(other, 0, 0));
-    EXPECT_EQ(reads(), 1u);
+    sim::Port& port1 = port(0xE200);
+    sim::Port& port2 = port(0xF500);
+    EXPECT_EQ(readDeviceName(port1, target(port1, 0), 0), expectedDeviceName(port1, 0, 0));
+    EXPECT_EQ(takeReadCount(), 1u);
+    EXPECT_EQ(readDeviceName(port1, target(port1, 1), 1), expectedDeviceName(port1, 1, 1));
+    EXPECT_EQ(takeReadCount(), 0u);
+    EXPECT_EQ(readDeviceName(port2, target(port2, 0), 0), expectedDeviceName(port2, 0, 0));
+    EXPECT_EQ(takeReadCount(), 1u);
 
+    // The cache expires after five minutes, even if the wall clock is set back meanwhile.
     riz_usleep(301'000'000);
-    gSetBack = 3600;
-    EXPECT_EQ(find(other, target(other, 0), 0), device(other, 0, 0));
-    EXPECT_EQ(reads(), 1u) << "after five minutes";
-    gSetBack = 0;
+    gClockSetBackBy = 3600;
+    EXPECT_EQ(readDeviceName(port2, target(port2, 0), 0), expectedDeviceName(port2, 0, 0));
+    EXPECT_EQ(takeReadCount(), 1u);
+    gClockSetBackBy = 0;
 }
 
-TEST_F(LunNamesTest, AnUnknownLunIsLookedForAnew)
+TEST_F(LunNamesTest, UnknownLunCausesNamesToBeReadAgain)
 {
     sim::Port& port = this->port(0xE200);
-    find(port, target(port, 0), 0);
-    // More than the usual list holds.
-    const HBA_NAME added = addTarget(port, std::vector<sim::Lun>(40));
-    reads();
-    EXPECT_EQ(find(port, added, 0), device(port, 2, 0));
-    EXPECT_EQ(reads(), 2u) << "one that was too short";
-    EXPECT_EQ(find(port, added, 77, 72), "");
-    reads();
+    readDeviceName(port, target(port, 0), 0);
 
-    sim::inject({.call = "HBA_GetFcpTargetMapping", .times = 1, .result = 1});
-    EXPECT_EQ(find(port, added, 77, 1), "");
-    EXPECT_EQ(find(port, added, 0), device(port, 2, 0));
+    // A new target with more LUNs than the function expects at first
+    const HBA_NAME newTarget = addTarget(port, std::vector<sim::Lun>(40));
+    takeReadCount();
+    EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
+    EXPECT_EQ(takeReadCount(), 2u) << "the first list was too small";
+    EXPECT_EQ(readDeviceName(port, newTarget, 77, RM_STATUS_ERROR_NOT_FOUND), "");
+    takeReadCount();
+
+    // A failed read does not remove the cached names.
+    sim::inject({.call = "HBA_GetFcpTargetMapping", .times = 1, .result = HBA_STATUS_ERROR});
+    EXPECT_EQ(readDeviceName(port, newTarget, 77, RM_STATUS_ERROR), "");
+    EXPECT_EQ(readDeviceName(port, newTarget, 0), expectedDeviceName(port, 2, 0));
+
     strcpy(port->driverVersion, "7.4.1");
-    EXPECT_EQ(find(port, added, 77, 72), "");
-    EXPECT_EQ(find(port, added, 0, 72), "") << "such a driver tells no names";
-    char name[256];
-    EXPECT_EQ(getOSDeviceName({{0x10, 0, 1}}, added, 0, name), 5u);
+    EXPECT_EQ(readDeviceName(port, newTarget, 77, RM_STATUS_ERROR_NOT_FOUND), "");
+    EXPECT_EQ(readDeviceName(port, newTarget, 0, RM_STATUS_ERROR_NOT_FOUND), "")
+        << "a driver of this version reports no device names";
+
+    constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
+    char name[DEVICE_NAME_SIZE];
+    EXPECT_EQ(getOSDeviceName(UNKNOWN_PORT, newTarget, 0, name), RM_STATUS_ERROR_WWN_FORMAT);
 }
 
-TEST_F(LunNamesTest, RemotePortOfATarget)
+TEST_F(LunNamesTest, FindsRemotePortOfScsiTarget)
 {
+    constexpr int FOUND = 0, NOT_FOUND = 1;
     sim::Port& port = this->port(0xE200);
     const sim::Target& target = sim::targets(port)[1];
-    char name[256] = "";
-    ASSERT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 0, target.scsiId, name), 0);
+    char name[DEVICE_NAME_SIZE] = "";
+    ASSERT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 0, target.scsiId, name), FOUND);
     EXPECT_EQ(name, "rport-" + std::to_string(port->scsiHost) + ":0-" + std::to_string(target.number));
-    EXPECT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 1, target.scsiId, name), 1);
+    EXPECT_EQ(getSysfsTargetOSDeviceName(port->scsiHost, 1, target.scsiId, name), NOT_FOUND) << "another SCSI bus";
 }

@@ -7,11 +7,14 @@
 
 namespace {
 
-constexpr uint32_t HIGH_LUN = 300;
+constexpr uint32_t HIGH_LUN = 300;  // more than one byte
+
+enum LunState : uint8_t { OFF = 0, ON = 1 };
 
 struct Entry {
     uint64_t lun;
-    int state, priority;
+    int state;  // LunState
+    int priority;
 
     bool operator==(const Entry&) const = default;
 };
@@ -19,34 +22,36 @@ using Entries = std::vector<Entry>;
 
 void PrintTo(const Entry& entry, std::ostream* out)
 {
-    *out << entry.lun << ": " << entry.state << '/' << entry.priority;
+    *out << "LUN " << entry.lun << " is " << (entry.state == OFF ? "off" : "on") << " with priority " << entry.priority;
 }
 
 class OasTest : public StorageTest {
 protected:
-    // What the driver has in one of its lists.
-    Entries list(int which)
+    // Reads one of the driver's two lists (OasList).
+    Entries readList(int selector)
     {
-        ListWithRoom<RM_OAS_LUN_LIST_V2> luns;
-        luns->count = 8;
-        EXPECT_EQ(RIZ_GetOASLunListV2(m_name, m_name, m_target, which, luns), 0u);
+        ListWithRoom<RM_OAS_LUN_LIST_V2> list;
+        list->count = 8;
+        EXPECT_EQ(RIZ_GetOASLunListV2(m_name, m_name, m_target, selector, list), RM_STATUS_OK);
         Entries entries;
-        for (const RM_OAS_LUN_ENTRY_V2* entry = luns->entries; entry < luns->entries + luns->count; ++entry)
-            entries.push_back({entry->lun, entry->state, entry->priority});
+        for (const RM_OAS_LUN_ENTRY_V2* entry = list->entries; entry < list->entries + list->count; ++entry)
+            entries.push_back({.lun = entry->lun, .state = entry->state, .priority = entry->priority});
         return entries;
     }
 
-    void put(uint32_t which, uint64_t lun, uint8_t state, uint8_t priority)
+    // Changes a LUN in one of the driver's lists by a call of the driver library.
+    void setInDriver(uint32_t selector, uint64_t lun, LunState state, uint8_t priority)
     {
         const OASSetRecord record{.version = 1, .state = state, .priority = priority, .reserved = {}, .lun = lun};
-        ASSERT_EQ(KDL_SetOASLunV2(m_port->board, &m_name, &m_target, which, &record), 0);
+        ASSERT_EQ(KDL_SetOASLunV2(m_port->board, &m_name, &m_target, selector, &record), KDL_OK);
     }
 
-    RM_STATUS setState(uint32_t lun, int state, int option)
+    // Change a LUN by the functions under test. The second one also sets the priority.
+    RM_STATUS setState(uint32_t lun, LunState state, int option)
     {
         return RIZ_SetOASLunState(m_name, m_name, m_target, lun, state, option);
     }
-    RM_STATUS setInfo(uint32_t lun, uint8_t state, uint8_t priority, int option)
+    RM_STATUS setInfo(uint32_t lun, LunState state, uint8_t priority, int option)
     {
         const RM_OAS_LUN_INFO info{.version = 1, .priority = priority, .reserved = {}, .lun = lun, .state = state};
         return RIZ_SetOASLunInfo(m_name, m_name, m_target, option, &info);
@@ -59,143 +64,183 @@ protected:
 
 }  // namespace
 
-TEST_F(OasTest, ListsTellHowLongTheyAre)
+TEST_F(OasTest, ReadsListAndReportsItsSize)
 {
-    put(KDL_OAS_CURRENT, 1, 1, 5);
-    put(KDL_OAS_CURRENT, HIGH_LUN, 0, 6);
-    ListWithRoom<RM_OAS_LUN_LIST> first;
-    EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, first), 7u);
-    ASSERT_EQ(first->count, 2u);
-    EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, first), 0u);
-    const RM_OAS_LUN_ENTRY* entry = first->entries;
-    EXPECT_EQ(uint64_t{entry[0].lun}, 1u);
-    EXPECT_EQ(entry[0].state, 1);
-    EXPECT_EQ(uint64_t{entry[1].lun}, HIGH_LUN);
-    EXPECT_EQ(memcmp(entry[1].fcpLun, "\x41\x2C\0\0\0\0\0", 8), 0);
+    setInDriver(KDL_OAS_CURRENT, 1, ON, 5);
+    setInDriver(KDL_OAS_CURRENT, HIGH_LUN, OFF, 6);
 
-    EXPECT_EQ(list(OAS_CURRENT), (Entries{{1, 1, 5}, {HIGH_LUN, 0, 6}}));
-    sim::inject({.call = "KDL_GetDrvInfo", .result = 1});  // which is asked again
-    EXPECT_EQ(list(OAS_CONFIGURED), Entries{});
+    ListWithRoom<RM_OAS_LUN_LIST> list;  // its count is 0 at first
+    EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), RM_STATUS_ERROR_MORE_DATA);
+    ASSERT_EQ(list->count, 2u);
+    EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), RM_STATUS_OK);
+    const RM_OAS_LUN_ENTRY* entries = list->entries;
+    EXPECT_EQ(uint64_t{entries[0].lun}, 1u);
+    EXPECT_EQ(entries[0].state, ON);
+    EXPECT_EQ(uint64_t{entries[1].lun}, HIGH_LUN);
+    EXPECT_EQ(memcmp(entries[1].fcpLun, "\x41\x2C\0\0\0\0\0", 8), 0);
+
+    EXPECT_EQ(readList(OAS_CURRENT),
+              (Entries{{.lun = 1, .state = ON, .priority = 5}, {.lun = HIGH_LUN, .state = OFF, .priority = 6}}));
+    sim::inject({.call = "KDL_GetDrvInfo", .result = KDL_FAILED});  // the call is repeated
+    EXPECT_EQ(readList(OAS_CONFIGURED), Entries{});
 }
 
-TEST_F(OasTest, ChangesOneLunWhereItIsTold)
+TEST_F(OasTest, ChangesLunOnlyInRequestedList)
 {
-    EXPECT_EQ(setState(1, 1, OAS_DRIVER_ONLY), 0u);
-    EXPECT_EQ(setInfo(2, 1, 3, OAS_CONFIGURATION_ONLY), 0u);
-    EXPECT_EQ(list(OAS_CURRENT), (Entries{{1, 1, 0}}));
-    EXPECT_EQ(list(OAS_CONFIGURED), (Entries{{2, 1, 3}}));
+    EXPECT_EQ(setState(1, ON, OAS_DRIVER_ONLY), RM_STATUS_OK);
+    EXPECT_EQ(setInfo(2, ON, 3, OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
+    EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = 1, .state = ON, .priority = 0}}));
+    EXPECT_EQ(readList(OAS_CONFIGURED), (Entries{{.lun = 2, .state = ON, .priority = 3}}));
 
-    EXPECT_EQ(setInfo(1, 1, 4, OAS_BOTH), 0u);
-    EXPECT_EQ(setState(2, 0, OAS_BOTH), 0u);
-    EXPECT_EQ(list(OAS_CURRENT), (Entries{{1, 1, 4}, {2, 0, 0}}));
-    EXPECT_EQ(list(OAS_CONFIGURED), (Entries{{1, 1, 4}, {2, 0, 3}}));
+    EXPECT_EQ(setInfo(1, ON, 4, OAS_BOTH), RM_STATUS_OK);
+    EXPECT_EQ(setState(2, OFF, OAS_BOTH), RM_STATUS_OK);
+    EXPECT_EQ(readList(OAS_CURRENT),
+              (Entries{{.lun = 1, .state = ON, .priority = 4}, {.lun = 2, .state = OFF, .priority = 0}}));
+    EXPECT_EQ(readList(OAS_CONFIGURED),
+              (Entries{{.lun = 1, .state = ON, .priority = 4}, {.lun = 2, .state = OFF, .priority = 3}}));
 }
 
-TEST_F(OasTest, WhenOneWriteFailsBothListsStayAsTheyWere)
+TEST_F(OasTest, FailedChangeOfOneListLeavesBothListsUnchanged)
 {
-    const char* const STATE = "KDL_SetOASLun";
-    const char* const INFO = "KDL_SetOASLunV2";
+    const char* const SET_STATE = "KDL_SetOASLun";
+    const char* const SET_INFO = "KDL_SetOASLunV2";
+    constexpr uint32_t CURRENT_LIST = 0, CONFIGURED_LIST = 1;  // the first and the second call
     const struct {
-        const char* call;
-        uint32_t skip;  // 0: the driver's list, 1: the configured one
+        const char* failingCall;
+        uint32_t callsBefore;
         int result;
-        bool executed;
-        RM_STATUS status;
-    } ROWS[] = {
-        {STATE, 0, 1, false, 1},  {STATE, 0, 5, false, 27}, {STATE, 1, 15, false, 22}, {STATE, 1, 33, false, 23},
-        {INFO, 0, 1, false, 1},   {INFO, 0, 5, false, 27},  {INFO, 0, 17, true, 22},   {INFO, 0, 18, true, 27},
-        {INFO, 1, 15, false, 22}, {INFO, 1, 17, false, 22}, {INFO, 1, 33, false, 23},
+        bool takesEffect;  // although the call fails
+        RM_STATUS expectedStatus;
+    } rows[] = {
+        {SET_STATE, CURRENT_LIST, KDL_FAILED, false, RM_STATUS_ERROR},
+        {SET_STATE, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, false, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_STATE, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, false, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_STATE, CONFIGURED_LIST, KDL_OAS_DISABLED, false, RM_STATUS_ERROR_FEATURE_DISABLED},
+        {SET_INFO, CURRENT_LIST, KDL_FAILED, false, RM_STATUS_ERROR},
+        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_UNKNOWN, false, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_INFO, CURRENT_LIST, KDL_OAS_INITIATOR_LOST, true, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, CURRENT_LIST, KDL_OAS_TARGET_LOST, true, RM_STATUS_ERROR_TARGET_NOT_FOUND},
+        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_UNKNOWN, false, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, CONFIGURED_LIST, KDL_OAS_INITIATOR_LOST, false, RM_STATUS_ERROR_INITIATOR_NOT_FOUND},
+        {SET_INFO, CONFIGURED_LIST, KDL_OAS_DISABLED, false, RM_STATUS_ERROR_FEATURE_DISABLED},
     };
-    put(KDL_OAS_CURRENT, 1, 0, 2);
-    put(KDL_OAS_CURRENT, HIGH_LUN, 1, 5);
-    put(KDL_OAS_CONFIGURED, HIGH_LUN, 1, 7);
-    const Entries current = list(OAS_CURRENT), configured = list(OAS_CONFIGURED);
-    for (const auto& row : ROWS) {
-        for (const uint8_t state : {0, 1}) {
-            SCOPED_TRACE(std::string(row.call) + ' ' + std::to_string(row.skip) + ' ' + std::to_string(row.result));
-            const int fault = sim::inject(
-                {.call = row.call, .skip = row.skip, .times = 1, .result = row.result, .execute = row.executed});
-            EXPECT_EQ(row.call == STATE ? setState(HIGH_LUN, state, OAS_BOTH) : setInfo(HIGH_LUN, state, 9, OAS_BOTH),
-                      row.status);
+    setInDriver(KDL_OAS_CURRENT, 1, OFF, 2);
+    setInDriver(KDL_OAS_CURRENT, HIGH_LUN, ON, 5);
+    setInDriver(KDL_OAS_CONFIGURED, HIGH_LUN, ON, 7);
+    const Entries currentList = readList(OAS_CURRENT), configuredList = readList(OAS_CONFIGURED);
+    for (const auto& row : rows) {
+        for (const LunState newState : {OFF, ON}) {
+            SCOPED_TRACE(testing::Message() << row.failingCall << " returns " << row.result << " after "
+                                            << row.callsBefore << " calls; the new state is " << int(newState));
+            const int fault = sim::inject({.call = row.failingCall,
+                                           .skip = row.callsBefore,
+                                           .times = 1,
+                                           .result = row.result,
+                                           .execute = row.takesEffect});
+            EXPECT_EQ(row.failingCall == SET_STATE ? setState(HIGH_LUN, newState, OAS_BOTH)
+                                                   : setInfo(HIGH_LUN, newState, 9, OAS_BOTH),
+                      row.expectedStatus);
             sim::withdraw(fault);
-            EXPECT_EQ(list(OAS_CURRENT), current);
-            EXPECT_EQ(list(OAS_CONFIGURED), configured);
+            EXPECT_EQ(readList(OAS_CURRENT), currentList);
+            EXPECT_EQ(readList(OAS_CONFIGURED), configuredList);
         }
     }
 
-    // One that the driver did not have is off again.
-    sim::inject({.call = INFO, .skip = 1, .times = 1, .result = 1});
-    EXPECT_EQ(setInfo(2, 1, 9, OAS_BOTH), 1u);
-    EXPECT_EQ(list(OAS_CURRENT).back(), (Entry{2, 0, 0}));
-    EXPECT_EQ(list(OAS_CONFIGURED), configured);
+    // A LUN that was not in the current list stays there, but is switched off.
+    sim::inject({.call = SET_INFO, .skip = CONFIGURED_LIST, .times = 1, .result = KDL_FAILED});
+    EXPECT_EQ(setInfo(2, ON, 9, OAS_BOTH), RM_STATUS_ERROR);
+    EXPECT_EQ(readList(OAS_CURRENT).back(), (Entry{.lun = 2, .state = OFF, .priority = 0}));
+    EXPECT_EQ(readList(OAS_CONFIGURED), configuredList);
 }
 
 TEST_F(OasTest, SwitchesAllLunsOff)
 {
-    const std::function<RM_STATUS(int)> calls[] = {
-        [&](int option) { return setState(OAS_ALL_LUNS, 0, option); },
-        [&](int option) { return setInfo(OAS_ALL_LUNS, 0, 0, option); },
+    // Both functions can do this, each with its own call of the driver library.
+    const struct {
+        const char* driverCall;
+        std::function<RM_STATUS(int option)> switchAllOff;
+    } functions[] = {
+        {.driverCall = "KDL_SetOASLun",
+         .switchAllOff = [&](int option) { return setState(OAS_ALL_LUNS, OFF, option); }},
+        {.driverCall = "KDL_SetOASLunV2",
+         .switchAllOff = [&](int option) { return setInfo(OAS_ALL_LUNS, OFF, 0, option); }},
     };
-    const char* const writes[] = {"KDL_SetOASLun", "KDL_SetOASLunV2"};
-    for (int version : {0, 1}) {
-        for (uint32_t which : {KDL_OAS_CURRENT, KDL_OAS_CONFIGURED})
-            for (uint8_t lun : {0, 1, 2})
-                put(which, lun, lun != 1, 0);
+    const auto listWithStates = [](LunState lun0, LunState lun1, LunState lun2) {
+        return Entries{{.lun = 0, .state = lun0, .priority = 0},
+                       {.lun = 1, .state = lun1, .priority = 0},
+                       {.lun = 2, .state = lun2, .priority = 0}};
+    };
+    for (const auto& [driverCall, switchAllOff] : functions) {
+        SCOPED_TRACE(driverCall);
+        for (const uint32_t selector : {KDL_OAS_CURRENT, KDL_OAS_CONFIGURED}) {
+            setInDriver(selector, 0, ON, 0);
+            setInDriver(selector, 1, OFF, 0);
+            setInDriver(selector, 2, ON, 0);
+        }
         sim::resetCallCounts();
-        EXPECT_EQ(calls[version](OAS_CONFIGURATION_ONLY), 0u);
-        EXPECT_EQ(sim::callCount(m_port->board, writes[version]), 2u) << "not the one that was off";
-        EXPECT_EQ(list(OAS_CURRENT), (Entries{{0, 1, 0}, {1, 0, 0}, {2, 1, 0}}));
-        EXPECT_EQ(list(OAS_CONFIGURED), (Entries{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}));
+        EXPECT_EQ(switchAllOff(OAS_CONFIGURATION_ONLY), RM_STATUS_OK);
+        EXPECT_EQ(sim::callCount(m_port->board, driverCall), 2u) << "LUN 1 was already off";
+        EXPECT_EQ(readList(OAS_CURRENT), listWithStates(ON, OFF, ON));
+        EXPECT_EQ(readList(OAS_CONFIGURED), listWithStates(OFF, OFF, OFF));
 
-        // One that fails does not keep the others on.
-        sim::inject({.call = writes[version], .times = 1, .result = 33});
-        EXPECT_EQ(calls[version](OAS_BOTH), 1u);
-        EXPECT_EQ(list(OAS_CURRENT), (Entries{{0, 1, 0}, {1, 0, 0}, {2, 0, 0}}));
-        sim::inject({.call = writes[version], .times = 1, .result = 33});
-        EXPECT_EQ(calls[version](OAS_DRIVER_ONLY), 23u);
-        EXPECT_EQ(calls[version](OAS_DRIVER_ONLY), 0u);
-        EXPECT_EQ(list(OAS_CURRENT), (Entries{{0, 0, 0}, {1, 0, 0}, {2, 0, 0}}));
+        // If the change of LUN 0 fails, LUN 2 is still switched off.
+        sim::inject({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
+        EXPECT_EQ(switchAllOff(OAS_BOTH), RM_STATUS_ERROR);
+        EXPECT_EQ(readList(OAS_CURRENT), listWithStates(ON, OFF, OFF));
+        sim::inject({.call = driverCall, .times = 1, .result = KDL_OAS_DISABLED});
+        EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_ERROR_FEATURE_DISABLED);
+        EXPECT_EQ(switchAllOff(OAS_DRIVER_ONLY), RM_STATUS_OK);
+        EXPECT_EQ(readList(OAS_CURRENT), listWithStates(OFF, OFF, OFF));
     }
 }
 
-TEST_F(OasTest, WhatIsRefusedChangesNothing)
+TEST_F(OasTest, RefusedCallsChangeNothing)
 {
-    put(KDL_OAS_CURRENT, 1, 1, 0);
-    const auto expect = [&](RM_STATUS status, const char* why) {
-        ListWithRoom<RM_OAS_LUN_LIST> luns;
-        luns->count = 8;
-        EXPECT_EQ(setState(1, 0, OAS_BOTH), status) << why;
-        EXPECT_EQ(setInfo(1, 0, 0, OAS_BOTH), status) << why;
-        EXPECT_EQ(setState(OAS_ALL_LUNS, 0, OAS_BOTH), status) << why;
-        EXPECT_EQ(setInfo(OAS_ALL_LUNS, 0, 0, OAS_DRIVER_ONLY), status) << why;
-        EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, luns), status) << why;
+    setInDriver(KDL_OAS_CURRENT, 1, ON, 0);
+    const auto expectStatusOfAllCalls = [&](RM_STATUS expectedStatus, const char* reason) {
+        SCOPED_TRACE(reason);
+        ListWithRoom<RM_OAS_LUN_LIST> list;
+        list->count = 8;
+        EXPECT_EQ(setState(1, OFF, OAS_BOTH), expectedStatus);
+        EXPECT_EQ(setInfo(1, OFF, 0, OAS_BOTH), expectedStatus);
+        EXPECT_EQ(setState(OAS_ALL_LUNS, OFF, OAS_BOTH), expectedStatus);
+        EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, 0, OAS_DRIVER_ONLY), expectedStatus);
+        EXPECT_EQ(RIZ_GetOASLunList(m_name, m_name, m_target, OAS_CURRENT, list), expectedStatus);
     };
-    sim::inject({.call = "KDL_GetDrvInfo", .times = 0, .result = 1});
-    expect(1, "no driver information");
+
+    // Failures of the driver
+    sim::inject({.call = "KDL_GetDrvInfo", .times = 0, .result = KDL_FAILED});
+    expectStatusOfAllCalls(RM_STATUS_ERROR, "the driver's features cannot be read");
     sim::withdrawAll();
-    sim::inject({.call = "KDL_GetOASLunList", .times = 0, .result = 1});
-    expect(1, "the list cannot be read");
+    sim::inject({.call = "KDL_GetOASLunList", .times = 0, .result = KDL_FAILED});
+    expectStatusOfAllCalls(RM_STATUS_ERROR, "the list cannot be read");
     sim::withdrawAll();
     m_port.changeSetting("oas", "0");
-    expect(23, "switched off");
+    expectStatusOfAllCalls(RM_STATUS_ERROR_FEATURE_DISABLED, "OAS is disabled");
     m_port.changeSetting("oas", "1");
+
+    // Another name instead of that of the target
     std::swap(m_target.wwn[7], m_target.wwn[6]);
-    expect(27, "unknown target");
+    expectStatusOfAllCalls(RM_STATUS_ERROR_TARGET_NOT_FOUND, "unknown target");
     std::swap(m_target.wwn[7], m_target.wwn[6]);
+
     m_port->features &= ~KDL_FEATURE_OAS;
     sim::resetCallCounts();
-    expect(251, "not offered");
+    expectStatusOfAllCalls(RM_STATUS_ERROR_HW_FW_NOT_SUPPORTED, "the driver does not support OAS");
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_GetOASLunList"), 0u);
     m_port->features |= KDL_FEATURE_OAS;
 
-    for (const int option : {-1, 3}) {
-        EXPECT_EQ(setState(1, 0, option), 4u);
-        EXPECT_EQ(setInfo(OAS_ALL_LUNS, 0, 0, option), 4u);
+    // Invalid arguments
+    for (const int unknownOption : {-1, 3}) {
+        EXPECT_EQ(setState(1, OFF, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
+        EXPECT_EQ(setInfo(OAS_ALL_LUNS, OFF, 0, unknownOption), RM_STATUS_ERROR_INVALID_ARG);
     }
-    EXPECT_EQ(setState(OAS_ALL_LUNS, 1, OAS_BOTH), 4u);
-    EXPECT_EQ(setInfo(OAS_ALL_LUNS, 1, 0, OAS_BOTH), 4u);
-    const HBA_NAME stranger{{0x10, 0, 1}};
-    EXPECT_EQ(RIZ_SetOASLunState(stranger, m_name, m_target, 1, 0, OAS_BOTH), 5u);
-    EXPECT_EQ(RIZ_SetOASLunState(m_name, stranger, m_target, 1, 0, OAS_BOTH), 22u);
-    EXPECT_EQ(list(OAS_CURRENT), (Entries{{1, 1, 0}}));
+    EXPECT_EQ(setState(OAS_ALL_LUNS, ON, OAS_BOTH), RM_STATUS_ERROR_INVALID_ARG);
+    EXPECT_EQ(setInfo(OAS_ALL_LUNS, ON, 0, OAS_BOTH), RM_STATUS_ERROR_INVALID_ARG);
+    constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}};
+    EXPECT_EQ(RIZ_SetOASLunState(UNKNOWN_PORT, m_name, m_target, 1, OFF, OAS_BOTH), RM_STATUS_ERROR_WWN_FORMAT);
+    EXPECT_EQ(RIZ_SetOASLunState(m_name, UNKNOWN_PORT, m_target, 1, OFF, OAS_BOTH),
+              RM_STATUS_ERROR_INITIATOR_NOT_FOUND);
+
+    EXPECT_EQ(readList(OAS_CURRENT), (Entries{{.lun = 1, .state = ON, .priority = 0}}));
 }

@@ -5,125 +5,195 @@
 
 namespace {
 
-constexpr uint64_t LARGE = 0x280000000;  // blocks, more than 32 bits can tell
-constexpr uint8_t TAPE = 1;
+// The LUNs of the target
+constexpr uint32_t DISK = 0, LARGE_DISK = 1, TAPE = 2, HIGH_LUN = 261;
+constexpr uint64_t LARGE_DISK_BLOCKS = 0x280000000;  // too large for a number of 32 bits
+constexpr uint8_t TAPE_TYPE = 1;                     // SCSI device type
+
+struct Capacity {
+    uint32_t blockLength;
+    uint32_t lastBlock;
+    uint64_t lastBlock64;
+
+    bool operator==(const Capacity&) const = default;
+};
+
+void PrintTo(const Capacity& capacity, std::ostream* out)
+{
+    *out << "block length " << capacity.blockLength << ", last block " << capacity.lastBlock << " and "
+         << capacity.lastBlock64;
+}
 
 class ScsiTest : public StorageTest {
 protected:
+    RM_STATUS readCapacity(uint32_t lun)
+    {
+        return GetScsiReadCapacity(m_name, m_target, fcpLun(lun), &m_capacity, sizeof m_capacity, m_sense,
+                                   sizeof m_sense);
+    }
+    // Returns m_capacity, whose numbers are big-endian, in host byte order.
+    Capacity capacity() const
+    {
+        return {.blockLength = loadBe<uint32_t>(&m_capacity.blockLength),
+                .lastBlock = loadBe<uint32_t>(&m_capacity.lastBlock),
+                .lastBlock64 = loadBe<uint64_t>(&m_capacity.lastBlock64)};
+    }
+
     sim::Port& m_port = port(0xF400);
     HBA_NAME m_name = nameOf(m_port);
-    HBA_NAME m_target = addTarget(m_port, {{.number = 0, .blockSize = 4096, .blocks = 1000, .vendor = "MAKER"},
-                                           {.number = 1, .blockSize = 512, .blocks = LARGE},
-                                           {.number = 2, .type = TAPE},
-                                           {.number = 261, .blockSize = 512, .blocks = 2000}});
+    HBA_NAME m_target = addTarget(m_port, {{.number = DISK, .blockSize = 4096, .blocks = 1000, .vendor = "MAKER"},
+                                           {.number = LARGE_DISK, .blockSize = 512, .blocks = LARGE_DISK_BLOCKS},
+                                           {.number = TAPE, .type = TAPE_TYPE},
+                                           {.number = HIGH_LUN, .blockSize = 512, .blocks = 2000}});
     uint8_t m_data[255] = {};
     uint8_t m_sense[255] = {};
     LunCapacity m_capacity{};
-
-    RM_STATUS readCapacity(uint32_t lun)
-    {
-        return GetScsiReadCapacity(m_name, m_target, fcpLun(lun), &m_capacity, sizeof m_capacity, m_sense, 255);
-    }
-    // Block length, last block in 32 and in 64 bits.
-    std::vector<uint64_t> capacity() const
-    {
-        return {loadBe<uint32_t>(&m_capacity.blockLength), loadBe<uint32_t>(&m_capacity.lastBlock),
-                loadBe<uint64_t>(&m_capacity.lastBlock64)};
-    }
 };
 
 }  // namespace
 
-TEST_F(ScsiTest, InquiryTellsWhatALunIs)
+TEST_F(ScsiTest, InquiryReturnsVendorAndDeviceType)
 {
-    ASSERT_EQ(GetScsiInquiry(m_name, m_target, fcpLun(0), m_data, 252, m_sense, 18), 0u);
-    EXPECT_EQ(memcmp(m_data + 8, "MAKER   ", 8), 0);
-    ASSERT_EQ(GetVpScsiInquiry(m_name, m_name, m_target, fcpLun(2), m_data, 252, m_sense, 18), 0u);
-    EXPECT_EQ(m_data[0], TAPE);
+    constexpr size_t DEVICE_TYPE = 0, VENDOR = 8;  // offsets in the response
+    ASSERT_EQ(GetScsiInquiry(m_name, m_target, fcpLun(DISK), m_data, SCSI_INQUIRY_SIZE, m_sense, SCSI_SENSE_SIZE),
+              RM_STATUS_OK);
+    EXPECT_EQ(memcmp(m_data + VENDOR, "MAKER   ", 8), 0);
+    ASSERT_EQ(
+        GetVpScsiInquiry(m_name, m_name, m_target, fcpLun(TAPE), m_data, SCSI_INQUIRY_SIZE, m_sense, SCSI_SENSE_SIZE),
+        RM_STATUS_OK);
+    EXPECT_EQ(m_data[DEVICE_TYPE], TAPE_TYPE);
 }
 
-TEST_F(ScsiTest, CapacityOfSmallAndLargeLuns)
+TEST_F(ScsiTest, ReadsCapacityOfSmallAndLargeDisks)
 {
-    ASSERT_EQ(readCapacity(0), 0u);
-    EXPECT_EQ(capacity(), (std::vector<uint64_t>{4096, 999, 0}));
-    ASSERT_EQ(readCapacity(1), 0u);
-    EXPECT_EQ(capacity(), (std::vector<uint64_t>{512, 0xFFFFFFFF, LARGE - 1}));
-    sim::inject({.call = "SendFcpCmd", .times = 1, .result = 1});
-    ASSERT_EQ(readCapacity(1), 0u);
-    EXPECT_EQ(capacity(), (std::vector<uint64_t>{512, 0xFFFFFFFF, 0}));
+    constexpr uint32_t IN_LAST_BLOCK_64 = 0xFFFFFFFF;  // as lastBlock: the number is in lastBlock64
+    ASSERT_EQ(readCapacity(DISK), RM_STATUS_OK);
+    EXPECT_EQ(capacity(), (Capacity{.blockLength = 4096, .lastBlock = 999, .lastBlock64 = 0}));
+    ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
+    EXPECT_EQ(capacity(),
+              (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = LARGE_DISK_BLOCKS - 1}));
 
+    // A second command reads the number of 64 bits. If this command fails, the number stays 0.
+    sim::inject({.call = "SendFcpCmd", .times = 1, .result = KDL_FAILED});
+    ASSERT_EQ(readCapacity(LARGE_DISK), RM_STATUS_OK);
+    EXPECT_EQ(capacity(), (Capacity{.blockLength = 512, .lastBlock = IN_LAST_BLOCK_64, .lastBlock64 = 0}));
+
+    // Through a virtual port
     memset(&m_capacity, 0xAA, sizeof m_capacity);
-    ASSERT_EQ(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(261), &m_capacity, 16, m_sense, 18), 0u);
-    EXPECT_EQ(capacity(), (std::vector<uint64_t>{512, 1999, 0}));
+    ASSERT_EQ(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(HIGH_LUN), &m_capacity, sizeof m_capacity, m_sense,
+                                    SCSI_SENSE_SIZE),
+              RM_STATUS_OK);
+    EXPECT_EQ(capacity(), (Capacity{.blockLength = 512, .lastBlock = 1999, .lastBlock64 = 0}));
 }
 
-TEST_F(ScsiTest, ARefusedCommandLeavesItsSenseData)
+TEST_F(ScsiTest, RefusedCommandReturnsSenseData)
 {
-    constexpr uint8_t ILLEGAL_REQUEST = 5, SENSE_KEY = 2;
-    const auto expectSense = [&](RM_STATUS status) {
-        EXPECT_EQ(status, 187u);
+    constexpr size_t SENSE_KEY = 2;  // offset in the sense data
+    constexpr uint8_t ILLEGAL_REQUEST = 5, UNIT_ATTENTION = 6;
+    const auto expectIllegalRequest = [&](RM_STATUS status) {
+        EXPECT_EQ(status, RM_STATUS_ERROR_CHECK_CONDITION);
         EXPECT_EQ(m_sense[SENSE_KEY], ILLEGAL_REQUEST);
         memset(m_sense, 0, sizeof m_sense);
     };
-    expectSense(readCapacity(2));
+
+    // A tape has no capacity.
+    expectIllegalRequest(readCapacity(TAPE));
     sim::resetCallCounts();
-    expectSense(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(2), &m_capacity, 16, m_sense, 255));
+    expectIllegalRequest(GetVpScsiReadCapacity(m_name, m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity,
+                                               m_sense, sizeof m_sense));
     EXPECT_EQ(sim::callCount(m_port->board, "KDL_SendReadCapacityByWWN"), 2u);
 
-    // No more than there is room for, whatever the target claims.
+    // The target reports more sense data than the buffer can contain.
     m_port.changeSetting("fcp-sense-length", "4000");
-    expectSense(GetExtScsiReadCapacity(m_name, m_target, fcpLun(2), &m_capacity, 16, m_sense, 255));
-    m_sense[20] = 0xEE;
-    sim::inject({.call = "HBA_SendScsiInquiry", .times = 1, .result = 9});
-    EXPECT_EQ(GetScsiInquiry(m_name, m_target, fcpLun(0), m_data, 252, m_sense, 20), 187u);
-    EXPECT_EQ(m_sense[SENSE_KEY], 6);
-    EXPECT_EQ(m_sense[20], 0xEE);
+    expectIllegalRequest(GetExtScsiReadCapacity(m_name, m_target, fcpLun(TAPE), &m_capacity, sizeof m_capacity, m_sense,
+                                                sizeof m_sense));
+
+    constexpr uint32_t SENSE_SIZE = 20;
+    constexpr uint8_t UNWRITTEN = 0xEE;
+    m_sense[SENSE_SIZE] = UNWRITTEN;
+    sim::inject({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
+    EXPECT_EQ(GetScsiInquiry(m_name, m_target, fcpLun(DISK), m_data, SCSI_INQUIRY_SIZE, m_sense, SENSE_SIZE),
+              RM_STATUS_ERROR_CHECK_CONDITION);
+    EXPECT_EQ(m_sense[SENSE_KEY], UNIT_ATTENTION);
+    EXPECT_EQ(m_sense[SENSE_SIZE], UNWRITTEN) << "the byte after the buffer must stay unchanged";
 }
 
-TEST_F(ScsiTest, LunsThatAVirtualPortSees)
+TEST_F(ScsiTest, ListsLunsThroughVirtualPort)
 {
-    ASSERT_EQ(GetVpScsiReportLUNs(m_name, m_name, m_target, m_data, sizeof m_data, m_sense, 18), 0u);
-    EXPECT_EQ(loadBe<uint32_t>(m_data), 4 * 8u);
-    EXPECT_EQ(loadLe<uint64_t>(m_data + 8 + 3 * 8), fcpLun(261));
-    EXPECT_EQ(GetVpScsiReportLUNs(m_name, m_name, m_target, m_data, 16, m_sense, 18), 191u);
-    sim::inject({.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = 18, .execute = true});
-    EXPECT_EQ(GetVpScsiReportLUNs(m_name, m_name, m_target, m_data, sizeof m_data, m_sense, 18), 0u);
+    constexpr size_t LUNS = 4, LUN_SIZE = 8;
+    const auto reportLuns = [&](uint32_t size) {
+        return GetVpScsiReportLUNs(m_name, m_name, m_target, m_data, size, m_sense, SCSI_SENSE_SIZE);
+    };
+    ASSERT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK);
+    EXPECT_EQ(loadBe<uint32_t>(m_data), LUNS * LUN_SIZE);
+    EXPECT_EQ(loadLe<uint64_t>(m_data + SCSI_LUN_LIST_HEADER_SIZE + (LUNS - 1) * LUN_SIZE), fcpLun(HIGH_LUN));
+
+    EXPECT_EQ(reportLuns(16), RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+    sim::inject({.call = "KDL_SendReportLUNsByWWN", .times = 1, .result = KDL_SCSI_UNDERRUN, .execute = true});
+    EXPECT_EQ(reportLuns(sizeof m_data), RM_STATUS_OK) << "an underrun is not an error";
 }
 
-TEST_F(ScsiTest, BuffersAndPortsAreChecked)
+TEST_F(ScsiTest, ChecksBuffersAndNames)
 {
-    using Call = RM_STATUS (*)(HBA_NAME port, HBA_NAME target, void* data, uint32_t size, void* sense, uint32_t room);
+    constexpr HBA_NAME UNKNOWN_PORT = {{0x10, 0, 1}}, UNKNOWN_TARGET = {{0x50, 1}};
+
+    // All functions with the same parameters. They send the command to LUN 0.
+    using Function =
+        RM_STATUS (*)(HBA_NAME port, HBA_NAME target, void* data, uint32_t size, void* sense, uint32_t senseSize);
     const struct {
-        Call call;
-        uint32_t needed;
-        RM_STATUS unknownPort;
-    } CALLS[] = {
-        {[](auto port, auto target, auto... buffers) { return GetScsiInquiry(port, target, 0, buffers...); }, 252, 5},
-        {[](auto port, auto target, auto... buffers) { return GetVpScsiInquiry(port, port, target, 0, buffers...); },
-         252, 3},
-        {[](auto port, auto target, void* data, auto... sizes) {
-             return GetScsiReadCapacity(port, target, 0, static_cast<LunCapacity*>(data), sizes...);
-         },
-         16, 5},
-        {[](auto port, auto target, void* data, auto... sizes) {
-             return GetExtScsiReadCapacity(port, target, 0, static_cast<LunCapacity*>(data), sizes...);
-         },
-         16, 5},
-        {[](auto port, auto target, void* data, auto... sizes) {
-             return GetVpScsiReadCapacity(port, port, target, 0, static_cast<LunCapacity*>(data), sizes...);
-         },
-         16, 3},
-        {[](auto port, auto target, auto... buffers) { return GetVpScsiReportLUNs(port, port, target, buffers...); }, 4,
-         3},
+        const char* name;
+        Function function;
+        uint32_t minSize;
+        RM_STATUS statusForUnknownPort;
+    } rows[] = {
+        {.name = "GetScsiInquiry",
+         .function = [](auto port, auto target,
+                        auto... buffers) { return GetScsiInquiry(port, target, 0, buffers...); },
+         .minSize = SCSI_INQUIRY_SIZE,
+         .statusForUnknownPort = RM_STATUS_ERROR_WWN_FORMAT},
+        {.name = "GetVpScsiInquiry",
+         .function = [](auto port, auto target,
+                        auto... buffers) { return GetVpScsiInquiry(port, port, target, 0, buffers...); },
+         .minSize = SCSI_INQUIRY_SIZE,
+         .statusForUnknownPort = RM_STATUS_ERROR_INVALID_HANDLE},
+        {.name = "GetScsiReadCapacity",
+         .function =
+             [](auto port, auto target, void* data, auto... sizes) {
+                 return GetScsiReadCapacity(port, target, 0, static_cast<LunCapacity*>(data), sizes...);
+             },
+         .minSize = sizeof(LunCapacity),
+         .statusForUnknownPort = RM_STATUS_ERROR_WWN_FORMAT},
+        {.name = "GetExtScsiReadCapacity",
+         .function =
+             [](auto port, auto target, void* data, auto... sizes) {
+                 return GetExtScsiReadCapacity(port, target, 0, static_cast<LunCapacity*>(data), sizes...);
+             },
+         .minSize = sizeof(LunCapacity),
+         .statusForUnknownPort = RM_STATUS_ERROR_WWN_FORMAT},
+        {.name = "GetVpScsiReadCapacity",
+         .function =
+             [](auto port, auto target, void* data, auto... sizes) {
+                 return GetVpScsiReadCapacity(port, port, target, 0, static_cast<LunCapacity*>(data), sizes...);
+             },
+         .minSize = sizeof(LunCapacity),
+         .statusForUnknownPort = RM_STATUS_ERROR_INVALID_HANDLE},
+        {.name = "GetVpScsiReportLUNs",
+         .function = [](auto port, auto target,
+                        auto... buffers) { return GetVpScsiReportLUNs(port, port, target, buffers...); },
+         .minSize = SCSI_LUN_LIST_LENGTH_SIZE,
+         .statusForUnknownPort = RM_STATUS_ERROR_INVALID_HANDLE},
     };
     alignas(8) uint8_t data[255];
-    for (const auto& row : CALLS) {
-        SCOPED_TRACE(&row - CALLS);
-        EXPECT_EQ(row.call(m_name, m_target, nullptr, 255, m_sense, 255), 186u);
-        EXPECT_EQ(row.call(m_name, m_target, data, 255, nullptr, 255), 186u);
-        EXPECT_EQ(row.call(m_name, m_target, data, row.needed - 1, m_sense, 255), 191u);
-        EXPECT_EQ(row.call(m_name, m_target, data, 255, m_sense, 17), 191u);
-        EXPECT_EQ(row.call({{0x10, 0, 1}}, m_target, data, 255, m_sense, 255), row.unknownPort);
-        EXPECT_NE(row.call(m_name, {{0x50, 1}}, data, 255, m_sense, 255), 0u) << "unknown target";
+    constexpr uint32_t SIZE = sizeof data;
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        EXPECT_EQ(row.function(m_name, m_target, nullptr, SIZE, m_sense, SIZE), RM_STATUS_ERROR_NULL_BUFFER);
+        EXPECT_EQ(row.function(m_name, m_target, data, SIZE, nullptr, SIZE), RM_STATUS_ERROR_NULL_BUFFER);
+        EXPECT_EQ(row.function(m_name, m_target, data, row.minSize - 1, m_sense, SIZE),
+                  RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(row.function(m_name, m_target, data, SIZE, m_sense, SCSI_SENSE_SIZE - 1),
+                  RM_STATUS_ERROR_BUFFER_TOO_SMALL);
+        EXPECT_EQ(row.function(UNKNOWN_PORT, m_target, data, SIZE, m_sense, SIZE), row.statusForUnknownPort);
+        EXPECT_NE(row.function(m_name, UNKNOWN_TARGET, data, SIZE, m_sense, SIZE), RM_STATUS_OK);
     }
 }

@@ -25,114 +25,142 @@ protected:
         EXPECT_TRUE(replaceFile(sim::STARTED_SCRIPTS, ""));
     }
 
-    // The tags of the list, which must be as long as it says.
-    std::vector<uint16_t> build(uint32_t lun, uint16_t size = 2000)
+    // Builds the attribute list of a LUN in m_list, and stores the status in m_status. Returns the tags of the
+    // attributes.
+    std::vector<uint16_t> buildList(uint32_t lun, uint16_t capacity = 2000)
     {
-        m_list.assign(size, 0);
+        m_list.assign(capacity, 0);
         uint32_t count = 0;
-        uint16_t used = 0;
-        m_status = buildLunAttributes(m_name, m_target, fcpLun(lun), m_list.data() + 4, &count, &used, size);
+        uint16_t usedSize = 0;
+        uint8_t* entries = m_list.data() + sizeof count;
+        m_status = buildLunAttributes(m_name, m_target, fcpLun(lun), entries, &count, &usedSize, capacity);
         memcpy(m_list.data(), &count, sizeof count);
-        EXPECT_LE(used, size);
+        EXPECT_LE(usedSize, capacity);
+
         std::vector<uint16_t> tags;
-        Attribute entry;
-        for (AttributeReader reader(m_list.data(), used); reader.next(entry);)
-            tags.push_back(entry.tag);
+        Attribute attribute;
+        for (AttributeReader reader(m_list.data(), usedSize); reader.next(attribute);)
+            tags.push_back(attribute.tag);
         EXPECT_EQ(tags.size(), count);
         return tags;
     }
 
+    // Returns the value of an attribute in m_list.
     template <typename T>
     T valueOf(uint16_t tag) const
     {
-        Attribute entry{};
-        EXPECT_TRUE(AttributeReader(m_list.data(), m_list.size()).find(tag, entry));
-        EXPECT_EQ(entry.length, sizeof(T));
-        return entry.length == sizeof(T) ? loadLe<T>(entry.value) : T{};
+        Attribute attribute{};
+        EXPECT_TRUE(AttributeReader(m_list.data(), m_list.size()).find(tag, attribute));
+        EXPECT_EQ(attribute.length, sizeof(T));
+        return attribute.length == sizeof(T) ? loadLe<T>(attribute.value) : T{};
     }
 
-    static std::string startedScripts()
+    // Returns a line for each script that the simulated host was asked to start.
+    static std::string readStartedScripts()
     {
         std::string lines;
         EXPECT_TRUE(readWholeFile(sim::STARTED_SCRIPTS, lines));
         return lines;
     }
 
+    static constexpr uint32_t DISK = 0, TAPE = 1;  // LUNs of the target
+
     sim::Port& m_port = port(0xE200);
     HBA_NAME m_name = nameOf(m_port);
     HBA_NAME m_target = addTarget(
-        m_port, {{.number = 0, .blockSize = 4096, .blocks = 0x300000000}, {.number = 1, .type = 1}, {.number = 2}});
+        m_port,
+        {{.number = DISK, .blockSize = 4096, .blocks = 0x300000000}, {.number = TAPE, .type = 1}, {.number = 2}});
     std::vector<uint8_t> m_list;
-    RM_STATUS m_status = 0;
+    RM_STATUS m_status = RM_STATUS_OK;
 };
 
 }  // namespace
 
-TEST_F(LunTest, DisksTellTheirSizeAndName)
+TEST_F(LunTest, OnlyDisksHaveCapacityAndDeviceName)
 {
-    EXPECT_THAT(build(0), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength, LunLastBlock));
+    EXPECT_THAT(buildList(DISK),
+                ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength, LunLastBlock));
     EXPECT_EQ(valueOf<uint32_t>(LunBlockLength), 4096u);
     EXPECT_EQ(valueOf<uint64_t>(LunLastBlock), 0x2FFFFFFFFu);
-    Attribute name;
-    ASSERT_TRUE(AttributeReader(m_list.data(), m_list.size()).find(LunOSDeviceName, name));
-    EXPECT_EQ(reinterpret_cast<const char*>(name.value),
+    Attribute deviceName;
+    ASSERT_TRUE(AttributeReader(m_list.data(), m_list.size()).find(LunOSDeviceName, deviceName));
+    EXPECT_EQ(reinterpret_cast<const char*>(deviceName.value),
               "/dev/" + std::string(sim::luns(m_port, *sim::findTarget(m_port, m_target.wwn))[0].device));
 
-    EXPECT_THAT(build(1), ElementsAre(LunInquiryData)) << "a tape has neither";
-    EXPECT_EQ(startedScripts(), "");
+    EXPECT_THAT(buildList(TAPE), ElementsAre(LunInquiryData));
+    EXPECT_EQ(readStartedScripts(), "") << "the target has replied, so no scan for LUNs is needed";
 }
 
-TEST_F(LunTest, TheLastBlockIsLeftOutIfTheCommandFor64BitsFails)
+TEST_F(LunTest, OmitsTheLastBlockIfTheCommandFor64BitsFails)
 {
     sim::inject({.call = "SendFcpCmd", .times = 1, .result = 1});
-    EXPECT_THAT(build(0), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
+    EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName, LunCapacityData, LunBlockLength));
     EXPECT_EQ(m_status, RM_STATUS_OK);
 }
 
-TEST_F(LunTest, AListThatIsFullIsWhole)
+TEST_F(LunTest, ListThatIsFullContainsOnlyWholeAttributes)
 {
-    const std::vector<uint16_t> whole = build(0);
-    std::vector<uint16_t> longest;
-    for (uint16_t size = 4; longest != whole; ++size) {
-        ASSERT_LT(size, 2000);
-        const std::vector<uint16_t> tags = build(0, size);
-        ASSERT_GE(tags.size(), longest.size()) << size;
-        ASSERT_TRUE(std::equal(tags.begin(), tags.end(), whole.begin())) << size;
-        EXPECT_EQ(m_status, tags.size() < 3 ? 191u : 0u) << size;
-        longest = tags;
+    constexpr size_t REQUIRED_ATTRIBUTES = 3;  // the others only repeat values, and may be omitted without an error
+    const std::vector<uint16_t> allTags = buildList(DISK);
+
+    // Each larger capacity gives at least as many attributes, until the list contains all of them.
+    std::vector<uint16_t> previousTags;
+    for (uint16_t capacity = 4; previousTags != allTags; ++capacity) {
+        SCOPED_TRACE(testing::Message() << "capacity " << capacity);
+        ASSERT_LT(capacity, 2000);
+        const std::vector<uint16_t> tags = buildList(DISK, capacity);
+        ASSERT_GE(tags.size(), previousTags.size());
+        ASSERT_TRUE(std::equal(tags.begin(), tags.end(), allTags.begin()));
+        EXPECT_EQ(m_status, tags.size() < REQUIRED_ATTRIBUTES ? RM_STATUS_ERROR_BUFFER_TOO_SMALL : RM_STATUS_OK);
+        previousTags = tags;
     }
 }
 
-TEST_F(LunTest, LunsThatDoNotAnswerAreLookedForOnce)
+TEST_F(LunTest, ScansForLunOnceIfItDoesNotReply)
 {
-    sim::inject({.call = "HBA_SendScsiInquiry", .times = 1, .result = 1});
-    sim::inject({.call = "HBA_SendReadCapacity", .times = 1, .result = 9});
-    EXPECT_EQ(build(0).size(), 5u);
-    EXPECT_EQ(startedScripts(), "lun_scan all\n");
+    // Both commands fail only once: they are repeated after a scan.
+    sim::inject({.call = "HBA_SendScsiInquiry", .times = 1, .result = HBA_STATUS_ERROR});
+    sim::inject({.call = "HBA_SendReadCapacity", .times = 1, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
+    EXPECT_EQ(buildList(DISK).size(), 5u);
+    EXPECT_EQ(readStartedScripts(), "lun_scan all\n");
 
-    sim::inject({.call = "HBA_SendScsiInquiry", .times = 2, .result = 1});
-    EXPECT_THAT(build(0), ElementsAre(LunOSDeviceName));
-    EXPECT_EQ(m_status, 0u);
-    EXPECT_EQ(startedScripts(), "lun_scan all\nlun_scan all\n");
+    // INQUIRY also fails after the scan: the list contains no SCSI data.
+    sim::inject({.call = "HBA_SendScsiInquiry", .times = 2, .result = HBA_STATUS_ERROR});
+    EXPECT_THAT(buildList(DISK), ElementsAre(LunOSDeviceName));
+    EXPECT_EQ(m_status, RM_STATUS_OK);
+    EXPECT_EQ(readStartedScripts(), "lun_scan all\nlun_scan all\n");
 
-    sim::inject({.call = "HBA_SendReadCapacity", .times = 2, .result = 9});
-    EXPECT_THAT(build(0), ElementsAre(LunInquiryData, LunOSDeviceName));
-    EXPECT_EQ(m_status, 0u);
+    // READ CAPACITY fails twice: only the capacity is missing.
+    sim::inject({.call = "HBA_SendReadCapacity", .times = 2, .result = HBA_STATUS_SCSI_CHECK_CONDITION});
+    EXPECT_THAT(buildList(DISK), ElementsAre(LunInquiryData, LunOSDeviceName));
+    EXPECT_EQ(m_status, RM_STATUS_OK);
 }
 
-TEST_F(LunTest, ListsOfOtherHostsChangeTheirByteOrder)
+TEST_F(LunTest, ConvertsListOfRemoteHostToHostByteOrder)
 {
+    constexpr size_t FCP_LUN = 8;  // offset of the first entry's fcpLun
+    const uint8_t sentList[] = {
+        0, 0, 0, 1,              // count
+        0, 0, 0, 2,              // reserved
+        1, 2, 3, 4, 5, 6, 7, 8,  // fcpLun of the first entry
+        0, 3,                    // maskState
+        9,                       // reserved
+        6,                       // flags
+    };
     ListWithRoom<RM_LUN_LIST> list;
-    const uint8_t wire[] = {0, 0, 0, 1, 0, 0, 0, 2, 1, 2, 3, 4, 5, 6, 7, 8, 0, 3, 9, 6};
-    memcpy(list.bytes, wire, sizeof wire);
+    memcpy(list.bytes, sentList, sizeof sentList);
+
+    // On a big-endian host
     gHostEndian = 1;
     Swap_GLL_RM_LunList(list, 1);
     gHostEndian = 0;
-    EXPECT_EQ(memcmp(list.bytes, wire, sizeof wire), 0);
+    EXPECT_EQ(memcmp(list.bytes, sentList, sizeof sentList), 0);
+
+    // On a little-endian host
     Swap_GLL_RM_LunList(list, 1);
     EXPECT_EQ(list->count, 1u);
     EXPECT_EQ(list->reserved, 2u);
     EXPECT_EQ(list->entries[0].maskState, 3);
-    EXPECT_EQ(memcmp(list->entries[0].fcpLun, wire + 8, 8), 0);
+    EXPECT_EQ(memcmp(list->entries[0].fcpLun, sentList + FCP_LUN, 8), 0);
     EXPECT_EQ(list->entries[0].flags, 6);
 }

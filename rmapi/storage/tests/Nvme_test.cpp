@@ -15,43 +15,57 @@ using testing::ElementsAre;
 
 namespace {
 
-constexpr HBA_NAME EVERY_TARGET = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
-constexpr HBA_NAME STRANGER = {{0x10, 0, 1}};
+constexpr HBA_NAME ALL_TARGETS = {{0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF, 0xFF}};
+constexpr HBA_NAME UNKNOWN_NAME = {{0x10, 0, 1}};
 
-sim::Lun space(uint32_t id, uint32_t blockSize, uint64_t blocks)
+sim::Lun makeNamespace(uint32_t id, uint32_t blockSize, uint64_t blocks)
 {
     return {.number = id, .isNamespace = 1, .blockSize = blockSize, .blocks = blocks};
 }
 
+// The blocks of a namespace.
+struct Blocks {
+    uint64_t size;  // in bytes
+    uint64_t count;
+
+    bool operator==(const Blocks&) const = default;
+};
+
+void PrintTo(const Blocks& blocks, std::ostream* out)
+{
+    *out << blocks.count << " blocks of " << blocks.size << " bytes";
+}
+
 class NvmeTest : public StorageTest {
 protected:
-    // The subsystems behind a port, and the status when it is none that comes with them.
-    std::vector<std::string> subsystems(const HBA_NAME& port, const HBA_NAME& target = EVERY_TARGET,
-                                        RM_STATUS expected = 0)
+    // Reads the subsystems that the port is connected to into m_subsystems. Returns their names, or an empty list if
+    // the call fails.
+    std::vector<std::string> readSubsystems(const HBA_NAME& port, const HBA_NAME& target = ALL_TARGETS,
+                                            RM_STATUS expectedStatus = RM_STATUS_OK)
     {
-        m_list->count = 16;
-        EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(port, target, m_list), expected);
+        m_subsystems->count = 16;
+        EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(port, target, m_subsystems), expectedStatus);
         std::vector<std::string> names;
-        for (uint32_t i = 0; !expected && i < m_list->count; ++i)
-            names.push_back(m_list->entries[i].nqn);
+        for (uint32_t i = 0; expectedStatus == RM_STATUS_OK && i < m_subsystems->count; ++i)
+            names.push_back(m_subsystems->entries[i].nqn);
         return names;
     }
 
-    RM_STATUS readNamespaces(const HBA_NAME& port, const HBA_NAME& target, const char* nqn, uint32_t room = 8)
+    // Reads the namespaces of a subsystem into m_namespaces.
+    RM_STATUS readNamespaces(const HBA_NAME& port, const HBA_NAME& target, const char* nqn, uint32_t capacity = 8)
     {
-        strcpy(m_map->nqn, nqn);
-        m_map->count = room;
-        return RIZ_GetNvmeNamespaceListLinux(port, target, m_map);
+        strcpy(m_namespaces->nqn, nqn);
+        m_namespaces->count = capacity;
+        return RIZ_GetNvmeNamespaceListLinux(port, target, m_namespaces);
+    }
+    Blocks blocksOf(size_t index)
+    {
+        const auto& entry = m_namespaces->entries[index];
+        return {.size = entry.blockSize, .count = entry.blockCount};
     }
 
-    // Block size and number of blocks.
-    std::pair<uint64_t, uint64_t> blocks(size_t place)
-    {
-        return {m_map->entries[place].blockSize, m_map->entries[place].blockCount};
-    }
-
-    // The directory of the only namespace on the host.
-    static fs::path onlyNamespace()
+    // Returns the sysfs directory of the only namespace on this host.
+    static fs::path findNamespaceDirectory()
     {
         for (const auto& entry : fs::recursive_directory_iterator("/sys/class/nvme-fabrics/ctl"))
             if (entry.path().filename() == "nsid")
@@ -59,132 +73,164 @@ protected:
         return {};
     }
 
-    sim::Port& m_port = port(0xF400);
-    sim::Port& m_second = port(0xF400, 1);
-    HBA_NAME m_name = nameOf(m_port);
-    HBA_NAME m_secondName = nameOf(m_second);
-    ListWithRoom<RM_NvmeSubsystemList, 16> m_list;
-    ListWithRoom<RM_NvmeSubsystemNsMap> m_map;
+    // Two ports of one adapter
+    sim::Port& m_port1 = port(0xF400);
+    sim::Port& m_port2 = port(0xF400, 1);
+    HBA_NAME m_name1 = nameOf(m_port1);
+    HBA_NAME m_name2 = nameOf(m_port2);
+    ListWithRoom<RM_NvmeSubsystemList, 16> m_subsystems;
+    ListWithRoom<RM_NvmeSubsystemNsMap> m_namespaces;
 };
 
 }  // namespace
 
-TEST_F(NvmeTest, EachPortOfAnAdapterHasItsOwnControllers)
+TEST_F(NvmeTest, ListsOnlySubsystemsOfRequestedPort)
 {
-    std::copy_n(m_port->wwnn, 8, m_second->wwnn);  // one node
-    sim::announce(m_second, sim::Change::Names);
-    const HBA_NAME first = addTarget(m_port, {space(1, 512, 2000), space(7, 4096, 1000)}, "nqn.first");
-    const HBA_NAME second = addTarget(m_second, {space(1, 512, 3000)}, "nqn.second");
+    std::copy_n(m_port1->wwnn, 8, m_port2->wwnn);  // ports of one adapter can have the same WWNN
+    sim::announce(m_port2, sim::Change::Names);
+    const HBA_NAME target1 =
+        addTarget(m_port1, {makeNamespace(1, 512, 2000), makeNamespace(7, 4096, 1000)}, "nqn.first");
+    const HBA_NAME target2 = addTarget(m_port2, {makeNamespace(1, 512, 3000)}, "nqn.second");
 
-    EXPECT_THAT(subsystems(m_secondName), ElementsAre("nqn.second"));
-    EXPECT_THAT(subsystems(m_name), ElementsAre("nqn.first"));
-    EXPECT_EQ(m_list->entries[0].targetPort, first);
-    EXPECT_EQ(m_list->entries[0].targetNode, nameOf(sim::findTarget(m_port, first.wwn)->wwnn));
+    EXPECT_THAT(readSubsystems(m_name2), ElementsAre("nqn.second"));
+    EXPECT_THAT(readSubsystems(m_name1), ElementsAre("nqn.first"));
+    EXPECT_EQ(m_subsystems->entries[0].targetPort, target1);
+    EXPECT_EQ(m_subsystems->entries[0].targetNode, nameOf(sim::findTarget(m_port1, target1.wwn)->wwnn));
 
-    ASSERT_EQ(readNamespaces(m_name, first, "nqn.first"), 0u);
-    EXPECT_EQ(m_map->count, 8u) << "as it was";
-    EXPECT_EQ(m_map->entries[0].namespaceId, 1u);
-    EXPECT_EQ(blocks(0), std::pair(512ul, 2000ul));
-    EXPECT_EQ(m_map->entries[1].namespaceId, 7u);
-    EXPECT_EQ(blocks(1), std::pair(4096ul, 1000ul));
-    EXPECT_EQ(std::string(m_map->entries[1].osDeviceName).substr(5), "n7") << "the device of all paths";
+    ASSERT_EQ(readNamespaces(m_name1, target1, "nqn.first"), RM_STATUS_OK);
+    EXPECT_EQ(m_namespaces->count, 8u) << "a successful call must not change the count";
+    EXPECT_EQ(m_namespaces->entries[0].namespaceId, 1u);
+    EXPECT_EQ(blocksOf(0), (Blocks{.size = 512, .count = 2000}));
+    EXPECT_EQ(m_namespaces->entries[1].namespaceId, 7u);
+    EXPECT_EQ(blocksOf(1), (Blocks{.size = 4096, .count = 1000}));
+    EXPECT_EQ(std::string(m_namespaces->entries[1].osDeviceName).substr(5), "n7")
+        << "the name must be that of the multipath device, such as nvme0n7";
 
-    EXPECT_EQ(readNamespaces(m_name, first, "nqn.first", 1), 7u);
-    EXPECT_EQ(m_map->count, 2u);
-    EXPECT_EQ(readNamespaces(m_secondName, first, "nqn.first"), 821u);
-    EXPECT_EQ(readNamespaces(m_name, second, "nqn.first"), 821u);
-    EXPECT_EQ(readNamespaces(m_name, first, "nqn"), 821u);
+    EXPECT_EQ(readNamespaces(m_name1, target1, "nqn.first", 1), RM_STATUS_ERROR_MORE_DATA);
+    EXPECT_EQ(m_namespaces->count, 2u);
+
+    // The subsystem is not connected to this port, behind this target, or by this name.
+    EXPECT_EQ(readNamespaces(m_name2, target1, "nqn.first"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);
+    EXPECT_EQ(readNamespaces(m_name1, target2, "nqn.first"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);
+    EXPECT_EQ(readNamespaces(m_name1, target1, "nqn"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);
 }
 
-TEST_F(NvmeTest, ListsFitOrTellTheirLength)
+TEST_F(NvmeTest, ReportsSizeOfSubsystemList)
 {
     std::vector<HBA_NAME> targets;
     for (int i = 0; i < 11; ++i)
-        targets.push_back(addTarget(m_port, {}, ("nqn." + std::to_string(i)).c_str()));
-    addTarget(m_port, {}, "nqn.(null)");
-    EXPECT_THAT(subsystems(m_name), ElementsAre("nqn.0", "nqn.1", "nqn.10", "nqn.2", "nqn.3", "nqn.4", "nqn.5", "nqn.6",
-                                                "nqn.7", "nqn.8", "nqn.9"));
-    EXPECT_THAT(subsystems(m_name, targets[3]), ElementsAre("nqn.3"));
+        targets.push_back(addTarget(m_port1, {}, ("nqn." + std::to_string(i)).c_str()));
+    addTarget(m_port1, {}, "nqn.(null)");  // must not be listed
+    EXPECT_THAT(readSubsystems(m_name1), ElementsAre("nqn.0", "nqn.1", "nqn.10", "nqn.2", "nqn.3", "nqn.4", "nqn.5",
+                                                     "nqn.6", "nqn.7", "nqn.8", "nqn.9"));
+    EXPECT_THAT(readSubsystems(m_name1, targets[3]), ElementsAre("nqn.3"));
 
     const struct {
         HBA_NAME target;
-        uint32_t room;
-        RM_STATUS status;
-        uint32_t count;
-    } ROWS[] = {{EVERY_TARGET, 10, 7, 11}, {targets[3], 0, 7, 1}, {targets[3], 1, 0, 1}, {STRANGER, 5, 824, 5}};
-    for (const auto& row : ROWS) {
-        m_list->count = row.room;
-        EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(m_name, row.target, m_list), row.status);
-        EXPECT_EQ(m_list->count, row.count);
-    }
-}
-
-TEST_F(NvmeTest, BlocksAreCountedInTheSizeThatIsKnown)
-{
-    const HBA_NAME target = addTarget(m_port, {space(1, 512, 2097152)}, "nqn.one");
-    const fs::path directory = onlyNamespace();
-    const struct {
-        const char *physical, *logical, *hidden;
-        uint64_t blockSize, blocks;
-        std::string device;
-    } ROWS[] = {
-        {"4096", "512", "1", 4096, 262144, "nvme0n1"},
-        {"0", "2048", "0", 2048, 524288, "nvme0c0n1"},
-        {"0", "0", "1", 512, 2097152, "nvme0n1"},
+        uint32_t capacity;
+        RM_STATUS expectedStatus;
+        uint32_t expectedCount;
+    } rows[] = {
+        {.target = ALL_TARGETS, .capacity = 10, .expectedStatus = RM_STATUS_ERROR_MORE_DATA, .expectedCount = 11},
+        {.target = targets[3], .capacity = 0, .expectedStatus = RM_STATUS_ERROR_MORE_DATA, .expectedCount = 1},
+        {.target = targets[3], .capacity = 1, .expectedStatus = RM_STATUS_OK, .expectedCount = 1},
+        {.target = UNKNOWN_NAME, .capacity = 5, .expectedStatus = RM_STATUS_ERROR_NVME_NO_TARGET, .expectedCount = 5},
     };
-    for (const auto& row : ROWS) {
-        std::ofstream(directory / "queue/physical_block_size") << row.physical << '\n';
-        std::ofstream(directory / "queue/logical_block_size") << row.logical << '\n';
-        std::ofstream(directory / "hidden") << row.hidden << '\n';
-        ASSERT_EQ(readNamespaces(m_name, target, "nqn.one"), 0u);
-        EXPECT_EQ(blocks(0), std::pair(row.blockSize, row.blocks));
-        EXPECT_EQ(m_map->entries[0].osDeviceName, row.device);
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "capacity " << row.capacity);
+        m_subsystems->count = row.capacity;
+        EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(m_name1, row.target, m_subsystems), row.expectedStatus);
+        EXPECT_EQ(m_subsystems->count, row.expectedCount);
     }
+}
+
+TEST_F(NvmeTest, CountsBlocksInFirstBlockSizeThatIsNotZero)
+{
+    const HBA_NAME target = addTarget(m_port1, {makeNamespace(1, 512, 2097152)}, "nqn.one");  // 1 GB
+    const fs::path directory = findNamespaceDirectory();
+    const struct {
+        const char *physicalBlockSize, *logicalBlockSize, *isHidden;  // contents of the files in sysfs
+        uint64_t expectedBlockSize, expectedBlockCount;
+        std::string expectedDevice;
+    } rows[] = {
+        {.physicalBlockSize = "4096",
+         .logicalBlockSize = "512",
+         .isHidden = "1",
+         .expectedBlockSize = 4096,
+         .expectedBlockCount = 262144,
+         .expectedDevice = "nvme0n1"},
+        {.physicalBlockSize = "0",
+         .logicalBlockSize = "2048",
+         .isHidden = "0",
+         .expectedBlockSize = 2048,
+         .expectedBlockCount = 524288,
+         .expectedDevice = "nvme0c0n1"},
+        {.physicalBlockSize = "0",
+         .logicalBlockSize = "0",
+         .isHidden = "1",
+         .expectedBlockSize = 512,
+         .expectedBlockCount = 2097152,
+         .expectedDevice = "nvme0n1"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << "block size " << row.expectedBlockSize);
+        std::ofstream(directory / "queue/physical_block_size") << row.physicalBlockSize << '\n';
+        std::ofstream(directory / "queue/logical_block_size") << row.logicalBlockSize << '\n';
+        std::ofstream(directory / "hidden") << row.isHidden << '\n';
+        ASSERT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_OK);
+        EXPECT_EQ(blocksOf(0), (Blocks{.size = row.expectedBlockSize, .count = row.expectedBlockCount}));
+        EXPECT_EQ(m_namespaces->entries[0].osDeviceName, row.expectedDevice);
+    }
+
     fs::remove(directory / "size");
-    EXPECT_EQ(readNamespaces(m_name, target, "nqn.one"), 1u);
+    EXPECT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_ERROR);
 }
 
-TEST_F(NvmeTest, TellsWhatIsMissing)
+TEST_F(NvmeTest, ReportsWhatIsMissing)
 {
-    EXPECT_THAT(subsystems(m_name), ElementsAre()) << "no controller on the host";
-    EXPECT_EQ(readNamespaces(m_name, EVERY_TARGET, "nqn.one"), 1u);
+    // There is no NVMe controller on this host.
+    EXPECT_THAT(readSubsystems(m_name1), ElementsAre());
+    EXPECT_EQ(readNamespaces(m_name1, ALL_TARGETS, "nqn.one"), RM_STATUS_ERROR);
 
-    const HBA_NAME target = addTarget(m_port, {}, "nqn.one");
-    EXPECT_THAT(subsystems(m_secondName), ElementsAre());
-    subsystems(STRANGER, EVERY_TARGET, 72);
-    EXPECT_EQ(readNamespaces(STRANGER, target, "nqn.one"), 72u);
-    EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(m_name, target, nullptr), 1u);
-    EXPECT_EQ(RIZ_GetNvmeNamespaceListLinux(m_name, target, nullptr), 1u);
+    // Only the first port is connected to a controller.
+    const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");
+    EXPECT_THAT(readSubsystems(m_name2), ElementsAre());
 
-    sim::setLink(m_second, sim::LinkState::Down);
-    subsystems(m_secondName, EVERY_TARGET, 351);
-    EXPECT_EQ(readNamespaces(m_secondName, target, "nqn.one"), 351u);
+    // Invalid arguments
+    readSubsystems(UNKNOWN_NAME, ALL_TARGETS, RM_STATUS_ERROR_NOT_FOUND);
+    EXPECT_EQ(readNamespaces(UNKNOWN_NAME, target, "nqn.one"), RM_STATUS_ERROR_NOT_FOUND);
+    EXPECT_EQ(RIZ_GetNVMeSubsystemListLinux(m_name1, target, nullptr), RM_STATUS_ERROR);
+    EXPECT_EQ(RIZ_GetNvmeNamespaceListLinux(m_name1, target, nullptr), RM_STATUS_ERROR);
 
-    // The host of another driver.
-    const std::string host = std::to_string(m_port->scsiHost);
-    const std::string driver = "/sys/class/scsi_host/host" + host + "/proc_name";
-    std::ofstream(driver) << "other\n";
-    subsystems(m_name, EVERY_TARGET, 72);
-    EXPECT_EQ(readNamespaces(m_name, target, "nqn.one"), 821u);
-    std::ofstream(driver) << "frfc\n";
-    EXPECT_THAT(subsystems(m_name), ElementsAre("nqn.one"));
+    sim::setLink(m_port2, sim::LinkState::Down);
+    readSubsystems(m_name2, ALL_TARGETS, RM_STATUS_ERROR_LINK_DOWN);
+    EXPECT_EQ(readNamespaces(m_name2, target, "nqn.one"), RM_STATUS_ERROR_LINK_DOWN);
+
+    // The SCSI host of the port belongs to another driver.
+    const std::string driverFile = "/sys/class/scsi_host/host" + std::to_string(m_port1->scsiHost) + "/proc_name";
+    std::ofstream(driverFile) << "other\n";
+    readSubsystems(m_name1, ALL_TARGETS, RM_STATUS_ERROR_NOT_FOUND);
+    EXPECT_EQ(readNamespaces(m_name1, target, "nqn.one"), RM_STATUS_ERROR_NVME_NO_SUBSYSTEM);
+    std::ofstream(driverFile) << "frfc\n";
+    EXPECT_THAT(readSubsystems(m_name1), ElementsAre("nqn.one"));
 }
 
-TEST_F(NvmeTest, RemotePortsBelongToTheirHost)
+TEST_F(NvmeTest, FindsRemotePortOnlyOnItsScsiHost)
 {
-    const HBA_NAME target = addTarget(m_port, {}, "nqn.one");
+    constexpr int FOUND = 0, NOT_FOUND = 1;
+    const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");
     char name[256] = "";
-    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_second->scsiHost, 0, target, name), 1);
-    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port->scsiHost, 1, target, name), 1) << "another channel";
-    ASSERT_EQ(getSysfsNvmeTargetOSDeviceName(m_port->scsiHost, 0, target, name), 0);
-    EXPECT_EQ(name, "rport-" + std::to_string(m_port->scsiHost) + ":0-" +
-                        std::to_string(sim::findTarget(m_port, target.wwn)->number));
+    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port2->scsiHost, 0, target, name), NOT_FOUND);
+    EXPECT_EQ(getSysfsNvmeTargetOSDeviceName(m_port1->scsiHost, 1, target, name), NOT_FOUND) << "another SCSI bus";
+    ASSERT_EQ(getSysfsNvmeTargetOSDeviceName(m_port1->scsiHost, 0, target, name), FOUND);
+    EXPECT_EQ(name, "rport-" + std::to_string(m_port1->scsiHost) + ":0-" +
+                        std::to_string(sim::findTarget(m_port1, target.wwn)->number));
 }
 
-TEST_F(NvmeTest, ControllerIdsAreNotOffered)
+TEST_F(NvmeTest, DoesNotSupportControllerIds)
 {
-    const HBA_NAME target = addTarget(m_port, {}, "nqn.one");
-    uint16_t id = 7;
-    EXPECT_EQ(RIZ_GetCtrlID(m_name, 0, target, "nqn.one", &id), 2u);
-    EXPECT_EQ(id, 7);
+    const HBA_NAME target = addTarget(m_port1, {}, "nqn.one");
+    uint16_t controllerId = 7;
+    EXPECT_EQ(RIZ_GetCtrlID(m_name1, 0, target, "nqn.one", &controllerId), RM_STATUS_ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(controllerId, 7) << "the id must stay unchanged";
 }

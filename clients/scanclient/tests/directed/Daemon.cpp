@@ -1,5 +1,6 @@
-// The daemon, on discovery that finds one port, named by the argument, and tells again and again that the list has
-// changed. DELAY: seconds before the daemon listens.
+// The real daemon with a simulated discovery. The discovery finds one port, whose WWPN ends with the number in the
+// first argument, and reports a change of the list every 200 ms. The environment variable DELAY delays the start of the
+// daemon by this number of seconds.
 #include "daemon/Daemon.h"
 
 #include <unistd.h>
